@@ -1,0 +1,83 @@
+import react from '@vitejs/plugin-react';
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
+import { chromiumPath, findProgram } from './test/engines/programs.ts';
+
+const limits = { testTimeout: 30_000, hookTimeout: 60_000 };
+const storeTests = ['{server,desktop,test}/**/*.store.test.ts'];
+
+/** What a user's machine lacks leaves its tests out, in plain sight; in CI it is a failure. */
+function needs(program: string | undefined, name: string, ...projects: TestProjectInlineConfiguration[]) {
+  if (program) return projects;
+  if (process.env.CI) throw new Error(`${name} is missing: .ci/run installs it.`);
+  console.warn(`${name} is not installed: its tests are left out.`);
+  return [];
+}
+
+export default defineConfig({
+  test: {
+    reporters: ['default', './test/closing-line.ts'],
+    projects: [
+      {
+        test: {
+          name: 'node',
+          include: ['{shared,server,tools,desktop,test}/**/*.test.ts'],
+          exclude: [...storeTests, 'test/journeys/**'],
+          pool: 'threads',
+          ...limits,
+        },
+      },
+      // The same store tests on every engine. The servers' runs live in time zones on both sides
+      // of UTC, so that a date that moves with the machine's zone is seen.
+      {
+        test: {
+          name: 'embedded',
+          include: storeTests,
+          provide: { engine: 'embedded' },
+          pool: 'threads',
+          ...limits,
+        },
+      },
+      ...needs(findProgram('postgres'), 'PostgreSQL', {
+        test: {
+          name: 'postgres',
+          include: storeTests,
+          provide: { engine: 'postgres' },
+          env: { TZ: 'Asia/Shanghai' },
+          globalSetup: './test/engines/postgres.ts',
+          ...limits,
+        },
+      }),
+      ...needs(findProgram('mariadbd'), 'MariaDB', {
+        test: {
+          name: 'mariadb',
+          include: storeTests,
+          provide: { engine: 'mariadb' },
+          env: { TZ: 'America/Los_Angeles' },
+          globalSetup: ['./test/engines/postgres.ts', './test/engines/mariadb.ts'],
+          ...limits,
+        },
+      }),
+      ...needs(
+        chromiumPath,
+        'Chromium',
+        {
+          plugins: [react()],
+          test: {
+            name: 'web',
+            include: ['web/**/*.test.tsx'],
+            browser: {
+              enabled: true,
+              headless: true,
+              provider: playwright({ launchOptions: { executablePath: chromiumPath ?? '' } }),
+              instances: [{ browser: 'chromium' }],
+            },
+          },
+        },
+        {
+          test: { name: 'journeys', include: ['test/journeys/**/*.test.ts'], ...limits, testTimeout: 60_000 },
+        },
+      ),
+    ],
+  },
+});
