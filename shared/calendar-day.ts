@@ -1,0 +1,28 @@
+import { z } from 'zod';
+
+/** A day that exists, as "YYYY-MM-DD". */
+export const calendarDaySchema = z.iso.date('日期无效');
+
+/** The day "YYYY-MM-DD" on which the instant falls in a zone: an IANA name, or an offset such as "+08:00". */
+export function calendarDay(instant: Date | string, zone: string): string {
+  const parts = dayFormat(zone).formatToParts(new Date(instant));
+  const part = (type: string) => parts.find((candidate) => candidate.type === type)?.value;
+  return `${part('year')}-${part('month')}-${part('day')}`;
+}
+
+/** Making a format takes many times as long as using it. */
+const dayFormats = new Map<string, Intl.DateTimeFormat>();
+
+function dayFormat(zone: string): Intl.DateTimeFormat {
+  let format = dayFormats.get(zone);
+  if (!format) {
+    format = new Intl.DateTimeFormat('en-US', {
+      timeZone: zone,
+      year: 'numeric',
+      month: '2-digit',
+      day: '2-digit',
+    });
+    dayFormats.set(zone, format);
+  }
+  return format;
+}

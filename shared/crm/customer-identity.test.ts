@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { type IdentityContact, normalizeCustomerPhone, planCustomerMerges } from './customer-identity.ts';
+
+test.each([
+  ['+86 138-0013-8000', '+8613800138000'],
+  ['+86（138）0013 8000', '+8613800138000'],
+  ['+86\u00a0138—0013—8000', '+8613800138000'],
+  ['+86.138.0013.8000', null],
+  ['008613800138000', null],
+  ['8613800138000', null],
+  [8613800138000, null],
+])('the phone %s is %s', (raw, phone) => {
+  expect(normalizeCustomerPhone(raw)).toBe(phone);
+});
+
+test('contacts of one phone become one customer, whatever their names', () => {
+  const contact = (id: string, given: Partial<IdentityContact>): IdentityContact => ({
+    id,
+    accountId: 'sales',
+    phone: '+8613800138000',
+    name: '',
+    alias: null,
+    company: null,
+    createdAt: '2026-01-02T00:00:00Z',
+    lastSeenAt: '2026-01-02T00:00:00Z',
+    origin: 'manual',
+    ...given,
+  });
+  const plan = planCustomerMerges([
+    contact('c', {
+      name: 'Ana',
+      company: 'Old Co',
+      createdAt: '2026-01-01T08:00:00+08:00',
+      origin: 'whatsapp_sync',
+    }),
+    contact('b', { phone: '+86 138 0013 8000', accountId: 'export', name: 'Ana', alias: ' Ms Ana ' }),
+    contact('a', { company: ' ', lastSeenAt: '2026-02-01T00:00:00Z' }),
+    contact('e', { phone: '+34600000000' }),
+    contact('g', { phone: '13800', name: 'Ana' }),
+    contact('f', { phone: null, name: 'Ana' }),
+  ]);
+
+  expect(plan).toEqual({
+    groups: [
+      {
+        phone: '+34600000000',
+        name: '+34600000000',
+        company: '',
+        aliases: [],
+        firstSeenAt: '2026-01-02T00:00:00.000Z',
+        lastSeenAt: '2026-01-02T00:00:00.000Z',
+        createdSource: 'manual',
+        contacts: [{ id: 'e', accountId: 'sales' }],
+      },
+      {
+        phone: '+8613800138000',
+        name: 'Ana',
+        company: 'Old Co',
+        aliases: ['Ms Ana'],
+        firstSeenAt: '2026-01-01T00:00:00.000Z',
+        lastSeenAt: '2026-02-01T00:00:00.000Z',
+        createdSource: 'history_sync',
+        contacts: [
+          { id: 'a', accountId: 'sales' },
+          { id: 'b', accountId: 'export' },
+          { id: 'c', accountId: 'sales' },
+        ],
+      },
+    ],
+    pending: [
+      { contactId: 'f', accountId: 'sales', phone: null, reason: '号码缺失' },
+      { contactId: 'g', accountId: 'sales', phone: '13800', reason: '号码不能规范化为含国家码的 E.164 格式' },
+    ],
+    mergedGroups: 1,
+    mergedContacts: 3,
+  });
+});

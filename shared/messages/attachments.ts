@@ -1,0 +1,34 @@
+/** The parts of a browser's `File` that the rules look at; `type` is its MIME type and may be empty. */
+export interface AttachmentFile {
+  name: string;
+  type: string;
+}
+
+export const MEDIA_UPLOAD_LIMIT_BYTES = 25 * 1024 * 1024;
+
+const imageExtensionTypes = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+};
+
+const BLOCKED_TYPE = /x-msdownload|x-executable|x-sh|x-dosexec|text\/html|image\/svg\+xml|javascript/i;
+const BLOCKED_NAME = /\.(exe|dll|dmg|pkg|sh|bat|cmd|app|html?|svg|[cm]?js)$/i;
+
+/** Whether the file could run as a program or script on the customer's device, and so is never sent. */
+export function blockedAttachment(file: AttachmentFile): boolean {
+  return BLOCKED_TYPE.test(file.type) || BLOCKED_NAME.test(file.name);
+}
+
+/** The MIME type of a picture by its name, for files that a clipboard hands over without one. */
+export function imageTypeByName(name: string): string | undefined {
+  const lowerCased = name.toLowerCase();
+  return Object.entries(imageExtensionTypes).find(([extension]) => lowerCased.endsWith(extension))?.[1];
+}
+
+export function attachmentKind(file: AttachmentFile): 'image' | 'video' | 'file' {
+  if (file.type.startsWith('image/') || imageTypeByName(file.name)) return 'image';
+  return file.type.startsWith('video/') ? 'video' : 'file';
+}

@@ -1,0 +1,24 @@
+/**
+ * Three roundings that look alike and are not: 1.115 becomes 1.12, 1.11 and "1.12", 1.005 becomes 1, 1 and "1.01".
+ * Which one a price goes through decides the last cent, so each rule names its own.
+ */
+
+/** For the pricing rules: scales, rounds halves up, scales back. */
+export function roundScaled(value: number, decimals: number): number {
+  const scale = 10 ** decimals;
+  return Math.round(value * scale) / scale;
+}
+
+/** For quotations and documents: rounds the number as it is stored, which may lie just below the half it shows. */
+export function roundFixed(value: number, decimals: number): number {
+  return Number(value.toFixed(decimals));
+}
+
+/** For texts: thousands commas, halves of the written number away from zero, zeros beyond `leastDecimals` dropped. */
+export function formatGrouped(value: number, decimals: number, leastDecimals = decimals): string {
+  return new Intl.NumberFormat('en-US', {
+    minimumFractionDigits: leastDecimals,
+    maximumFractionDigits: decimals,
+    signDisplay: 'negative',
+  }).format(value);
+}

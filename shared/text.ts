@@ -1,0 +1,24 @@
+/** The first `limit` characters as database columns count them, so that no character is split. */
+export function cutText(text: string, limit: number): string {
+  return text.length <= limit ? text : Array.from(text).slice(0, limit).join('');
+}
+
+/** Whether the word stands in the text with no letter, digit or underscore of any script beside it. */
+export function wholeWord(text: string, word: string): boolean {
+  return standsAlone(text, word, '[\\p{L}\\p{Nd}_]');
+}
+
+/** Whether the word stands in the text with no ASCII letter, digit or underscore beside it: "要FOB价" has "fob". */
+export function asciiWord(text: string, word: string): boolean {
+  return standsAlone(text, word, '[A-Za-z0-9_]');
+}
+
+/** Whether the model stands in the text with no Latin letter, digit or hyphen beside it: "A100-B" is no "A100". */
+export function modelOccurrence(text: string, model: string): boolean {
+  return standsAlone(text, model, '[\\p{Script=Latin}\\p{Nd}\\-]');
+}
+
+function standsAlone(text: string, word: string, neighbour: string): boolean {
+  const literal = word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+  return new RegExp(`(?<!${neighbour})${literal}(?!${neighbour})`, 'iu').test(text);
+}

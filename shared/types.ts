@@ -1,0 +1,271 @@
+/**
+ * The records of accounts, contacts, conversations and messages as the server answers and the page reads them.
+ * Every time is ISO 8601 UTC text with milliseconds.
+ */
+
+/** A phone number in full: a country code is never guessed. */
+export const E164_PHONE_PATTERN = /^\+[1-9][0-9]{7,14}$/;
+
+export function isE164PhoneNumber(value: string): boolean {
+  return E164_PHONE_PATTERN.test(value);
+}
+
+export type Provider = 'whatsapp_web' | 'meta' | 'demo';
+
+export type AccountStatus =
+  | 'unconfigured'
+  | 'connecting'
+  | 'waiting_qr'
+  | 'connected'
+  | 'reconnecting'
+  | 'degraded'
+  | 'credential_invalid'
+  | 'logged_out';
+
+/** One linked WhatsApp number. Contacts, conversations and messages belong to its owner. */
+export interface Account {
+  id: string;
+  ownerUserId: string | null;
+  name: string;
+  provider: Provider;
+  phone: string | null;
+  avatarUrl: string | null;
+  status: AccountStatus;
+  purposeLabel: string;
+  leadTypes: string[];
+  region: string;
+  /** Lower comes first. */
+  priority: number;
+  /** Whether the user accepted the risk of the unofficial channel. */
+  riskAccepted: boolean;
+  lastConnectedAt: string | null;
+  lastEventAt: string | null;
+  lastError: string | null;
+  qrDataUrl: string | null;
+  createdAt: string;
+  updatedAt: string;
+  /** Never stored; only accounts of WhatsApp Web carry it. */
+  connectionInfo?: ConnectionInfo;
+}
+
+/** How far a login or reconnection of a WhatsApp Web account has come. */
+export interface ConnectionInfo {
+  loginExpiresAt?: string;
+  qrExpiresAt?: string;
+  pairingExpiresAt?: string;
+  retryAt?: string;
+  retryAttempt?: number;
+  automaticStopped?: boolean;
+  /** The phone accepted the link, and the channel connects once more to complete it. */
+  finishingLink?: boolean;
+  connectTimeoutMs?: number;
+}
+
+export interface IntegrationPreference {
+  strategy: 'free_first' | 'official_first' | 'hybrid';
+  defaultProvider: 'whatsapp_web' | 'meta';
+  updatedAt: string;
+}
+
+/** A Meta developer app; its secrets are shown as masks only. */
+export interface MetaApp {
+  id: string;
+  name: string;
+  appId: string;
+  appSecretMask: string;
+  verifyTokenMask: string;
+  webhookKey: string;
+  webhookPath: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** What binds an account to a Meta app and a number of the Cloud API. */
+export interface MetaConfiguration {
+  accountId: string;
+  appConfigId: string;
+  appName: string;
+  wabaId: string;
+  phoneNumberId: string;
+  accessTokenMask: string;
+  graphApiVersion: string;
+  displayPhoneNumber: string | null;
+  verifiedName: string | null;
+  qualityRating: string | null;
+  lastVerifiedAt: string | null;
+  lastWebhookAt: string | null;
+  updatedAt: string;
+}
+
+/** Which account takes a new lead. An empty lead type or region fits every lead. */
+export interface RoutingRule {
+  id: string;
+  name: string;
+  leadType: string;
+  region: string;
+  preferredAccountId: string;
+  fallbackAccountId: string | null;
+  /** Lower comes first. */
+  priority: number;
+  enabled: boolean;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface RoutingResolution {
+  rule: RoutingRule | null;
+  preferred: Account | null;
+  fallback: Account | null;
+  account: Account | null;
+  selectionReason: 'preferred_online' | 'fallback_online' | 'no_online_account' | null;
+}
+
+export type ContactOrigin = 'whatsapp_sync' | 'inbound_message' | 'manual' | 'crm_import' | 'imported';
+
+/** One party as one account's channel knows it; the customer behind it may have contacts on several accounts. */
+export interface Contact {
+  id: string;
+  accountId: string;
+  /** The address on the channel. */
+  providerContactId: string;
+  displayName: string;
+  alias: string;
+  /** Empty for a contact of an imported chat. */
+  phone: string;
+  company: string;
+  customerId: string | null;
+  crmContactId: string | null;
+  avatarUrl: string | null;
+  source: Provider;
+  origin: ContactOrigin;
+  lastSeenAt: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** An entry of the workbench's own customer list, one for each phone number. */
+export interface CrmContact {
+  id: string;
+  phone: string;
+  name: string;
+  source: Provider | 'velmora_crm';
+  sourceContactId: string;
+  createdAt: string;
+}
+
+export type ConversationStage = 'first_contact' | 'inquiry' | 'quoting' | 'sample' | 'negotiation' | 'silent';
+
+export type MessageDirection = 'inbound' | 'outbound';
+
+/** The chat of one account with one contact. */
+export interface Conversation {
+  id: string;
+  accountId: string;
+  contactId: string;
+  providerConversationId: string;
+  /** The alias, else the display name, else the phone. */
+  contactName: string;
+  contactAlias: string;
+  contactDisplayName: string;
+  contactPhone: string;
+  contactAvatarUrl: string | null;
+  unreadCount: number;
+  lastMessage: string | null;
+  lastMessageAt: string | null;
+  /** This and the next two leave out revoked and imported messages. */
+  lastDirection: MessageDirection | null;
+  lastInboundAt: string | null;
+  lastOutboundMessage: string | null;
+  nextAction: string;
+  dueAt: string | null;
+  nextActionStatus: 'pending' | 'completed';
+  stageOverride: ConversationStage | null;
+  imported: boolean;
+  hiddenAt: string | null;
+  archivedAt: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** `unknown` may have left and is never sent again by itself. */
+export type MessageStatus =
+  'queued' | 'sending' | 'unknown' | 'accepted' | 'sent' | 'delivered' | 'read' | 'failed';
+
+export interface Message {
+  id: string;
+  accountId: string;
+  conversationId: string;
+  providerMessageId: string | null;
+  /** The sender's key: the same one never makes a second message. */
+  clientMessageId: string | null;
+  direction: MessageDirection;
+  /** `text` or the kind of attachment in the channel's words. */
+  messageType: string;
+  body: string;
+  status: MessageStatus;
+  sourceLanguage: string | null;
+  occurredAt: string;
+  createdAt: string;
+  revokedAt: string | null;
+  imported: boolean;
+  importSender: string | null;
+  draftSource: string | null;
+  media: MessageMedia | null;
+  translations: Translation[];
+}
+
+export interface MessageMedia {
+  fileName: string;
+  mimeType: string;
+  sizeBytes: number;
+  /** Whether a local copy exists. */
+  available: boolean;
+  expiresAt: string | null;
+}
+
+export interface MediaRetentionPolicy {
+  mode: 'immediate' | 'days';
+  days: number;
+  updatedAt: string;
+}
+
+export interface Translation {
+  id: string;
+  messageId: string;
+  sourceLanguage: string | null;
+  targetLanguage: string;
+  profileId: string;
+  model: string;
+  trigger: 'automatic' | 'manual';
+  status: 'pending' | 'translated' | 'failed';
+  translatedText: string | null;
+  editedByUser: boolean;
+  error: string | null;
+  tokenUsage: number;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface TranslationPreference {
+  autoTranslate: boolean;
+  targetLanguage: string;
+  /** Nothing means the owner's default model service. */
+  providerId: string | null;
+  crmAutoCreate: boolean;
+  showTranslationSource: boolean;
+}
+
+/** A model service of an owner. Its key never leaves the server. */
+export interface AiProfile {
+  id: string;
+  name: string;
+  kind: 'openai' | 'mock';
+  baseUrl: string | null;
+  apiKeyMask: string | null;
+  model: string;
+  enabled: boolean;
+  lastTestStatus: 'untested' | 'success' | 'failed';
+  lastTestError: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
