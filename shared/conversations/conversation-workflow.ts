@@ -1,0 +1,121 @@
+import { z } from 'zod';
+import { instantSchema } from '../ids.ts';
+import type { Conversation, ConversationStage } from '../types.ts';
+import { conversationStages, isQuote } from './sales-stage.ts';
+
+// The next step of a conversation, how long its customer has been silent, and the order that follows from both.
+
+const DAY_MS = 86_400_000;
+
+export const workflowPatchSchema = z
+  .strictObject({
+    stageOverride: z.enum(Object.keys(conversationStages) as ConversationStage[]).nullable(),
+    nextAction: z.string().trim().max(1000),
+    dueAt: instantSchema.nullable(),
+    nextActionStatus: z.enum(['pending', 'completed']),
+  })
+  .partial()
+  .refine((patch) => Object.keys(patch).length > 0, '请提供要修改的内容');
+export type WorkflowPatch = z.infer<typeof workflowPatchSchema>;
+
+export interface ConversationInteraction {
+  status: 'unknown' | 'active' | 'silent';
+  label: string;
+  silenceDays: number | null;
+}
+
+/** Only the customer's own messages end a silence. */
+export function conversationInteraction(
+  lastInboundAt: string | null | undefined,
+  now = Date.now(),
+  silentAfterDays = 7,
+): ConversationInteraction {
+  const silenceDays = daysSince(lastInboundAt, now);
+  if (silenceDays === null) return { status: 'unknown', label: '暂无客户互动记录', silenceDays };
+  return silenceDays >= silentAfterDays
+    ? { status: 'silent', label: '历史覆盖待核实', silenceDays }
+    : { status: 'active', label: '近期有互动', silenceDays };
+}
+
+/** Whole days since the customer last wrote, 0 when that is unknown. */
+export function silenceDays(conversation: Pick<Conversation, 'lastInboundAt'>, now = Date.now()): number {
+  return daysSince(conversation.lastInboundAt, now) ?? 0;
+}
+
+function daysSince(time: string | null | undefined, now: number): number | null {
+  const elapsed = now - Date.parse(time ?? '');
+  return Number.isNaN(elapsed) ? null : Math.max(0, Math.floor(elapsed / DAY_MS));
+}
+
+type NextStep = Pick<Conversation, 'nextAction' | 'nextActionStatus' | 'dueAt'>;
+
+export function isOverdue({ nextAction, nextActionStatus, dueAt }: NextStep, now = Date.now()): boolean {
+  return nextAction.trim() !== '' && nextActionStatus !== 'completed' && Date.parse(dueAt ?? '') < now;
+}
+
+type Sortable = NextStep & Pick<Conversation, 'id' | 'lastInboundAt' | 'lastMessageAt' | 'createdAt'>;
+
+/** Overdue first, then the longest silence, then the latest message. */
+export function sortConversations<Row extends Sortable>(
+  conversations: readonly Row[],
+  now = Date.now(),
+): Row[] {
+  return conversations
+    .map((conversation) => ({
+      conversation,
+      overdue: Number(isOverdue(conversation, now)),
+      silence: silenceDays(conversation, now),
+      latest: conversation.lastMessageAt ?? conversation.createdAt,
+    }))
+    .sort(
+      (a, b) =>
+        b.overdue - a.overdue ||
+        b.silence - a.silence ||
+        compareTexts(b.latest, a.latest) ||
+        compareTexts(a.conversation.id, b.conversation.id),
+    )
+    .map(({ conversation }) => conversation);
+}
+
+/** What is due by the end of today, in the time zone of the machine, overdue steps included. */
+export function dueConversations<Row extends NextStep & Pick<Conversation, 'id'>>(
+  conversations: readonly Row[],
+  now = new Date(),
+): Row[] {
+  const endOfToday = new Date(now).setHours(24, 0, 0, 0);
+  return conversations
+    .filter((conversation) => isOverdue(conversation, endOfToday))
+    .sort((a, b) => compareTexts(a.dueAt ?? '', b.dueAt ?? '') || compareTexts(a.id, b.id));
+}
+
+function compareTexts(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}
+
+export interface ConversationListStatus {
+  label: string;
+  kind: 'imported' | 'new' | 'followup' | 'reply' | 'quoted';
+}
+
+type Listed = NextStep &
+  Pick<Conversation, 'imported' | 'lastDirection' | 'unreadCount' | 'stageOverride' | 'lastOutboundMessage'>;
+
+export function conversationStatus(conversation: Listed, now = Date.now()): ConversationListStatus {
+  const { imported, lastDirection, nextAction, unreadCount, stageOverride, lastOutboundMessage } =
+    conversation;
+  if (imported && !lastDirection && !nextAction) return { label: '已导入', kind: 'imported' };
+  if (unreadCount > 0) return { label: '新消息', kind: 'new' };
+  if (isOverdue(conversation, now)) return { label: '待跟进', kind: 'followup' };
+  if (lastDirection === 'inbound') return { label: '等你回', kind: 'reply' };
+  if (stageOverride === 'quoting' || isQuote(lastOutboundMessage ?? ''))
+    return { label: '已报价', kind: 'quoted' };
+  return { label: '待跟进', kind: 'followup' };
+}
+
+/** The text that a date-and-time field takes, such as "2026-03-05T09:07"; empty without a valid time. */
+export function toLocalDateTime(time: string | null | undefined): string {
+  const date = new Date(time ?? '');
+  if (Number.isNaN(date.getTime())) return '';
+  const sameDigitsInUtc = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
+  return sameDigitsInUtc.toISOString().slice(0, 16);
+}

@@ -1,0 +1,134 @@
+import { z } from 'zod';
+import { idSchema } from '../ids.ts';
+
+// The settings document of an owner: who the seller is, what must not be said, and how prices are made.
+
+/** Documents are kept as JSON in columns that hold 65,535 bytes on MySQL. */
+export function fitsTextColumn(value: unknown): boolean {
+  return new TextEncoder().encode(JSON.stringify(value)).length <= 60_000;
+}
+
+const text = (limit: number) => z.string().trim().max(limit);
+const requiredText = (limit: number) => text(limit).min(1);
+const percent = (limit: number) => z.number().min(0).max(limit);
+
+const webAddress = (accepts: (value: string) => boolean) =>
+  z.string().trim().refine(accepts, '请填写不含用户名或密码的 HTTP(S) 地址');
+export const httpUrlSchema = webAddress(isWebAddress);
+const optionalHttpUrlSchema = webAddress((value) => value === '' || isWebAddress(value));
+
+function isWebAddress(value: string): boolean {
+  const url = value.length <= 2000 ? URL.parse(value) : null;
+  return url !== null && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
+}
+
+export const modelFormSchema = z.strictObject({
+  baseUrl: optionalHttpUrlSchema,
+  model: text(160),
+  temperature: z.number().min(0).max(2),
+  apiKey: z.string().max(4096).optional(),
+  clearApiKey: z.boolean().optional(),
+});
+
+export const identitySchema = z.strictObject({
+  company: text(200),
+  categories: text(2000),
+  markets: z.array(requiredText(80)).max(30),
+  role: z.enum(['beginner', 'experienced']),
+  website: optionalHttpUrlSchema.default(''),
+});
+
+export const privacySchema = z.strictObject({
+  prohibited: z.array(requiredText(500)).max(100),
+  excludePriceScreenshots: z.boolean(),
+  excludeContactDetails: z.boolean(),
+});
+
+export const profitModeSchema = z.enum(['markup', 'margin', 'none']);
+
+export const pricingSettingsSchema = z
+  .strictObject({
+    profitMode: profitModeSchema.default('markup'),
+    profitRate: percent(100).nullable().default(null),
+    minProfitRate: percent(100).nullable().default(null),
+    importProviderId: idSchema.nullable().default(null),
+  })
+  .refine(({ profitMode, profitRate }) => profitMode !== 'margin' || profitRate !== 100, {
+    path: ['profitRate'],
+    message: '售价毛利率必须小于 100%',
+  });
+
+const shippingOriginSchema = z.strictObject({
+  name: requiredText(120),
+  address: requiredText(1000),
+  isDefault: z.boolean(),
+});
+
+const marginTiersSchema = z
+  .strictObject({
+    floor: percent(99.99).default(4),
+    target: percent(99.99).default(10),
+    list: percent(99.99).default(18),
+    allowCustom: z.boolean().default(true),
+  })
+  .refine(
+    ({ floor, target, list }) => floor <= target && target <= list,
+    '利润档位须满足：底线 ≤ 目标 ≤ 挂牌',
+  );
+
+export const businessPricingSchema = z.strictObject({
+  taxMode: z.enum(['trade', 'manufacture']).default('trade'),
+  origins: z
+    .array(shippingOriginSchema)
+    .max(50)
+    .refine((origins) => origins.filter((origin) => origin.isDefault).length <= 1, '只能有一个默认发货地')
+    .default([]),
+  marginTiers: marginTiersSchema.prefault({}),
+});
+
+export const themePreferenceSchema = z.enum(['system', 'light', 'dark-navigation']);
+export const appearanceInputSchema = z.strictObject({ theme: themePreferenceSchema });
+
+export const settingsInputSchema = z
+  .strictObject({
+    model: modelFormSchema,
+    identity: identitySchema,
+    privacy: privacySchema,
+    pricing: pricingSettingsSchema.optional(),
+    appearance: themePreferenceSchema.optional(),
+    business: businessPricingSchema.optional(),
+  })
+  .refine(fitsTextColumn, '设置内容过长，请缩短后再保存');
+
+export type SellerIdentity = z.infer<typeof identitySchema>;
+export type PrivacySettings = z.infer<typeof privacySchema>;
+export type PricingSettings = z.infer<typeof pricingSettingsSchema>;
+export type BusinessPricing = z.infer<typeof businessPricingSchema>;
+export type ThemePreference = z.infer<typeof themePreferenceSchema>;
+export type SettingsInput = z.infer<typeof settingsInputSchema>;
+
+/** The document as the server answers it; the model's key and the permissions of the server stay there. */
+export interface WorkbenchSettings {
+  model: { baseUrl: string; model: string; temperature: number; hasApiKey: boolean };
+  identity: SellerIdentity;
+  privacy: PrivacySettings;
+  pricing: PricingSettings;
+  business: BusinessPricing;
+  appearance: ThemePreference | null;
+  /** The default model service, once one was chosen. */
+  aiProviderId?: string;
+  updatedAt: string | null;
+}
+
+export const defaultPricingSettings: PricingSettings = pricingSettingsSchema.parse({});
+export const defaultBusinessPricing: BusinessPricing = businessPricingSchema.parse({});
+
+export const defaultWorkbenchSettings: WorkbenchSettings = {
+  model: { baseUrl: '', model: '', temperature: 0.3, hasApiKey: false },
+  identity: { company: '', categories: '', markets: [], role: 'beginner', website: '' },
+  privacy: { prohibited: [], excludePriceScreenshots: true, excludeContactDetails: true },
+  pricing: defaultPricingSettings,
+  business: defaultBusinessPricing,
+  appearance: null,
+  updatedAt: null,
+};
