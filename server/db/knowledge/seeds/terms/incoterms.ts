@@ -1,0 +1,107 @@
+import { knowledgeSources } from '../sources.ts';
+import type { TermGroup } from './term-group.ts';
+
+export const incoterms: TermGroup = {
+  category: '术语',
+  source: knowledgeSources.icc,
+  terms: [
+    {
+      term: 'EXW',
+      termZh: '工厂交货',
+      short: '卖方在工厂备好货，其余全由买方负责',
+      detail: '装车和出口报关原则上也归买方；外国买家很难在中国自行报关，改用 FCA 更稳妥。',
+      related: ['Ex Works', '出厂价'],
+    },
+    {
+      term: 'FCA',
+      termZh: '货交承运人',
+      short: '出口清关后，把货交给买方指定的承运人',
+      detail: '最适合集装箱货。在卖方处交货由卖方装车，在别处交货则由买方卸货；需要已装船提单时先约定。',
+      related: ['Free Carrier'],
+    },
+    {
+      term: 'FAS',
+      termZh: '船边交货',
+      short: '货放到装运港指定船边，即完成交货',
+      detail: '只用于海运和内河运输，多见于散货和超大件。出口清关归卖方，装船费用归买方。',
+      related: ['Free Alongside Ship'],
+    },
+    {
+      term: 'FOB',
+      termZh: '船上交货',
+      short: '货装上买方指定的船，风险转给买方',
+      detail: '报价写明装运港，如 FOB Ningbo。卖方负责出口清关和装船，海运费和保险归买方。',
+      related: ['Free On Board', '离岸价'],
+    },
+    {
+      term: 'CFR',
+      termZh: '成本加运费',
+      short: '卖方付到目的港的运费，风险装船即转移',
+      detail: '保险归买方，装船后要及时发装船通知，方便对方投保。目的港杂费由谁付，报价时说清。',
+      related: ['Cost and Freight', 'C&F', 'CNF'],
+    },
+    {
+      term: 'CIF',
+      termZh: '成本保险费加运费',
+      short: '卖方付到目的港的运费和保险，风险装船转移',
+      detail: '默认只需投最低的 ICC(C) 险，保额为合同价的 110%。客户要一切险，写进合同并另算保费。',
+      related: ['到岸价'],
+    },
+    {
+      term: 'CPT',
+      termZh: '运费付至',
+      short: '卖方付到指定地的运费，交承运人即转移风险',
+      detail: '适合空运、铁路和集装箱联运。运费付到的地点与风险转移的地点不同，两处都要写清。',
+      related: ['Carriage Paid To'],
+    },
+    {
+      term: 'CIP',
+      termZh: '运费和保险费付至',
+      short: '在 CPT 的基础上，再由卖方投保',
+      detail: '2020 版起默认投 ICC(A) 险，保障范围大于 CIF 的最低险；报价时别漏算保费差额。',
+      related: ['Carriage and Insurance Paid To'],
+    },
+    {
+      term: 'DAP',
+      termZh: '目的地交货',
+      short: '货运到指定地点，由买方清关和卸货',
+      detail: '进口税费归买方。清关慢会产生滞留费用，发货前确认买方已有清关行和收货安排。',
+      related: ['Delivered at Place'],
+    },
+    {
+      term: 'DPU',
+      termZh: '卸货地交货',
+      short: '唯一由卖方负责在目的地卸货的术语',
+      detail: '取代 2010 版的 DAT，地点不限于码头，进口清关仍归买方。没把握安排当地卸货就改报 DAP。',
+      related: ['Delivered at Place Unloaded'],
+    },
+    {
+      term: 'DDP',
+      termZh: '完税后交货',
+      short: '卖方送到指定地点，并承担进口清关和税款',
+      detail: '卖方责任最重。先查目的国税率、谁能做进口商、增值税怎么缴，查清后再报固定价。',
+      related: ['Delivered Duty Paid', '双清包税'],
+    },
+    {
+      term: 'Named Place',
+      termZh: '指定地点',
+      short: '术语后面写的地点，决定费用和交接的分界',
+      detail: '写到具体港口、仓库或门址。只写国家或城市，事后容易为拖车费和卸货费争执。',
+      related: [],
+    },
+    {
+      term: 'Risk Transfer',
+      termZh: '风险转移',
+      short: '货损由卖方承担变为由买方承担的时点',
+      detail: '与运费付到哪里无关：CIF 运费付到目的港，但装船后的途中货损由买方向保险公司索赔。',
+      related: [],
+    },
+    {
+      term: 'Incoterms 2020',
+      termZh: '国际贸易术语解释规则',
+      short: '国际商会制定的 11 个贸易术语规则',
+      detail: '只管交货、费用和风险，不管货款、所有权和违约。合同里写全，如 FOB Ningbo, Incoterms 2020。',
+      related: ['Incoterms', '贸易术语'],
+    },
+  ],
+};
