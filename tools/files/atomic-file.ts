@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto';
+import { linkSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { hasErrorCode } from '../error-code.ts';
+
+const WINDOWS_RENAME_LIMIT_MS = 1000;
+const newPrivateFile = { flag: 'wx', mode: 0o600, flush: true };
+
+/** Replaces a file as a whole: whatever happens, a reader finds the old content or the new one. */
+export async function writeFileAtomically(path: string, content: string | Uint8Array): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const draft = draftOf(path);
+  try {
+    await writeFile(draft, content, newPrivateFile);
+    await renameOver(draft, path);
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {});
+    throw error;
+  }
+  await flushFolder(dirname(path));
+}
+
+/** Creates a file that appears with its whole content. False, and nothing changed, when there is one already. */
+export function createFileOnce(path: string, content: string): boolean {
+  mkdirSync(dirname(path), { recursive: true });
+  const draft = draftOf(path);
+  try {
+    writeFileSync(draft, content, newPrivateFile);
+    linkSync(draft, path);
+    return true;
+  } catch (error) {
+    return !hasErrorCode(error, 'EEXIST') && createWithoutLink(path, content);
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
+/** USB sticks and some network drives know no links. */
+function createWithoutLink(path: string, content: string): boolean {
+  try {
+    writeFileSync(path, content, newPrivateFile);
+    return true;
+  } catch (error) {
+    if (hasErrorCode(error, 'EEXIST')) return false;
+    throw error;
+  }
+}
+
+function draftOf(path: string): string {
+  return `${path}.${randomUUID()}.tmp`;
+}
+
+/** On Windows a virus scanner or a backup program may hold the target for a moment. */
+async function renameOver(from: string, to: string): Promise<void> {
+  const giveUpAt = performance.now() + WINDOWS_RENAME_LIMIT_MS;
+  for (;;) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const isHeld = process.platform === 'win32' && hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY');
+      if (!isHeld || performance.now() > giveUpAt) throw error;
+      await delay(20);
+    }
+  }
+}
+
+/** Puts the rename itself on the disk. Windows and some network drives refuse to flush a folder. */
+async function flushFolder(path: string): Promise<void> {
+  const folder = await open(path).catch(() => null);
+  await folder?.sync().catch(() => {});
+  await folder?.close();
+}
