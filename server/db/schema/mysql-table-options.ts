@@ -13,8 +13,8 @@ export interface TableIndex {
 }
 
 /**
- * Creates what is missing of these tables and their indexes. The text holds one or more CREATE TABLE statements and
- * no semicolon but those that end them.
+ * Creates what is missing of these tables and their indexes. The text holds one or more CREATE TABLE
+ * statements and no semicolon but those that end them.
  */
 export async function createTables(
   database: DatabaseTransaction,

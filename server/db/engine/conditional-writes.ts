@@ -1,0 +1,70 @@
+import type { DatabaseTransaction } from './database.ts';
+import type { SqlValue } from './parameter-values.ts';
+
+type Row = Record<string, SqlValue>;
+type Column<Values> = keyof Values & string;
+
+/**
+ * Inserts the row unless its key is taken; without a key, unless any unique key of the table is. Which writer
+ * won shows only when the row is read back by its key, inside a transaction with a locking read.
+ */
+export async function insertIfAbsent<Values extends Row>(
+  handle: DatabaseTransaction,
+  table: string,
+  row: Values,
+  key: readonly Column<Values>[] = [],
+): Promise<void> {
+  const [anyColumn = ''] = Object.keys(row).map(quoted);
+  await insert(handle, table, row, {
+    // INSERT IGNORE would also cut long texts and pass over missing parents.
+    mysql: `${anyColumn} = ${anyColumn}`,
+    postgres: `${conflictTarget(key)} DO NOTHING`,
+  });
+}
+
+/**
+ * Inserts the row, or gives the listed columns of the row with the same key their new values. MySQL also
+ * takes a row that shares another unique key: an id in the row is a new one, or that of the row with the same
+ * key.
+ */
+export async function upsert<Values extends Row>(
+  handle: DatabaseTransaction,
+  table: string,
+  row: Values,
+  key: readonly Column<Values>[],
+  columns: readonly Column<Values>[],
+): Promise<void> {
+  const setAll = (newValue: (name: string) => string) =>
+    columns.map((column) => `${quoted(column)} = ${newValue(quoted(column))}`).join(', ');
+  await insert(handle, table, row, {
+    mysql: setAll((name) => `VALUES(${name})`),
+    postgres: `${conflictTarget(key)} DO UPDATE SET ${setAll((name) => `excluded.${name}`)}`,
+  });
+}
+
+async function insert(
+  handle: DatabaseTransaction,
+  table: string,
+  row: Row,
+  onDuplicate: { mysql: string; postgres: string },
+): Promise<void> {
+  const names = Object.keys(row).map(quoted);
+  const placeholders = names.map((_, index) => `$${index + 1}`);
+  const otherwise =
+    handle.kind === 'mysql'
+      ? `ON DUPLICATE KEY UPDATE ${onDuplicate.mysql}`
+      : `ON CONFLICT ${onDuplicate.postgres}`;
+  await handle.query(
+    `INSERT INTO ${quoted(table)} (${names.join(', ')}) VALUES (${placeholders.join(', ')}) ${otherwise}`,
+    Object.values(row),
+  );
+}
+
+/** The condition also finds a unique index that covers only the rows that have the key. */
+function conflictTarget(key: readonly string[]): string {
+  if (key.length === 0) return '';
+  const names = key.map(quoted);
+  return `(${names.join(', ')}) WHERE ${names.map((name) => `${name} IS NOT NULL`).join(' AND ')}`;
+}
+
+const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;

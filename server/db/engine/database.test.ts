@@ -1,0 +1,33 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createDatabase } from './database.ts';
+import { databaseTimestamp } from './database-timestamp.ts';
+
+test.each([
+  ['mysql', 'no address', 'Invalid URL'],
+  ['mysql', 'postgres://user@host/data', 'DATABASE_URL must use the mysql protocol'],
+  ['mysql', 'mysql://user@host', 'DATABASE_URL must include a MySQL database name'],
+  ['postgres', 'no address', 'DATABASE_URL must use the postgres protocol'],
+  ['postgres', 'mysql://user@host/data', 'DATABASE_URL must use the postgres protocol'],
+] as const)('%s refuses "%s" before it connects', async (databaseClient, databaseUrl, message) => {
+  await expect(createDatabase({ databaseClient, databaseUrl, embeddedDbPath: '' })).rejects.toThrow(message);
+});
+
+test('the embedded engine creates its folder and keeps what was written', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'embedded-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const settings = { databaseClient: 'embedded', embeddedDbPath: join(root, 'new/folder/pgdata') } as const;
+  const first = await createDatabase(settings);
+  await first.exec('CREATE TABLE notes (body TEXT); INSERT INTO notes VALUES (1)');
+  await first.close();
+  const second = await createDatabase(settings);
+  const { rows } = await second.query('SELECT body FROM notes');
+  await second.close();
+  expect(rows).toEqual([{ body: '1' }]);
+});
+
+test('a timestamp that is no time is refused', () => {
+  expect(() => databaseTimestamp('tomorrow')).toThrow('Invalid database timestamp: tomorrow');
+});
