@@ -1,0 +1,18 @@
+import { ExternalLink } from '../ui/button.tsx';
+import { LatinText } from '../ui/latin-text.tsx';
+
+/** The customer's chat in WhatsApp's own web page, or nothing for what is no phone number. */
+export function whatsAppWebUrl(phone: string): string {
+  const digits = phone.replace(/\D/g, '');
+  return digits.length < 6 ? '' : `https://web.whatsapp.com/send?phone=${digits}`;
+}
+
+export function WhatsAppWebLink({ phone }: { phone: string }) {
+  const address = whatsAppWebUrl(phone);
+  if (!address) return <LatinText text={phone} />;
+  return (
+    <ExternalLink href={address} title="在 WhatsApp 网页版打开">
+      <LatinText text={phone} />
+    </ExternalLink>
+  );
+}

@@ -1,0 +1,10 @@
+/** Saves the text as it is: a byte-order mark must already be in it. */
+export function downloadCsv(text: string, fileName: string): void {
+  const address = URL.createObjectURL(new Blob([text], { type: 'text/csv;charset=utf-8' }));
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = fileName;
+  link.click();
+  // The browser reads the address only after the click.
+  setTimeout(() => URL.revokeObjectURL(address), 1000);
+}

@@ -1,0 +1,22 @@
+import type { AccountStatus } from '../../shared/types.ts';
+import { Badge, type Tone } from './badge.tsx';
+
+const statuses: Record<AccountStatus, { label: string; tone?: Tone }> = {
+  unconfigured: { label: '未配置' },
+  waiting_qr: { label: '等待扫码', tone: 'waiting' },
+  connecting: { label: '连接中', tone: 'waiting' },
+  connected: { label: '在线', tone: 'good' },
+  reconnecting: { label: '重连中', tone: 'waiting' },
+  logged_out: { label: '已退出' },
+  credential_invalid: { label: '凭据失效', tone: 'bad' },
+  degraded: { label: '异常', tone: 'attention' },
+};
+
+export function AccountStatusBadge({ status }: { status: AccountStatus }) {
+  const { label, tone } = statuses[status];
+  return (
+    <Badge form="plain" tone={tone} data-status={status} title={label}>
+      {label}
+    </Badge>
+  );
+}

@@ -1,0 +1,40 @@
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AmountInput } from './amount-input.tsx';
+
+test.each<{ typed: string; value: number | null; shown: string }>([
+  { typed: '', value: null, shown: '' },
+  { typed: '0', value: 0, shown: '0' },
+  { typed: '4.30', value: 4.3, shown: '4.30' },
+  { typed: '4。5', value: 4.5, shown: '4.5' },
+  { typed: '-3x', value: 3, shown: '3' },
+])('typing "$typed" means $value', async ({ typed, value, shown }) => {
+  const values: (number | null)[] = [];
+  function Form() {
+    const [amount, setAmount] = useState<number | null>(7);
+    values.push(amount);
+    return <AmountInput aria-label="单价" value={amount} onChange={setAmount} />;
+  }
+  await render(<Form />);
+  const field = page.getByLabelText('单价');
+  await expect.element(field).toHaveValue('7');
+  await userEvent.clear(field);
+  if (typed) await userEvent.type(field, typed);
+  await expect.element(field).toHaveValue(shown);
+  expect(values.at(-1)).toBe(value);
+});
+
+test.each([
+  { pasted: '12,480.50', value: '12480.50' },
+  { pasted: '4,38', value: '' },
+])('pasting "$pasted" gives "$value"', async ({ pasted, value }) => {
+  function Form() {
+    const [amount, setAmount] = useState<number | null>(null);
+    return <AmountInput aria-label="单价" value={amount} onChange={setAmount} />;
+  }
+  await render(<Form />);
+  await page.getByLabelText('单价').fill(pasted);
+  await expect.element(page.getByLabelText('单价')).toHaveValue(value);
+});

@@ -1,0 +1,79 @@
+import type { ComponentProps, ReactNode } from 'react';
+import styles from './button.module.css';
+import spinner from './spinner.module.css';
+
+interface ButtonLook {
+  /** At most one primary button stands in a column or bar; danger is the last step of a loss. */
+  kind?: 'primary' | 'quiet' | 'plain' | 'danger' | undefined;
+  size?: 'small' | 'large' | undefined;
+}
+
+interface ButtonProps extends Omit<ComponentProps<'button'>, 'className'>, ButtonLook {
+  /** What the button started is still running: it turns, and cannot be pressed again. */
+  busy?: boolean | undefined;
+}
+
+export function Button({ kind, size, busy = false, disabled, children, ...rest }: ButtonProps) {
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={styles.button}
+      data-kind={kind}
+      data-size={size}
+      disabled={busy || disabled}
+      aria-busy={busy || undefined}
+    >
+      {busy && <span className={spinner.spinner} aria-hidden="true" />}
+      {children}
+    </button>
+  );
+}
+
+interface IconButtonProps extends Omit<ComponentProps<'button'>, 'className' | 'aria-label'> {
+  label: string;
+  size?: 'small' | undefined;
+}
+
+/** Only for what everyone knows by its icon: close, more, delete, attach, search and send. */
+export function IconButton({ label, size, ...rest }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      title={label}
+      {...rest}
+      className={styles.iconButton}
+      data-size={size}
+      aria-label={label}
+    />
+  );
+}
+
+/** A button that stands in running text. */
+export function TextButton(props: Omit<ComponentProps<'button'>, 'className'>) {
+  return <button type="button" {...props} className={styles.link} />;
+}
+
+interface ExternalLinkProps extends ButtonLook {
+  href: string;
+  title?: string | undefined;
+  form?: 'text' | 'button';
+  children: ReactNode;
+}
+
+/** Leads out of the program, into a window of its own that does not learn where it was opened. */
+export function ExternalLink({ href, title, form = 'text', kind, size, children }: ExternalLinkProps) {
+  return (
+    <a
+      href={href}
+      title={title}
+      target="_blank"
+      rel="noreferrer"
+      className={form === 'button' ? styles.button : styles.link}
+      data-kind={kind}
+      data-size={size}
+    >
+      {children}
+    </a>
+  );
+}

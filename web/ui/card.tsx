@@ -1,0 +1,62 @@
+import type { ComponentProps, ReactNode } from 'react';
+import styles from './card.module.css';
+
+interface CardProps {
+  /** An anchor that settings links lead to. */
+  id?: string;
+  title?: ReactNode;
+  note?: ReactNode;
+  /** Stand at the right of the title. */
+  actions?: ReactNode;
+  children?: ReactNode;
+}
+
+/** Holds one kind of thing; cards never stand inside cards. */
+export function Card({ id, title, note, actions, children }: CardProps) {
+  return (
+    <section id={id} className={styles.card}>
+      {title && (
+        <header className={styles.head}>
+          <RowText>
+            <h2 className="heading">{title}</h2>
+            {note && <p className="note">{note}</p>}
+          </RowText>
+          {actions}
+        </header>
+      )}
+      {children}
+    </section>
+  );
+}
+
+/** What stands in a card and is not a list. */
+export function CardBody({ children }: { children: ReactNode }) {
+  return <div className={styles.body}>{children}</div>;
+}
+
+interface ListRowProps extends Omit<ComponentProps<'div'>, 'className'> {
+  current?: boolean;
+}
+
+export function ListRow({ current, ...rest }: ListRowProps) {
+  return <div {...rest} className={styles.row} aria-current={current || undefined} />;
+}
+
+/** Lines under each other that take the room between picture and actions. */
+export function RowText({ children }: { children: ReactNode }) {
+  return <div className={styles.rowText}>{children}</div>;
+}
+
+/** Labels and their values. */
+export function Facts({ facts }: { facts: [label: string, value: ReactNode][] }) {
+  return (
+    <dl className={styles.facts}>
+      {facts.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

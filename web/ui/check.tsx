@@ -1,0 +1,45 @@
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import styles from './check.module.css';
+
+interface CheckProps extends Omit<ComponentProps<'input'>, 'className' | 'type'> {
+  type?: 'checkbox' | 'radio';
+  children: ReactNode;
+}
+
+/** A tick box, or one of several choices, with its words. */
+export function Check({ type = 'checkbox', children, ...rest }: CheckProps) {
+  return (
+    <label className={styles.check}>
+      <input {...rest} type={type} />
+      <span>{children}</span>
+    </label>
+  );
+}
+
+interface ChoicesProps<Value extends string> {
+  label: string;
+  value: Value;
+  onChange: (value: Value) => void;
+  options: { value: Value; label: string; note: string }[];
+}
+
+/** One of a few that need explaining. */
+export function Choices<Value extends string>({ label, value, onChange, options }: ChoicesProps<Value>) {
+  const name = useId();
+  return (
+    <div className={styles.choices} role="radiogroup" aria-label={label}>
+      {options.map((option) => (
+        <label key={option.value} className={styles.choice}>
+          <input
+            type="radio"
+            name={name}
+            checked={option.value === value}
+            onChange={() => onChange(option.value)}
+          />
+          <span className="strong">{option.label}</span>
+          <span className="note">{option.note}</span>
+        </label>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+import { Search, X } from 'lucide-react';
+import { type ComponentProps, createContext, type ReactNode, useContext, useId } from 'react';
+import { IconButton } from './button.tsx';
+import styles from './field.module.css';
+
+/** What a `Field` tells the control inside it, so that label, hint and error belong to it. */
+interface FieldControl {
+  id?: string;
+  'aria-describedby'?: string | undefined;
+  'aria-invalid'?: boolean | undefined;
+}
+
+const FieldContext = createContext<FieldControl>({});
+
+export function useFieldControl(): FieldControl {
+  return useContext(FieldContext);
+}
+
+/** Fields beside each other, as many as fit. */
+export function Fields({ size, children }: { size?: 'wide'; children: ReactNode }) {
+  return (
+    <div className={styles.fields} data-size={size}>
+      {children}
+    </div>
+  );
+}
+
+interface FieldProps {
+  label: ReactNode;
+  hint?: ReactNode;
+  error?: ReactNode;
+  span?: 'two' | 'all';
+  /** One control: `Input`, `TextArea`, `Select` or `AmountInput`. */
+  children: ReactNode;
+}
+
+export function Field({ label, hint, error, span, children }: FieldProps) {
+  const id = useId();
+  const noteId = `${id}note`;
+  const hasNote = Boolean(error || hint);
+  const control: FieldControl = {
+    id,
+    'aria-describedby': hasNote ? noteId : undefined,
+    'aria-invalid': error ? true : undefined,
+  };
+  return (
+    <div className={styles.field} data-span={span}>
+      <label className={styles.label} htmlFor={id}>
+        {label}
+      </label>
+      <FieldContext value={control}>{children}</FieldContext>
+      {hasNote && (
+        <span id={noteId} className={error ? styles.error : styles.hint}>
+          {error || hint}
+        </span>
+      )}
+    </div>
+  );
+}
+
+/** Several tick boxes or choices under one label. */
+export function FieldGroup({ label, children }: { label: ReactNode; children: ReactNode }) {
+  return (
+    <fieldset className={styles.field}>
+      <legend className={styles.label}>{label}</legend>
+      {children}
+    </fieldset>
+  );
+}
+
+export function Input(props: Omit<ComponentProps<'input'>, 'className'>) {
+  return <input {...useFieldControl()} {...props} className={styles.input} />;
+}
+
+export function TextArea(props: Omit<ComponentProps<'textarea'>, 'className'>) {
+  return <textarea {...useFieldControl()} {...props} className={styles.input} />;
+}
+
+interface SearchFieldProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  placeholder?: string;
+}
+
+export function SearchField({ label, value, onChange, placeholder }: SearchFieldProps) {
+  return (
+    <div className={styles.search}>
+      <Search />
+      <input
+        className={styles.searchInput}
+        aria-label={label}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {value !== '' && (
+        <IconButton label="清空搜索" size="small" onClick={() => onChange('')}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { createContext, type RefObject, useContext, useLayoutEffect, useRef, useState } from 'react';
+
+/** A window or menu that lies over the page. */
+interface Layer {
+  /** The layer it was opened from, if any. */
+  parent: Layer | null;
+  /** The window that holds the focus; menus have none. */
+  panel: RefObject<HTMLDivElement | null>;
+  close: () => void;
+}
+
+/**
+ * Everything that lies over the page, topmost last. The component library lets each window answer
+ * keys for itself, so that two that are not nested both close on one Escape: here only the topmost does.
+ */
+class ModalStack {
+  readonly #layers: Layer[] = [];
+
+  get topmost(): Layer | undefined {
+    return this.#layers.at(-1);
+  }
+
+  has(layer: Layer): boolean {
+    return this.#layers.includes(layer);
+  }
+
+  enter(layer: Layer): void {
+    if (this.#layers.length === 0) document.addEventListener('keydown', this.#onKeyDown, true);
+    // When both open at once, the inner one reports first and still belongs above.
+    const inner = this.#layers.findIndex((other) => isInside(other, layer));
+    this.#layers.splice(inner === -1 ? this.#layers.length : inner, 0, layer);
+  }
+
+  leave(layer: Layer): void {
+    this.#layers.splice(this.#layers.indexOf(layer), 1);
+    if (this.#layers.length === 0) document.removeEventListener('keydown', this.#onKeyDown, true);
+  }
+
+  readonly #onKeyDown = (event: KeyboardEvent): void => {
+    const { topmost } = this;
+    // Escape first ends the choice of a Chinese character.
+    if (!topmost || event.isComposing) return;
+    if (event.key === 'Escape') {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      topmost.close();
+    }
+    const panel = topmost.panel.current;
+    // A press beside the window leaves the focus on the page; from there Tab would walk through it.
+    if (event.key === 'Tab' && panel && !panel.contains(document.activeElement)) panel.focus();
+  };
+}
+
+export const modalStack = new ModalStack();
+
+export const LayerContext = createContext<Layer | null>(null);
+
+/** Puts a window or menu on the stack for as long as it is open. */
+export function useLayer(open: boolean, close: () => void): Layer {
+  const parent = useContext(LayerContext);
+  const panel = useRef<HTMLDivElement>(null);
+  const [layer] = useState<Layer>(() => ({ parent, panel, close }));
+
+  useLayoutEffect(() => {
+    layer.close = close;
+  });
+
+  useLayoutEffect(() => {
+    if (!open) return;
+    modalStack.enter(layer);
+    return () => modalStack.leave(layer);
+  }, [open, layer]);
+
+  return layer;
+}
+
+/** Gives the focus back to what had it before the window opened. */
+export function useReturnFocus(open: boolean, layer: Layer): void {
+  useLayoutEffect(() => {
+    if (!open) return;
+    const opener = document.activeElement;
+    return () => {
+      const panel = layer.panel.current;
+      // Only after the whole change is on the page is it known what is hidden and what lies on top.
+      queueMicrotask(() => {
+        if (modalStack.has(layer) || !(opener instanceof HTMLElement)) return;
+        const focused = document.activeElement;
+        const isLost = focused === null || focused === document.body || panel?.contains(focused);
+        const { topmost } = modalStack;
+        const isReachable = topmost ? topmost.panel.current?.contains(opener) : true;
+        if (isLost && isReachable && opener.isConnected && !opener.closest('[hidden], [inert]')) {
+          opener.focus({ preventScroll: true });
+        }
+      });
+    };
+  }, [open, layer]);
+}
+
+function isInside(layer: Layer, outer: Layer): boolean {
+  for (let above = layer.parent; above; above = above.parent) if (above === outer) return true;
+  return false;
+}

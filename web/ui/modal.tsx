@@ -1,0 +1,91 @@
+import { Dialog } from '@base-ui/react/dialog';
+import { X } from 'lucide-react';
+import { type ReactNode, type SubmitEvent, useContext, useRef } from 'react';
+import { IconButton } from './button.tsx';
+import styles from './modal.module.css';
+import { LayerContext, modalStack, useLayer, useReturnFocus } from './modal-stack.ts';
+import { PageActiveContext } from './page-active.ts';
+
+interface ModalProps {
+  title: ReactNode;
+  onClose: () => void;
+  /** Closed while false, as on a page that is hidden; what was typed stays. */
+  active?: boolean;
+  width?: 'small' | 'medium' | 'large' | 'wide';
+  /** Makes the content a form. */
+  onSubmit?: () => void;
+  /** The buttons at the foot. */
+  actions?: ReactNode;
+  /** How things stand, left of the buttons. */
+  status?: ReactNode;
+  children: ReactNode;
+}
+
+export function Modal({
+  title,
+  onClose,
+  active = true,
+  width = 'medium',
+  onSubmit,
+  actions,
+  status,
+  children,
+}: ModalProps) {
+  const open = useContext(PageActiveContext) && active;
+  const layer = useLayer(open, onClose);
+  useReturnFocus(open, layer);
+  const closeButton = useRef<HTMLButtonElement>(null);
+
+  const content = (
+    <>
+      <div className={styles.body}>{children}</div>
+      {actions && (
+        <footer className={styles.actionBar}>
+          <div className={styles.status}>{status}</div>
+          {actions}
+        </footer>
+      )}
+    </>
+  );
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault();
+    // A window opened from inside a form is no part of it, though React passes its events on.
+    event.stopPropagation();
+    onSubmit?.();
+  }
+
+  return (
+    <LayerContext value={layer}>
+      <Dialog.Root open={open} onOpenChange={onClose}>
+        <Dialog.Portal keepMounted>
+          <Dialog.Backdrop className={styles.backdrop} forceRender />
+          <Dialog.Viewport className={styles.layer}>
+            <Dialog.Popup
+              ref={layer.panel}
+              className={styles.dialog}
+              data-width={width}
+              aria-modal="true"
+              initialFocus={() => (modalStack.topmost === layer ? closeButton.current : false)}
+              finalFocus={false}
+            >
+              <header className={styles.head}>
+                <Dialog.Title className="title">{title}</Dialog.Title>
+                <IconButton ref={closeButton} label="关闭弹窗" title="关闭" onClick={onClose}>
+                  <X />
+                </IconButton>
+              </header>
+              {onSubmit ? (
+                <form className={styles.content} onSubmit={submit}>
+                  {content}
+                </form>
+              ) : (
+                content
+              )}
+            </Dialog.Popup>
+          </Dialog.Viewport>
+        </Dialog.Portal>
+      </Dialog.Root>
+    </LayerContext>
+  );
+}

@@ -1,0 +1,35 @@
+import type { ReactNode } from 'react';
+import styles from './page.module.css';
+
+/** Content that scrolls, as wide as is good to read. */
+export function Page({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <section className={styles.page} aria-label={label}>
+      <div className={styles.content}>{children}</div>
+    </section>
+  );
+}
+
+interface PageHeadProps {
+  title: string;
+  note?: ReactNode;
+  /** At most one of them is primary. */
+  actions?: ReactNode;
+}
+
+export function PageHead({ title, note, actions }: PageHeadProps) {
+  return (
+    <header className={styles.head}>
+      <div className="grow">
+        <h1 className="page-title">{title}</h1>
+        {note && <p className="soft">{note}</p>}
+      </div>
+      {actions}
+    </header>
+  );
+}
+
+/** Search and filters over a list. */
+export function Toolbar({ children }: { children: ReactNode }) {
+  return <div className={styles.toolbar}>{children}</div>;
+}

@@ -1,0 +1,47 @@
+import { type ReactNode, type UIEvent, useContext, useLayoutEffect, useRef, useState } from 'react';
+import { PageActiveContext } from './page-active.ts';
+
+interface PreservedViewProps {
+  active: boolean;
+  name: string;
+  children: ReactNode;
+}
+
+/** Keeps a page as it was left, with what was typed and how far it was scrolled, while another is shown. */
+export function PreservedView({ active, name, children }: PreservedViewProps) {
+  const isShown = useContext(PageActiveContext) && active;
+  const [wasShown, setWasShown] = useState(active);
+  const root = useRef<HTMLDivElement>(null);
+  const scrolled = useRef(new Map<Element, { top: number; left: number }>());
+
+  if (active && !wasShown) setWasShown(true);
+
+  // What is hidden forgets how far it was scrolled.
+  useLayoutEffect(() => {
+    if (!isShown) return;
+    for (const [element, position] of scrolled.current) {
+      if (root.current?.contains(element)) element.scrollTo({ ...position, behavior: 'instant' });
+      else scrolled.current.delete(element);
+    }
+  }, [isShown]);
+
+  function remember({ target }: UIEvent) {
+    if (!isShown || !(target instanceof Element) || !target.checkVisibility()) return;
+    scrolled.current.set(target, { top: target.scrollTop, left: target.scrollLeft });
+  }
+
+  if (!wasShown) return null;
+  return (
+    <PageActiveContext value={isShown}>
+      <div
+        ref={root}
+        hidden={!active}
+        style={{ display: 'contents' }}
+        data-preserved-view={name}
+        onScrollCapture={remember}
+      >
+        {children}
+      </div>
+    </PageActiveContext>
+  );
+}
