@@ -1,0 +1,58 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import { ownerOf } from '../http/owner.ts';
+import { asyncRoute } from '../http/route.ts';
+import type { OperationSettingsStore } from '../services/operations/operation-settings-store.ts';
+import type { UpdateChecker } from '../services/operations/update-checker.ts';
+
+const retrySchema = z.strictObject({
+  id: z.string().max(200),
+  action: z.enum(['retry', 'resend', 'mark-sent']).default('retry'),
+});
+
+/** What the owner sees of the send queue, and what they decide about a message that it holds back. */
+interface SendQueue {
+  status(owner: string): Promise<object>;
+  retry(owner: string, id: string, action: z.infer<typeof retrySchema>['action']): Promise<object>;
+}
+
+export function operationRoutes(needs: {
+  settings: OperationSettingsStore;
+  updates: UpdateChecker;
+  queue: SendQueue;
+}): Router {
+  const { settings, updates, queue } = needs;
+  const router = Router();
+  router.get(
+    '/operations',
+    asyncRoute(async (request, response) => {
+      response.json(await queue.status(ownerOf(request)));
+    }),
+  );
+  router.put(
+    '/operations',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const saved = await settings.save(owner, request.body);
+      updates.clear(owner);
+      response.json(saved);
+    }),
+  );
+  router.get('/updates', (request, response) => {
+    response.json(updates.status(ownerOf(request)));
+  });
+  router.post(
+    '/updates/check',
+    asyncRoute(async (request, response) => {
+      response.json(await updates.check(ownerOf(request)));
+    }),
+  );
+  router.post(
+    '/send-queue/retry',
+    asyncRoute(async (request, response) => {
+      const { id, action } = retrySchema.parse(request.body);
+      response.json(await queue.retry(ownerOf(request), id, action));
+    }),
+  );
+  return router;
+}
