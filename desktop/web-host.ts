@@ -1,0 +1,169 @@
+import {
+  Agent,
+  createServer,
+  type IncomingMessage,
+  request as openRequest,
+  type ServerResponse,
+} from 'node:http';
+import { connect, type Socket } from 'node:net';
+import { type Duplex, pipeline } from 'node:stream';
+import express from 'express';
+import { realtimePath, withoutWebBase } from '../shared/web-paths.ts';
+import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
+
+const HOST = '127.0.0.1';
+
+/** Headers that speak of one connection only. Those that frame a body stay: it is passed on as it comes. */
+const connectionHeaders = [
+  'connection',
+  'keep-alive',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'proxy-connection',
+  'te',
+  'trailer',
+  'upgrade',
+];
+
+export interface DesktopWeb {
+  /** Listens on the port or the next free one. */
+  listen(requested: number): Promise<{ port: number; origin: string }>;
+  close(): Promise<void>;
+}
+
+/**
+ * Serves the built client to the main window, and passes the page's requests to the API server with the local token,
+ * which the page itself never sees.
+ */
+export function createDesktopWeb(inputs: {
+  clientFolder: string;
+  /** Nothing while the API server is starting. */
+  apiPort: () => number | undefined;
+  token: string;
+}): DesktopWeb {
+  const clientFiles = express().disable('x-powered-by').use(express.static(inputs.clientFolder));
+  const credentials = ['Authorization', `Bearer ${inputs.token}`];
+  const apiConnections = new Agent({ keepAlive: true });
+  const pageConnections = new Set<Socket>();
+  let origin = '';
+
+  const server = createServer((request, response) => {
+    response.setHeader('X-Content-Type-Options', 'nosniff');
+    request.url = withoutWebBase(request.url ?? '/');
+    if (!isBelow('/api', request.url) && !isBelow(realtimePath, request.url)) {
+      clientFiles(request, response);
+      return;
+    }
+    const port = inputs.apiPort();
+    if (!isOwnPage(request, origin)) forbid(response);
+    else if (port === undefined) refuse(response, 503, '服务正在启动');
+    else forward(request, response, { port, agent: apiConnections, credentials });
+  });
+
+  server.on('upgrade', (request, page, firstBytes) => {
+    request.url = withoutWebBase(request.url ?? '/');
+    const port = inputs.apiPort();
+    const isRealtime = isBelow(realtimePath, request.url) && request.url !== realtimePath;
+    if (!isRealtime || !isOwnPage(request, origin) || port === undefined) page.destroy();
+    else tunnel(request, page, firstBytes, { port, credentials });
+  });
+
+  server.on('connection', (connection) => {
+    pageConnections.add(connection);
+    connection.once('close', () => pageConnections.delete(connection));
+  });
+
+  return {
+    async listen(requested) {
+      const port = await listenWithFallback(server, requested, HOST);
+      origin = `http://${HOST}:${port}`;
+      return { port, origin };
+    },
+    async close() {
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()));
+      for (const connection of pageConnections) connection.destroy();
+      apiConnections.destroy();
+      await closed;
+    },
+  };
+}
+
+function isBelow(path: string, target: string): boolean {
+  return target.startsWith(path) && ['', '/', '?'].includes(target.charAt(path.length));
+}
+
+/**
+ * A foreign page must not use the token: neither from its own origin nor under a name that it has pointed to this
+ * computer. Links that open in the system's browser name no origin and pass.
+ */
+function isOwnPage({ headers }: IncomingMessage, ownOrigin: string): boolean {
+  const isLocalName = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(headers.host ?? '');
+  const { origin = ownOrigin } = headers;
+  return isLocalName && origin === ownOrigin && headers['sec-fetch-site'] !== 'cross-site';
+}
+
+function forbid(response: ServerResponse): void {
+  response.writeHead(403, { 'content-type': 'text/plain' }).end('Forbidden');
+}
+
+function refuse(response: ServerResponse, status: number, error: string): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify({ error }));
+}
+
+function forward(
+  request: IncomingMessage,
+  response: ServerResponse,
+  api: { port: number; agent: Agent; credentials: string[] },
+): void {
+  const forwarded = openRequest({
+    host: HOST,
+    port: api.port,
+    agent: api.agent,
+    method: request.method,
+    path: request.url,
+    headers: [...headersWithout([...connectionHeaders, 'authorization'], request), ...api.credentials],
+  });
+  forwarded.once('response', (reply) => {
+    response.writeHead(
+      reply.statusCode ?? 502,
+      reply.statusMessage,
+      headersWithout(connectionHeaders, reply),
+    );
+    // A reply that breaks off breaks the page's connection too: an error text at its end would pass for content.
+    reply.once('error', () => response.destroy());
+    reply.pipe(response);
+  });
+  forwarded.on('error', () => {
+    if (response.headersSent) return;
+    refuse(response, 502, '本地服务暂时不可用，请从托盘重新连接');
+    // The page reads the answer only when its upload has been taken.
+    request.resume();
+  });
+  response.once('close', () => {
+    if (!response.writableFinished) forwarded.destroy();
+  });
+  request.pipe(forwarded);
+}
+
+/** Joins the page to the API server. What follows the first lines is theirs alone. */
+function tunnel(
+  request: IncomingMessage,
+  page: Duplex,
+  firstBytes: Buffer,
+  api: { port: number; credentials: string[] },
+): void {
+  const headers = [...headersWithout(['authorization'], request), ...api.credentials];
+  const lines = headers.map((text, index) => (index % 2 === 0 ? `${text}: ` : `${text}\r\n`));
+  const connection = connect({ host: HOST, port: api.port, noDelay: true });
+  connection.write(`${request.method} ${request.url} HTTP/1.1\r\n${lines.join('')}\r\n`, 'latin1');
+  connection.write(firstBytes);
+  pipeline(page, connection, page, () => {});
+}
+
+/** The headers as they came, name and value in turn, without those named. */
+function headersWithout(names: string[], { rawHeaders }: IncomingMessage): string[] {
+  return rawHeaders.filter((_, index) => {
+    const name = rawHeaders[index - (index % 2)] ?? '';
+    return !names.includes(name.toLowerCase());
+  });
+}

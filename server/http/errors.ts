@@ -1,0 +1,75 @@
+import type { ErrorRequestHandler, RequestHandler } from 'express';
+import type { Logger } from 'pino';
+import { z } from 'zod';
+import { DomainError } from '../../shared/domain-error.ts';
+import { safeRequestPath } from './request-frame.ts';
+
+interface ErrorReply {
+  status: number;
+  error: string;
+  code?: string;
+  details?: unknown;
+}
+
+/** What plain errors of stores and services mean to the caller, by their text. The first match counts. */
+const meaningByText = [
+  ['not found', 404],
+  ['not registered', 422],
+  ['reserved for the optional official integration phase', 501],
+  ['not match', 409],
+  ['not connected', 409],
+  ['Invalid E.164', 400],
+] as const;
+
+export const routeNotFound: RequestHandler = () => {
+  throw new DomainError('ROUTE_NOT_FOUND', 404, 'Route not found');
+};
+
+/** Answers every failure in one form. The text of an unexpected one may hold secrets: it is neither sent nor logged. */
+export function errorHandler(logger: Logger): ErrorRequestHandler {
+  return (error: unknown, request, response, _next) => {
+    const { requestId } = response.locals;
+    const expected = expectedReply(error);
+    if (!expected) {
+      const errorType = error instanceof Error ? error.name : typeof error;
+      const path = safeRequestPath(request);
+      logger.error({ requestId, method: request.method, path, errorType }, 'unhandled request error');
+    }
+    if (response.headersSent) {
+      // Only a broken connection tells the caller that the answer is incomplete.
+      response.destroy();
+      return;
+    }
+    const { status, ...body } = expected ?? {
+      status: 500,
+      error: 'Internal server error',
+      code: 'INTERNAL_ERROR',
+    };
+    response.status(status).json({ ...body, requestId });
+  };
+}
+
+function expectedReply(error: unknown): ErrorReply | null {
+  if (!(error instanceof Error)) return null;
+  if (error instanceof DomainError) {
+    const { httpStatus: status, message, code, details } = error;
+    return { status, error: message, code, details };
+  }
+  if (error instanceof z.ZodError) return { ...invalidRequest, details: z.flattenError(error) };
+  if (isOversizedBody(error)) return { status: 413, error: '附件不能超过 25MB', code: 'MEDIA_TOO_LARGE' };
+  if (isUnreadableRequest(error)) return invalidRequest;
+  const meaning = meaningByText.find(([text]) => error.message.includes(text));
+  return meaning ? { status: meaning[1], error: error.message } : null;
+}
+
+const invalidRequest = { status: 400, error: 'Invalid request', code: 'INVALID_REQUEST' };
+
+/** The body parsers' refusal of a body above their limit. */
+export function isOversizedBody(error: unknown): boolean {
+  return error instanceof Error && 'type' in error && error.type === 'entity.too.large';
+}
+
+/** A body that is no JSON or of an unknown encoding, an address that can't be decoded, an upload cut short. */
+function isUnreadableRequest(error: Error): boolean {
+  return 'status' in error && (error.status === 400 || error.status === 415);
+}

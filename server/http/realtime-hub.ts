@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import type { Server as HttpServer, IncomingHttpHeaders } from 'node:http';
+import type { Socket } from 'node:net';
+import { Server } from 'socket.io';
+import {
+  type RealtimeEvent,
+  type RealtimeEventType,
+  realtimeEventName,
+} from '../../shared/realtime-event.ts';
+import { realtimePath } from '../../shared/web-paths.ts';
+import { type AccessRule, identifyCaller, loginRefusal } from './auth.ts';
+
+/** Carries every change to the pages of the account's owner and to the services of this process that listen. */
+export class RealtimeHub {
+  readonly events = new EventEmitter<Record<typeof realtimeEventName, [RealtimeEvent]>>();
+  readonly #pages: Server;
+  /** Never shortened: an account's owner also hears that it was removed. */
+  readonly #owners = new Map<string, string>();
+  readonly #connections = new Set<Socket>();
+  #isClosed = false;
+
+  constructor(needs: { server: HttpServer; webOrigin: string; access: AccessRule }) {
+    const { server, webOrigin, access } = needs;
+    this.#pages = new Server(server, {
+      path: realtimePath,
+      serveClient: false,
+      cors: { origin: webOrigin, credentials: true },
+      allowRequest: (_request, decide) => decide(null, !this.#isClosed),
+    });
+    this.#pages.use((page, next) => {
+      const { address, headers } = page.handshake;
+      const identity = isForeignPage(headers, webOrigin) ? null : identifyCaller(access, headers, address);
+      if (!identity) return next(new Error(loginRefusal(access)));
+      page.join(roomOf(identity.userId));
+      next();
+    });
+    server.on('upgrade', ({ socket }) => {
+      this.#connections.add(socket);
+      socket.once('close', () => this.#connections.delete(socket));
+    });
+  }
+
+  registerAccountOwner(accountId: string, ownerUserId: string | null): void {
+    if (ownerUserId) this.#owners.set(accountId, ownerUserId);
+  }
+
+  /** Can be handed on by itself. The listeners have run when it returns. */
+  readonly publish = (
+    eventType: RealtimeEventType,
+    accountId: string | null,
+    data: unknown,
+  ): RealtimeEvent => {
+    const occurredAt = new Date().toISOString();
+    const event: RealtimeEvent = { eventId: randomUUID(), eventType, accountId, occurredAt, data };
+    const owner = accountId && this.#owners.get(accountId);
+    if (owner) this.#pages.to(roomOf(owner)).emit(realtimeEventName, event);
+    this.events.emit(realtimeEventName, event);
+    return event;
+  };
+
+  /**
+   * Ends every connection. Pages take it for a lost one and come back when a server answers again, which they would
+   * not do after an orderly "disconnect".
+   */
+  close(): void {
+    this.#isClosed = true;
+    this.#pages.engine.close();
+    // A page that has gone to sleep would not answer the closing, and hold the process for half a minute.
+    for (const connection of this.#connections) connection.destroy();
+  }
+}
+
+function roomOf(userId: string): string {
+  return `crm-owner:${userId}`;
+}
+
+/** Browsers let any page open a WebSocket anywhere and send the user's cookie along: only the server can refuse it. */
+function isForeignPage({ origin, host }: IncomingHttpHeaders, webOrigin: string): boolean {
+  return origin !== undefined && origin !== webOrigin && URL.parse(origin)?.host !== host;
+}
