@@ -34,7 +34,6 @@ export default defineConfig({
           name: 'embedded',
           include: storeTests,
           provide: { engine: 'embedded' },
-          pool: 'threads',
           ...limits,
         },
       },

@@ -37,3 +37,9 @@ make(
   'Building the web client …',
   'vite build web --logLevel warn',
 );
+make(
+  'dist/database',
+  ['server/db/migrations', 'server/db/schema', 'server/db/knowledge/seeds', packages],
+  'Preparing the database …',
+  'node server/db/prepare-database.ts',
+);

@@ -155,6 +155,9 @@ export interface CrmContact {
 
 export type ConversationStage = 'first_contact' | 'inquiry' | 'quoting' | 'sample' | 'negotiation' | 'silent';
 
+/** `active` is neither removed from the list nor archived. */
+export type ConversationView = 'active' | 'archived' | 'removed' | 'all';
+
 export type MessageDirection = 'inbound' | 'outbound';
 
 /** The chat of one account with one contact. */

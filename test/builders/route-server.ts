@@ -27,5 +27,5 @@ export async function serveRoutes(routes: Router, userId = 'u_wang') {
     const text = await response.text();
     return { status: response.status, body: text && JSON.parse(text) };
   }
-  return { ask, log };
+  return { ask, log, url };
 }

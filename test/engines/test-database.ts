@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { inject, onTestFinished } from 'vitest';
+import { tracingChannel } from 'node:diagnostics_channel';
+import { appendFileSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, inject, onTestFinished } from 'vitest';
 import { createDatabase, type Database } from '../../server/db/engine/database.ts';
+import { migrate } from '../../server/db/migrations/migrate.ts';
+import { openDatabase } from '../../server/db/open-database.ts';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -9,6 +15,8 @@ declare module 'vitest' {
     /** Addresses of the run's throw-away servers; a project has those that it starts. */
     postgres: string;
     mariadb: string;
+    /** The file that lists what MariaDB has accepted. */
+    statements: string;
   }
 }
 
@@ -29,14 +37,58 @@ export async function serverAddress(server: 'postgres' | 'mariadb'): Promise<str
   return address.href;
 }
 
+if (inject('engine') === 'mariadb') noteStatements();
+
 /** A handle on a new, empty database of the project's engine; closed when the test ends. */
 export async function emptyDatabase(): Promise<Database> {
-  const engine = inject('engine');
-  const database = await createDatabase(
-    engine === 'embedded'
-      ? { databaseClient: 'embedded', databaseUrl: '', embeddedDbPath: 'memory://' }
-      : { databaseClient: clients[engine], databaseUrl: await serverAddress(engine), embeddedDbPath: '' },
-  );
-  onTestFinished(() => database.close());
+  const database = await newDatabase(onTestFinished);
+  if (database.kind === 'embedded') await database.exec('DROP SCHEMA public CASCADE; CREATE SCHEMA public');
   return database;
+}
+
+/**
+ * A handle on a new database with all tables, closed after the file's last test. Called once, at the top of the
+ * file; its tests keep apart by building owners of their own.
+ */
+export async function testDatabase(): Promise<Database> {
+  const database = await newDatabase(afterAll);
+  await migrate(database);
+  return database;
+}
+
+async function newDatabase(atTheEnd: (cleanUp: () => Promise<void>) => void): Promise<Database> {
+  const engine = inject('engine');
+  if (engine !== 'embedded') {
+    const databaseUrl = await serverAddress(engine);
+    const database = await createDatabase({
+      databaseClient: clients[engine],
+      databaseUrl,
+      embeddedDbPath: '',
+    });
+    atTheEnd(() => database.close());
+    return database;
+  }
+  // A copy of what `npm test` has prepared. A bare `vitest` does not see changes to versions that are in it.
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-embedded-'));
+  const database = await openDatabase({
+    databaseClient: 'embedded',
+    embeddedDbPath: join(folder, 'database'),
+  });
+  atTheEnd(async () => {
+    await database.close();
+    rmSync(folder, { recursive: true });
+  });
+  return database;
+}
+
+/** Lists what MariaDB accepts from this process: each statement once, and without the values. */
+function noteStatements(): void {
+  const noted = new Set<string>();
+  tracingChannel('mysql2:query').asyncEnd.subscribe((message) => {
+    const { query, error } = message as { query: string; error?: unknown };
+    const statement = query.replace(/X?'(?:[^'\\]|\\.)*'/gs, `''`).replace(/\b\d+\b/g, '1');
+    if (error || noted.has(statement)) return;
+    noted.add(statement);
+    appendFileSync(inject('statements'), `${statement}\0`);
+  });
 }

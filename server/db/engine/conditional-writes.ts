@@ -42,6 +42,24 @@ export async function upsert<Values extends Row>(
   });
 }
 
+/** The columns of `upsert` when it replaces all that a part of the row holds. */
+export const columnsOf = <Values extends Row>(values: Values) => Object.keys(values) as Column<Values>[];
+
+/** Gives the row with the id its new values. An undefined one leaves its column as it is. */
+export async function updateRow(
+  handle: DatabaseTransaction,
+  table: string,
+  id: string,
+  values: Row,
+): Promise<void> {
+  const given = Object.entries(values).filter(([, value]) => value !== undefined);
+  const changes = given.map(([name], index) => `${quoted(name)} = $${index + 2}`);
+  await handle.query(`UPDATE ${quoted(table)} SET ${changes.join(', ')} WHERE id = $1`, [
+    id,
+    ...given.map(([, value]) => value),
+  ]);
+}
+
 async function insert(
   handle: DatabaseTransaction,
   table: string,

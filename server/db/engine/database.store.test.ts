@@ -157,7 +157,8 @@ test.runIf(engine === 'mariadb')('a MySQL address names user, password, database
     createDatabase({ databaseClient: 'mysql', databaseUrl, embeddedDbPath: '' });
   const admin = await connect(address.href);
   await admin.exec('CREATE DATABASE `my data`');
-  await admin.exec("GRANT ALL ON `my data`.* TO 'me@home' IDENTIFIED BY 'a/b?'");
+  await admin.exec("CREATE USER 'me@home' IDENTIFIED BY 'a/b?'");
+  await admin.exec("GRANT ALL ON `my data`.* TO 'me@home'");
   await admin.close();
 
   Object.assign(address, { username: 'me%40home', password: 'a%2Fb%3F', pathname: '/my%20data' });

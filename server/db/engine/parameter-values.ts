@@ -3,6 +3,10 @@ import { type DatabaseTimestamp, isDatabaseTimestamp } from './database-timestam
 /** What a statement takes as a parameter. */
 export type SqlValue = string | number | bigint | boolean | null | undefined | Uint8Array | DatabaseTimestamp;
 
+/** The placeholders of a list, since each of its values is a parameter: `$3, $4` for two values from 3 on. */
+export const parameterList = (values: readonly SqlValue[], first: number) =>
+  values.map((_, index) => `$${first + index}`).join(', ');
+
 export function postgresParams(params: readonly SqlValue[]): SqlValue[] {
   return params.map((value) => {
     const param = checkedValue(value);

@@ -1,11 +1,12 @@
-import { expect, test } from 'vitest';
-import { emptyDatabase } from '../../../test/engines/test-database.ts';
+import { expect, inject, test } from 'vitest';
+import { serverAddress, testDatabase } from '../../../test/engines/test-database.ts';
+import { createDatabase, type Database } from '../engine/database.ts';
 import { migrate } from '../migrations/migrate.ts';
 import { communicationTables } from './table-catalogue.ts';
 
+const database = await testDatabase();
+
 test('the catalogue lists every table as the migrations make it, parents first', async () => {
-  const database = await emptyDatabase();
-  await migrate(database);
   const mysql = database.kind === 'mysql';
   const schema = mysql ? 'database()' : "'public'";
 
@@ -50,3 +51,41 @@ test('the catalogue lists every table as the migrations make it, parents first',
   expect(references.length).toBeGreaterThan(0);
   expect(references.filter(({ child, parent }) => position(parent) >= position(child))).toEqual([]);
 });
+
+test.runIf(inject('engine') === 'mariadb')(
+  'defaults, and what may be null, are alike on all engines',
+  async () => {
+    const databaseUrl = await serverAddress('postgres');
+    const postgres = await createDatabase({ databaseClient: 'postgres', databaseUrl, embeddedDbPath: '' });
+    await migrate(postgres);
+    const [found, expected] = [await columnRules(database), await columnRules(postgres)];
+    await postgres.close();
+    // MySQL gives long texts no default; every insert names them.
+    const longTexts = found.filter(({ type }) => type.endsWith('text')).map(({ name }) => name);
+    const comparable = (rules: typeof found) =>
+      rules.map(({ type: _, ...rule }) =>
+        longTexts.includes(rule.name) ? { ...rule, initial: 'NULL' } : rule,
+      );
+    expect(comparable(found)).toEqual(comparable(expected));
+  },
+);
+
+async function columnRules(handle: Database) {
+  const { rows } = await handle.query<Record<'name' | 'nullable' | 'type' | 'initial', string>>(
+    `SELECT table_name || '.' || column_name AS name, is_nullable AS nullable, data_type AS type,
+       COALESCE(column_default, 'NULL') AS initial
+     FROM information_schema.columns
+     WHERE table_schema = ${handle.kind === 'mysql' ? 'database()' : "'public'"}
+       AND table_name NOT LIKE '%schema_migrations'`,
+  );
+  const rules = rows.map(({ name, initial, ...rule }) => ({
+    ...rule,
+    name: name.replace(/\.trigger$/, '.trigger_type'),
+    // 'pending'::text, false and 0.60 are 'pending', 0 and 0.6.
+    initial: initial
+      .replace(/::.*/, '')
+      .replace('false', '0')
+      .replace(/\.0+$|(?<=\.\d+)0+$/, ''),
+  }));
+  return rules.sort((a, b) => (a.name < b.name ? -1 : 1));
+}

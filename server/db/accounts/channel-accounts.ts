@@ -1,0 +1,200 @@
+import { randomUUID } from 'node:crypto';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Account, AccountStatus, Provider } from '../../../shared/types.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { dbTime, now, toBoolean } from '../records.ts';
+
+export const channelAccounts = {
+  listAccounts,
+  getAccount,
+  findActiveAccountByPhone,
+  createAccount,
+  updateAccountStatus,
+  deleteAccount,
+  accountRemovalImpact,
+  countRoutingReferences,
+};
+
+export interface AccountRow {
+  id: string;
+  owner_user_id: string | null;
+  name: string;
+  provider: Provider;
+  phone: string | null;
+  avatar_url: string | null;
+  status: AccountStatus;
+  purpose_label: string;
+  lead_types_json: string;
+  region: string;
+  priority: number;
+  risk_accepted: unknown;
+  last_connected_at: string | null;
+  last_event_at: string | null;
+  last_error: string | null;
+  qr_data_url: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export function mapAccount(row: AccountRow): Account {
+  return {
+    id: row.id,
+    ownerUserId: row.owner_user_id,
+    name: row.name,
+    provider: row.provider,
+    phone: row.phone,
+    avatarUrl: row.avatar_url,
+    status: row.status,
+    purposeLabel: row.purpose_label,
+    leadTypes: JSON.parse(row.lead_types_json),
+    region: row.region,
+    priority: row.priority,
+    riskAccepted: toBoolean(row.risk_accepted),
+    lastConnectedAt: row.last_connected_at,
+    lastEventAt: row.last_event_at,
+    lastError: row.last_error,
+    qrDataUrl: row.qr_data_url,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+/** Without an owner, the accounts of all. */
+async function listAccounts(handle: DatabaseTransaction, owner?: string | null): Promise<Account[]> {
+  const { rows } = await handle.query<AccountRow>(
+    `SELECT * FROM channel_accounts WHERE ($1::text IS NULL OR owner_user_id = $1)
+     ORDER BY priority, created_at`,
+    [owner],
+  );
+  return rows.map(mapAccount);
+}
+
+async function getAccount(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<Account | null> {
+  const { rows } = await handle.query<AccountRow>(
+    'SELECT * FROM channel_accounts WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
+    [id, owner],
+  );
+  return rows[0] ? mapAccount(rows[0]) : null;
+}
+
+/** The other account, of any owner, through which this number is in use already. */
+async function findActiveAccountByPhone(
+  handle: DatabaseTransaction,
+  phone: string,
+  exceptId: string,
+): Promise<Account | null> {
+  const { rows } = await handle.query<AccountRow>(
+    `SELECT * FROM channel_accounts
+     WHERE id <> $1 AND provider <> 'demo' AND phone = $2
+       AND status IN ('connecting', 'waiting_qr', 'connected', 'reconnecting')
+     ORDER BY updated_at DESC LIMIT 1`,
+    [exceptId, phone],
+  );
+  return rows[0] ? mapAccount(rows[0]) : null;
+}
+
+export interface NewAccount {
+  name: string;
+  provider: Provider;
+  phone?: string | null | undefined;
+  purposeLabel?: string | undefined;
+  leadTypes?: string[] | undefined;
+  region?: string | undefined;
+  priority?: number | undefined;
+  riskAccepted?: boolean | undefined;
+  ownerUserId?: string | null | undefined;
+}
+
+async function createAccount(handle: DatabaseTransaction, input: NewAccount): Promise<Account> {
+  const id = randomUUID();
+  await handle.query(
+    `INSERT INTO channel_accounts (id, owner_user_id, name, provider, phone, status, purpose_label,
+       lead_types_json, region, priority, risk_accepted, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, 'unconfigured', $6, $7, $8, $9, $10, $11, $11)`,
+    [
+      id,
+      input.ownerUserId,
+      input.name,
+      input.provider,
+      input.phone,
+      input.purposeLabel ?? '',
+      JSON.stringify(input.leadTypes ?? []),
+      input.region ?? '',
+      input.priority ?? 100,
+      input.riskAccepted ? 1 : 0,
+      dbTime(now()),
+    ],
+  );
+  return existingAccount(handle, id);
+}
+
+/** Every status replaces QR code and error of the one before; a known phone number stays. */
+async function updateAccountStatus(
+  handle: DatabaseTransaction,
+  id: string,
+  status: AccountStatus,
+  details: {
+    phone?: string | null | undefined;
+    qrDataUrl?: string | null | undefined;
+    error?: string | null | undefined;
+  } = {},
+): Promise<Account> {
+  const time = dbTime(now());
+  await handle.query(
+    `UPDATE channel_accounts SET status = $2, phone = COALESCE($3, phone), qr_data_url = $4, last_error = $5,
+       last_connected_at = COALESCE($6, last_connected_at), last_event_at = $7, updated_at = $7
+     WHERE id = $1`,
+    [id, status, details.phone, details.qrDataUrl, details.error, status === 'connected' ? time : null, time],
+  );
+  return existingAccount(handle, id);
+}
+
+async function existingAccount(handle: DatabaseTransaction, id: string): Promise<Account> {
+  const account = await getAccount(handle, id);
+  if (!account) throw new Error('Account not found');
+  return account;
+}
+
+/** Deletes an empty account; one with records is refused. */
+async function deleteAccount(database: Database, id: string): Promise<void> {
+  await database.transaction(async (transaction) => {
+    await transaction.query('SELECT id FROM channel_accounts WHERE id = $1 FOR UPDATE', [id]);
+    const { canDelete, routingReferences } = await accountRemovalImpact(transaction, id);
+    if (!canDelete) {
+      throw new DomainError(
+        'ACCOUNT_HAS_REFERENCES',
+        409,
+        routingReferences > 0
+          ? '此账号被路由规则引用，请先调整规则。'
+          : '此账号已有业务记录，请停用并保留记录；仅空账号可永久删除。',
+      );
+    }
+    await transaction.query('DELETE FROM channel_accounts WHERE id = $1', [id]);
+  });
+}
+
+/** What stands in the way of deleting the account. */
+async function accountRemovalImpact(handle: DatabaseTransaction, id: string) {
+  const counts = {
+    contacts: await countRows(handle, 'contacts WHERE account_id = $1', id),
+    conversations: await countRows(handle, 'conversations WHERE account_id = $1', id),
+    messages: await countRows(handle, 'messages WHERE account_id = $1', id),
+    documents: await countRows(handle, 'workbench_documents WHERE account_id = $1', id),
+    events: await countRows(handle, 'followup_events WHERE account_id = $1', id),
+    routingReferences: await countRoutingReferences(handle, id),
+  };
+  return { ...counts, canDelete: Object.values(counts).every((count) => count === 0) };
+}
+
+function countRoutingReferences(handle: DatabaseTransaction, id: string): Promise<number> {
+  return countRows(handle, 'routing_rules WHERE preferred_account_id = $1 OR fallback_account_id = $1', id);
+}
+
+async function countRows(handle: DatabaseTransaction, source: string, accountId: string): Promise<number> {
+  const { rows } = await handle.query(`SELECT COUNT(*) AS total FROM ${source}`, [accountId]);
+  return Number(rows[0]?.total);
+}

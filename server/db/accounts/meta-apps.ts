@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto';
+import type { MetaApp } from '../../../shared/types.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { dbTime, now } from '../records.ts';
+
+export const metaApps = {
+  listMetaApps,
+  getMetaApp,
+  getMetaAppByAppId,
+  getMetaAppSecretByWebhookKey,
+  createMetaApp,
+};
+
+/** What the receiver of webhooks needs besides: the sealed app secret, and the digest of the verify token. */
+export interface MetaAppSecret extends MetaApp {
+  appSecretCipher: string;
+  verifyTokenDigest: string;
+}
+
+interface MetaAppRow {
+  id: string;
+  name: string;
+  app_id: string;
+  app_secret_cipher: string;
+  app_secret_mask: string;
+  verify_token_digest: string;
+  verify_token_mask: string;
+  webhook_key: string;
+  created_at: string;
+  updated_at: string;
+}
+
+export function mapMetaApp(row: MetaAppRow): MetaApp {
+  return {
+    id: row.id,
+    name: row.name,
+    appId: row.app_id,
+    appSecretMask: row.app_secret_mask,
+    verifyTokenMask: row.verify_token_mask,
+    webhookKey: row.webhook_key,
+    webhookPath: `/api/webhooks/meta/${row.webhook_key}`,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+/** Without an owner, the apps of all. */
+async function listMetaApps(handle: DatabaseTransaction, owner?: string | null): Promise<MetaApp[]> {
+  const { rows } = await handle.query<MetaAppRow>(
+    'SELECT * FROM meta_app_configs WHERE ($1::text IS NULL OR owner_user_id = $1) ORDER BY created_at',
+    [owner],
+  );
+  return rows.map(mapMetaApp);
+}
+
+function getMetaApp(handle: DatabaseTransaction, id: string, owner?: string | null): Promise<MetaApp | null> {
+  return findMetaApp(handle, 'id', id, owner);
+}
+
+/** By the id that Meta gave the app. */
+function getMetaAppByAppId(
+  handle: DatabaseTransaction,
+  appId: string,
+  owner?: string | null,
+): Promise<MetaApp | null> {
+  return findMetaApp(handle, 'app_id', appId, owner);
+}
+
+async function findMetaApp(
+  handle: DatabaseTransaction,
+  column: 'id' | 'app_id',
+  value: string,
+  owner: string | null | undefined,
+): Promise<MetaApp | null> {
+  const { rows } = await handle.query<MetaAppRow>(
+    `SELECT * FROM meta_app_configs WHERE ${column} = $1 AND ($2::text IS NULL OR owner_user_id = $2)`,
+    [value, owner],
+  );
+  return rows[0] ? mapMetaApp(rows[0]) : null;
+}
+
+async function getMetaAppSecretByWebhookKey(
+  handle: DatabaseTransaction,
+  webhookKey: string,
+): Promise<MetaAppSecret | null> {
+  const { rows } = await handle.query<MetaAppRow>('SELECT * FROM meta_app_configs WHERE webhook_key = $1', [
+    webhookKey,
+  ]);
+  const row = rows[0];
+  if (!row) return null;
+  return {
+    ...mapMetaApp(row),
+    appSecretCipher: row.app_secret_cipher,
+    verifyTokenDigest: row.verify_token_digest,
+  };
+}
+
+export interface NewMetaApp {
+  name: string;
+  appId: string;
+  appSecretCipher: string;
+  appSecretMask: string;
+  verifyTokenDigest: string;
+  verifyTokenMask: string;
+  webhookKey: string;
+  ownerUserId?: string | null;
+}
+
+async function createMetaApp(handle: DatabaseTransaction, input: NewMetaApp): Promise<MetaApp> {
+  const id = randomUUID();
+  await handle.query(
+    `INSERT INTO meta_app_configs (id, owner_user_id, name, app_id, app_secret_cipher, app_secret_mask,
+       verify_token_digest, verify_token_mask, webhook_key, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $10)`,
+    [
+      id,
+      input.ownerUserId,
+      input.name,
+      input.appId,
+      input.appSecretCipher,
+      input.appSecretMask,
+      input.verifyTokenDigest,
+      input.verifyTokenMask,
+      input.webhookKey,
+      dbTime(now()),
+    ],
+  );
+  const app = await getMetaApp(handle, id, input.ownerUserId);
+  if (!app) throw new Error('Meta app was not persisted');
+  return app;
+}

@@ -1,0 +1,77 @@
+import { upsert } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { dbTime, now } from '../records.ts';
+
+/** The login state and the replay queues of WhatsApp Web accounts, as sealed texts by type and id. */
+export const providerSessionValues = {
+  getSessionValue,
+  listSessionValues,
+  setSessionValue,
+  deleteSessionValue,
+};
+
+async function getSessionValue(
+  handle: DatabaseTransaction,
+  accountId: string,
+  keyType: string,
+  keyId: string,
+): Promise<string | null> {
+  const { rows } = await handle.query<{ cipher_text: string }>(
+    'SELECT cipher_text FROM provider_session_keys WHERE account_id = $1 AND key_type = $2 AND key_id = $3',
+    [accountId, keyType, keyId],
+  );
+  return rows[0]?.cipher_text ?? null;
+}
+
+/** Those written first come first. */
+async function listSessionValues(
+  handle: DatabaseTransaction,
+  accountId: string,
+  keyType: string,
+): Promise<{ keyId: string; cipherText: string }[]> {
+  const { rows } = await handle.query<{ keyId: string; cipherText: string }>(
+    `SELECT key_id AS "keyId", cipher_text AS "cipherText" FROM provider_session_keys
+     WHERE account_id = $1 AND key_type = $2 ORDER BY updated_at, key_id`,
+    [accountId, keyType],
+  );
+  return rows;
+}
+
+async function setSessionValue(
+  handle: DatabaseTransaction,
+  accountId: string,
+  keyType: string,
+  keyId: string,
+  cipherText: string,
+): Promise<void> {
+  await upsert(
+    handle,
+    'provider_session_keys',
+    {
+      account_id: accountId,
+      key_type: keyType,
+      key_id: keyId,
+      cipher_text: cipherText,
+      updated_at: dbTime(now()),
+    },
+    ['account_id', 'key_type', 'key_id'],
+    ['cipher_text', 'updated_at'],
+  );
+}
+
+/** Deletes one value, or without type and id all values of the account. */
+async function deleteSessionValue(
+  handle: DatabaseTransaction,
+  accountId: string,
+  keyType?: string,
+  keyId?: string,
+): Promise<void> {
+  if (keyType && keyId) {
+    await handle.query(
+      'DELETE FROM provider_session_keys WHERE account_id = $1 AND key_type = $2 AND key_id = $3',
+      [accountId, keyType, keyId],
+    );
+  } else {
+    await handle.query('DELETE FROM provider_session_keys WHERE account_id = $1', [accountId]);
+  }
+}

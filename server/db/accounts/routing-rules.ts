@@ -1,0 +1,150 @@
+import { randomUUID } from 'node:crypto';
+import type { RoutingResolution, RoutingRule } from '../../../shared/types.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { dbTime, now, toBoolean } from '../records.ts';
+import { channelAccounts } from './channel-accounts.ts';
+
+export const routingRules = {
+  listRoutingRules,
+  createRoutingRule,
+  getRoutingRule,
+  updateRoutingRule,
+  deleteRoutingRule,
+  resolveRouting,
+};
+
+export type RoutingRuleInput = Omit<RoutingRule, 'id' | 'createdAt' | 'updatedAt'>;
+
+interface RoutingRuleRow {
+  id: string;
+  name: string;
+  lead_type: string;
+  region: string;
+  preferred_account_id: string;
+  fallback_account_id: string | null;
+  priority: number;
+  enabled: unknown;
+  created_at: string;
+  updated_at: string;
+}
+
+function mapRoutingRule(row: RoutingRuleRow): RoutingRule {
+  return {
+    id: row.id,
+    name: row.name,
+    leadType: row.lead_type,
+    region: row.region,
+    preferredAccountId: row.preferred_account_id,
+    fallbackAccountId: row.fallback_account_id,
+    priority: row.priority,
+    enabled: toBoolean(row.enabled),
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+/** In the order in which they are tried; without an owner, the rules of all. */
+async function listRoutingRules(handle: DatabaseTransaction, owner?: string | null): Promise<RoutingRule[]> {
+  const { rows } = await handle.query<RoutingRuleRow>(
+    `SELECT * FROM routing_rules WHERE ($1::text IS NULL OR owner_user_id = $1) ORDER BY priority, created_at`,
+    [owner],
+  );
+  return rows.map(mapRoutingRule);
+}
+
+async function getRoutingRule(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<RoutingRule | null> {
+  const { rows } = await handle.query<RoutingRuleRow>(
+    'SELECT * FROM routing_rules WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
+    [id, owner],
+  );
+  return rows[0] ? mapRoutingRule(rows[0]) : null;
+}
+
+async function createRoutingRule(
+  handle: DatabaseTransaction,
+  input: RoutingRuleInput & { ownerUserId?: string | null | undefined },
+): Promise<RoutingRule> {
+  const id = randomUUID();
+  await handle.query(
+    `INSERT INTO routing_rules (id, name, lead_type, region, preferred_account_id, fallback_account_id, priority,
+       enabled, updated_at, created_at, owner_user_id)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10)`,
+    [id, ...changedValues(input), input.ownerUserId],
+  );
+  const rule = await getRoutingRule(handle, id, input.ownerUserId);
+  if (!rule) throw new Error('Routing rule was not persisted');
+  return rule;
+}
+
+/** Null when the owner has no such rule. */
+async function updateRoutingRule(
+  handle: DatabaseTransaction,
+  id: string,
+  input: RoutingRuleInput,
+  owner?: string | null,
+): Promise<RoutingRule | null> {
+  await handle.query(
+    `UPDATE routing_rules SET name = $2, lead_type = $3, region = $4, preferred_account_id = $5,
+       fallback_account_id = $6, priority = $7, enabled = $8, updated_at = $9
+     WHERE id = $1 AND ($10::text IS NULL OR owner_user_id = $10)`,
+    [id, ...changedValues(input), owner],
+  );
+  return getRoutingRule(handle, id, owner);
+}
+
+const changedValues = (input: RoutingRuleInput) => [
+  input.name,
+  input.leadType,
+  input.region,
+  input.preferredAccountId,
+  input.fallbackAccountId,
+  input.priority,
+  input.enabled ? 1 : 0,
+  dbTime(now()),
+];
+
+/** False when there was none to delete. */
+async function deleteRoutingRule(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<boolean> {
+  if (!(await getRoutingRule(handle, id, owner))) return false;
+  await handle.query('DELETE FROM routing_rules WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)', [
+    id,
+    owner,
+  ]);
+  return true;
+}
+
+/** Which account takes a lead. The first rule that fits decides, also when neither of its accounts is connected. */
+async function resolveRouting(
+  handle: DatabaseTransaction,
+  leadType: string,
+  region: string,
+  owner?: string | null,
+): Promise<RoutingResolution> {
+  const rule = (await listRoutingRules(handle, owner)).find(
+    (candidate) =>
+      candidate.enabled &&
+      ['', leadType].includes(candidate.leadType) &&
+      ['', region].includes(candidate.region),
+  );
+  if (!rule) return { rule: null, preferred: null, fallback: null, account: null, selectionReason: null };
+  const preferred = await channelAccounts.getAccount(handle, rule.preferredAccountId, owner);
+  const fallback = rule.fallbackAccountId
+    ? await channelAccounts.getAccount(handle, rule.fallbackAccountId, owner)
+    : null;
+  const found = { rule, preferred, fallback };
+  if (preferred?.status === 'connected') {
+    return { ...found, account: preferred, selectionReason: 'preferred_online' };
+  }
+  if (fallback?.status === 'connected') {
+    return { ...found, account: fallback, selectionReason: 'fallback_online' };
+  }
+  return { ...found, account: null, selectionReason: 'no_online_account' };
+}

@@ -1,0 +1,196 @@
+import { randomUUID } from 'node:crypto';
+import { chatCompletionsEndpoint } from '../../../shared/ai-models/chat-completions-endpoint.ts';
+import type { AiProfile } from '../../../shared/types.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
+import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
+
+/** The model services of each owner. A deleted one keeps its row, since translations and explanations name it. */
+export const aiProfiles = {
+  listAiProfiles,
+  getAiProfile,
+  createAiProfile,
+  editAiProfile,
+  updateAiProfileTest,
+  defaultAiProviderId,
+  saveDefaultAiProvider,
+  deleteAiProfile,
+};
+
+/** With the sealed key, for the server alone. */
+export interface AiProfileSecret extends AiProfile {
+  apiKeyCipher: string | null;
+}
+
+interface AiProfileRow {
+  id: string;
+  name: string;
+  kind: AiProfile['kind'];
+  base_url: string | null;
+  api_key_cipher: string | null;
+  api_key_mask: string | null;
+  model: string;
+  enabled: unknown;
+  last_test_status: AiProfile['lastTestStatus'];
+  last_test_error: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export function mapAiProfile(row: AiProfileRow): AiProfile {
+  return {
+    id: row.id,
+    name: row.name,
+    kind: row.kind,
+    baseUrl: row.base_url,
+    apiKeyMask: row.api_key_mask,
+    model: row.model,
+    enabled: toBoolean(row.enabled),
+    lastTestStatus: row.last_test_status,
+    lastTestError: row.last_test_error,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+/** Oldest first; without an owner, those of all. */
+async function listAiProfiles(handle: DatabaseTransaction, owner?: string | null): Promise<AiProfile[]> {
+  const { rows } = await handle.query<AiProfileRow>(
+    `SELECT * FROM ai_provider_profiles WHERE enabled = 1 AND ($1::text IS NULL OR owner_user_id = $1)
+     ORDER BY created_at`,
+    [owner],
+  );
+  return rows.map(mapAiProfile);
+}
+
+async function getAiProfile(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<AiProfileSecret | null> {
+  const { rows } = await handle.query<AiProfileRow>(
+    `SELECT * FROM ai_provider_profiles
+     WHERE id = $1 AND enabled = 1 AND ($2::text IS NULL OR owner_user_id = $2)`,
+    [id, owner],
+  );
+  return rows[0] ? { ...mapAiProfile(rows[0]), apiKeyCipher: rows[0].api_key_cipher } : null;
+}
+
+export interface NewAiProfile {
+  name: string;
+  kind: AiProfile['kind'];
+  model: string;
+  baseUrl?: string | null | undefined;
+  apiKeyCipher?: string | null | undefined;
+  apiKeyMask?: string | null | undefined;
+  ownerUserId?: string | null | undefined;
+}
+
+/** The default in effect stays the default; an owner's first usable model service becomes it. */
+async function createAiProfile(database: Database, input: NewAiProfile): Promise<AiProfileSecret> {
+  const { ownerUserId: owner, kind } = input;
+  const previousDefault = owner && kind === 'openai' ? await defaultAiProviderId(database, owner) : null;
+  const id = randomUUID();
+  await database.query(
+    `INSERT INTO ai_provider_profiles (id, owner_user_id, name, kind, base_url, api_key_cipher, api_key_mask, model,
+       enabled, last_test_status, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, 1, 'untested', $9, $9)`,
+    [
+      id,
+      owner,
+      input.name,
+      kind,
+      input.baseUrl ? chatCompletionsEndpoint(input.baseUrl) : null,
+      input.apiKeyCipher,
+      input.apiKeyMask,
+      input.model,
+      dbTime(now()),
+    ],
+  );
+  if (owner && kind === 'openai' && input.baseUrl) {
+    await saveDefaultAiProvider(database, owner, previousDefault ?? id);
+  }
+  const profile = await getAiProfile(database, id, owner);
+  if (!profile) throw new Error('AI profile was not persisted');
+  return profile;
+}
+
+/** Null when the owner has no such model service. A changed one counts as untested. */
+async function editAiProfile(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+  input: { name: string; baseUrl: string; model: string } & Pick<
+    AiProfileSecret,
+    'apiKeyCipher' | 'apiKeyMask'
+  >,
+): Promise<AiProfile | null> {
+  requireOwner(owner);
+  await handle.query(
+    `UPDATE ai_provider_profiles SET name = $3, base_url = $4, model = $5, api_key_cipher = $6, api_key_mask = $7,
+       last_test_status = 'untested', last_test_error = NULL, updated_at = $8
+     WHERE id = $1 AND owner_user_id = $2 AND enabled = 1`,
+    [
+      id,
+      owner,
+      input.name,
+      chatCompletionsEndpoint(input.baseUrl),
+      input.model,
+      input.apiKeyCipher,
+      input.apiKeyMask,
+      dbTime(now()),
+    ],
+  );
+  const profile = await getAiProfile(handle, id, owner);
+  if (!profile) return null;
+  const { apiKeyCipher: _, ...visible } = profile;
+  return visible;
+}
+
+async function updateAiProfileTest(
+  handle: DatabaseTransaction,
+  id: string,
+  status: AiProfile['lastTestStatus'],
+  error: string | null,
+): Promise<void> {
+  await handle.query(
+    `UPDATE ai_provider_profiles SET last_test_status = $2, last_test_error = $3, updated_at = $4 WHERE id = $1`,
+    [id, status, error, dbTime(now())],
+  );
+}
+
+/** The owner's choice while it is usable, else the newest that passed its test, else the newest. */
+async function defaultAiProviderId(handle: DatabaseTransaction, owner: string): Promise<string | null> {
+  const chosen = (await readSettingsDocument(handle, owner))?.aiProviderId;
+  const usable = (await listAiProfiles(handle, owner)).filter(
+    ({ kind, baseUrl }) => kind === 'openai' && baseUrl,
+  );
+  const profile =
+    usable.find(({ id }) => id === chosen) ??
+    usable.findLast(({ lastTestStatus }) => lastTestStatus === 'success') ??
+    usable.at(-1);
+  return profile?.id ?? null;
+}
+
+async function saveDefaultAiProvider(database: Database, owner: string, id: string): Promise<void> {
+  await retryTransaction(database, (transaction) =>
+    changeSettingsDocument(transaction, owner, () => ({ aiProviderId: id })),
+  );
+}
+
+/** Takes address and key out of the row and hides it. False when there was none to delete. */
+async function deleteAiProfile(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<boolean> {
+  if (!(await getAiProfile(handle, id, owner))) return false;
+  await handle.query(
+    `UPDATE ai_provider_profiles SET enabled = 0, base_url = NULL, api_key_cipher = NULL, api_key_mask = NULL,
+       last_test_error = NULL, updated_at = $3
+     WHERE id = $1 AND enabled = 1 AND ($2::text IS NULL OR owner_user_id = $2)`,
+    [id, owner, dbTime(now())],
+  );
+  return true;
+}

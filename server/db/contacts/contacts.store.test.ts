@@ -1,0 +1,116 @@
+import { describe, expect, test } from 'vitest';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { Repository } from '../repository.ts';
+import type { ChannelContact } from './contacts.ts';
+
+const database = await testDatabase();
+const repository = new Repository(database);
+
+describe('upsertContact', () => {
+  test('a contact keeps what a later report does not know better', async () => {
+    const { id: accountId } = await buildAccount(database);
+    const phone = randomPhone();
+    const report = (given: Partial<ChannelContact>) =>
+      repository.upsertContact({ accountId, phone, providerContactId: 'first', source: 'meta', ...given });
+
+    const first = await report({ displayName: ' ', origin: 'inbound_message', avatarUrl: '/a.png' });
+    expect(first).toMatchObject({
+      displayName: phone,
+      origin: 'inbound_message',
+      customerId: expect.any(String),
+    });
+    const kept = { id: first.id, providerContactId: 'first', avatarUrl: '/a.png' };
+    const synced = { origin: 'whatsapp_sync', source: 'whatsapp_web' } as const;
+    expect(await report({ ...synced, displayName: 'Maria', providerContactId: 'other' })).toMatchObject({
+      ...kept,
+      ...synced,
+      displayName: 'Maria',
+    });
+    expect(await report({ origin: 'manual' })).toMatchObject({ ...kept, ...synced, displayName: 'Maria' });
+    expect(await report({ avatarUrl: null })).toMatchObject({ avatarUrl: null });
+    expect(await repository.listContacts(accountId)).toHaveLength(1);
+  });
+
+  test('a contact whose phone the user corrected is found by its address when it writes again', async () => {
+    const contact = await buildContact(database);
+    const account = await repository.getAccount(contact.accountId);
+    const owner = account?.ownerUserId ?? '';
+    await repository.updateContactDetails(contact.id, owner, { phone: randomPhone(), company: 'Acme' });
+    const { accountId, providerContactId, phone, source } = contact;
+    const again = await repository.upsertContact({ accountId, providerContactId, phone, source });
+    expect(again).toMatchObject({ id: contact.id, phone, company: 'Acme', customerId: contact.customerId });
+  });
+
+  test('writers of a new contact at the same moment give one contact', async () => {
+    const { id: accountId } = await buildAccount(database);
+    const phone = randomPhone();
+    const writers = Array.from({ length: 20 }, () => buildContact(database, { accountId, phone }));
+    expect(new Set((await Promise.all(writers)).map((contact) => contact.id)).size).toBe(1);
+  });
+
+  test('a phone outside E.164 is refused, a long name cut', async () => {
+    const { id: accountId } = await buildAccount(database);
+    for (const phone of ['', '4915112345678', '+0', '+01511234567', '+1234567', '+1234567890123456']) {
+      await expect(buildContact(database, { accountId, phone })).rejects.toThrow(
+        'Invalid E.164 phone number',
+      );
+    }
+    expect(await repository.listContacts(accountId)).toEqual([]);
+    const contact = await buildContact(database, { accountId, displayName: `${'安'.repeat(254)}😀😀` });
+    expect(contact.displayName).toBe(`${'安'.repeat(254)}😀`);
+  });
+});
+
+test('names and details change for the owner only, and the customer follows the phone', async () => {
+  const { id: accountId, ownerUserId } = await buildAccount(database);
+  const owner = ownerUserId ?? '';
+  const contact = await buildContact(database, { accountId });
+  const other = await buildContact(database, { accountId });
+  const details = { phone: randomPhone(), company: 'Acme' };
+  expect(await repository.updateContactAlias(contact.id, 'stranger', 'Mine')).toBeNull();
+  expect(await repository.updateContactDetails(contact.id, 'stranger', details)).toBeNull();
+  expect(await repository.getContact(contact.id, 'stranger')).toBeNull();
+  await expect(repository.updateContactAlias(contact.id, '', 'Mine')).rejects.toThrow(
+    'Owner identity required',
+  );
+  expect(await repository.getContact(contact.id, owner)).toEqual(contact);
+
+  expect(await repository.updateContactAlias(contact.id, owner, 'Maria L.')).toMatchObject({
+    alias: 'Maria L.',
+  });
+  const changed = await repository.updateContactDetails(contact.id, owner, details);
+  expect(changed).toMatchObject(details);
+  expect(changed?.customerId).not.toBe(contact.customerId);
+  const taken = repository.updateContactDetails(contact.id, owner, { ...details, phone: other.phone });
+  await expect(taken).rejects.toMatchObject({ code: expect.stringMatching(/^(23505|ER_DUP_ENTRY)$/) });
+  expect(await repository.getContactByAccountPhone(accountId, details.phone)).toEqual(changed);
+});
+
+test('a picture appears on the contacts with its address and on the account of that number', async () => {
+  const phone = randomPhone();
+  const { id: accountId, ownerUserId } = await buildAccount(database, { phone });
+  const owner = ownerUserId ?? '';
+  const { id, providerContactId: jid } = await buildContact(database, { accountId, phone });
+  const pictures = async () => [
+    (await repository.getContact(id))?.avatarUrl,
+    (await repository.getAccount(accountId))?.avatarUrl,
+  ];
+  expect(await repository.getAvatarCache(owner, accountId, jid)).toBeNull();
+
+  await repository.saveAvatarCache(owner, accountId, jid, 'maria.jpg');
+  const found = await repository.getAvatarCache(owner, accountId, jid);
+  expect(found).toMatchObject({ storageKey: 'maria.jpg' });
+  const version = encodeURIComponent(found?.checkedAt ?? '');
+  const url = `/api/v1/accounts/${accountId}/avatar?jid=${encodeURIComponent(jid)}&v=${version}`;
+  expect(await pictures()).toEqual([url, url]);
+
+  for (const stranger of ['', 'stranger']) {
+    const save = repository.saveAvatarCache(stranger, accountId, jid, null);
+    await expect(save).rejects.toThrow('Owner identity required');
+  }
+  await repository.saveAvatarCache(owner, accountId, jid, null);
+  expect(await repository.getAvatarCache(owner, accountId, jid)).toMatchObject({ storageKey: null });
+  expect(await pictures()).toEqual([null, null]);
+});

@@ -1,0 +1,221 @@
+import { randomUUID } from 'node:crypto';
+import { cutText } from '../../../shared/text.ts';
+import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
+import { linkCustomer } from '../crm/customer-master.ts';
+import { updateRow } from '../engine/conditional-writes.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { dbTime, now, requireOwner } from '../records.ts';
+
+export const contacts = {
+  listContacts,
+  getContact,
+  getContactByAccountPhone,
+  upsertContact,
+  updateContactAlias,
+  updateContactDetails,
+  syncCustomerIdentity,
+};
+
+interface ContactRow {
+  id: string;
+  account_id: string;
+  provider_contact_id: string;
+  display_name: string;
+  alias: string;
+  phone: string | null;
+  company: string;
+  customer_id: string | null;
+  crm_contact_id: string | null;
+  avatar_url: string | null;
+  source: Provider;
+  origin: ContactOrigin;
+  last_seen_at: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export function mapContact(row: ContactRow): Contact {
+  return {
+    id: row.id,
+    accountId: row.account_id,
+    providerContactId: row.provider_contact_id,
+    displayName: row.display_name,
+    alias: row.alias,
+    phone: row.phone ?? '',
+    company: row.company,
+    customerId: row.customer_id,
+    crmContactId: row.crm_contact_id,
+    avatarUrl: row.avatar_url,
+    source: row.source,
+    origin: row.origin,
+    lastSeenAt: row.last_seen_at,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+async function selectContacts(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<Contact[]> {
+  const { rows } = await handle.query<ContactRow>(
+    `SELECT c.*, crm.id AS crm_contact_id
+     FROM contacts c
+     JOIN channel_accounts a ON a.id = c.account_id
+     LEFT JOIN crm_contacts crm ON crm.phone = c.phone
+     WHERE ${condition}
+     ORDER BY c.display_name, c.id`,
+    params,
+  );
+  return rows.map(mapContact);
+}
+
+/** Without an account those of all accounts, without an owner those of all owners. */
+function listContacts(
+  handle: DatabaseTransaction,
+  accountId?: string | null,
+  owner?: string | null,
+): Promise<Contact[]> {
+  return selectContacts(
+    handle,
+    '($1::text IS NULL OR c.account_id = $1) AND ($2::text IS NULL OR a.owner_user_id = $2)',
+    [accountId, owner],
+  );
+}
+
+async function getContact(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<Contact | null> {
+  const condition = 'c.id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)';
+  const [contact] = await selectContacts(handle, condition, [id, owner]);
+  return contact ?? null;
+}
+
+async function getContactByAccountPhone(
+  handle: DatabaseTransaction,
+  accountId: string,
+  phone: string,
+): Promise<Contact | null> {
+  const [contact] = await selectContacts(handle, 'c.account_id = $1 AND c.phone = $2', [accountId, phone]);
+  return contact ?? null;
+}
+
+export interface ChannelContact {
+  accountId: string;
+  providerContactId: string;
+  displayName?: string | undefined;
+  phone: string;
+  /** Null clears the picture; without the field it stays. */
+  avatarUrl?: string | null | undefined;
+  source: Provider;
+  origin?: ContactOrigin | undefined;
+}
+
+/** Stores what a channel or the user says of a contact, and gives the contact. */
+async function upsertContact(database: Database, input: ChannelContact): Promise<Contact> {
+  if (!isE164PhoneNumber(input.phone)) throw new Error('Invalid E.164 phone number');
+  const id = await retryTransaction(database, (transaction) => storeContact(transaction, input));
+  await syncCustomerIdentity(database, id);
+  return existingContact(database, id);
+}
+
+async function storeContact(transaction: DatabaseTransaction, input: ChannelContact): Promise<string> {
+  const { accountId, providerContactId, phone, avatarUrl, source, origin = 'whatsapp_sync' } = input;
+  const name = cutText(input.displayName?.trim() ?? '', 255);
+  const time = dbTime(now());
+  // The user may have corrected the phone of a contact that still writes from the old one.
+  const id =
+    (await findId(transaction, 'phone', accountId, phone)) ??
+    (await findId(transaction, 'provider_contact_id', accountId, providerContactId));
+  if (id) {
+    await updateRow(transaction, 'contacts', id, {
+      phone,
+      last_seen_at: time,
+      updated_at: time,
+      display_name: name || undefined,
+      avatar_url: avatarUrl,
+      // Only the channel's own contact list takes a contact over.
+      ...(origin === 'whatsapp_sync' && { source, origin }),
+    });
+    return id;
+  }
+  const newId = randomUUID();
+  // Another writer of the same contact makes this fail, and the next attempt finds that contact.
+  await transaction.query(
+    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, avatar_url, source, origin,
+       last_seen_at, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $9)`,
+    [newId, accountId, providerContactId, name || phone, phone, avatarUrl, source, origin, time],
+  );
+  return newId;
+}
+
+async function findId(
+  transaction: DatabaseTransaction,
+  column: 'phone' | 'provider_contact_id',
+  accountId: string,
+  value: string,
+): Promise<string | undefined> {
+  const { rows } = await transaction.query<{ id: string }>(
+    `SELECT id FROM contacts WHERE account_id = $1 AND ${column} = $2`,
+    [accountId, value],
+  );
+  return rows[0]?.id;
+}
+
+async function updateContactAlias(
+  database: Database,
+  id: string,
+  owner: string,
+  alias: string,
+): Promise<Contact | null> {
+  requireOwner(owner);
+  return changeContact(database, id, owner, 'alias = $4', [cutText(alias, 160)]);
+}
+
+/** A phone that another contact of the account has is the engine's unique violation. */
+async function updateContactDetails(
+  database: Database,
+  id: string,
+  owner: string,
+  details: { phone: string; company: string },
+): Promise<Contact | null> {
+  const { phone, company } = details;
+  return changeContact(database, id, owner, 'phone = $4, company = $5', [phone, cutText(company, 200)]);
+}
+
+async function changeContact(
+  database: Database,
+  id: string,
+  owner: string,
+  change: string,
+  values: string[],
+): Promise<Contact | null> {
+  if (!(await getContact(database, id, owner))) return null;
+  await database.query(
+    `UPDATE contacts SET updated_at = $3, ${change}
+     WHERE id = $1 AND account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $2)`,
+    [id, owner, dbTime(now()), ...values],
+  );
+  await syncCustomerIdentity(database, id);
+  return getContact(database, id, owner);
+}
+
+/** Joins the contact to the customer of its phone; runs after each change of its names or phone. */
+function syncCustomerIdentity(database: Database, id: string): Promise<string | null> {
+  return retryTransaction(database, async (transaction) => {
+    await transaction.query('SELECT id FROM contacts WHERE id = $1 FOR UPDATE', [id]);
+    return linkCustomer(transaction, id);
+  });
+}
+
+async function existingContact(handle: DatabaseTransaction, id: string): Promise<Contact> {
+  const contact = await getContact(handle, id);
+  if (!contact) throw new Error('Contact not found');
+  return contact;
+}

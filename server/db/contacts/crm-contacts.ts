@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto';
+import { cutText } from '../../../shared/text.ts';
+import type { Contact, CrmContact } from '../../../shared/types.ts';
+import { channelAccounts } from '../accounts/channel-accounts.ts';
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
+import { dbTime, now } from '../records.ts';
+import { contacts } from './contacts.ts';
+
+/** The workbench's own customer list: one entry for each phone number, whichever owner added it. */
+export const crmContacts = {
+  listCrmContacts,
+  getCrmContact,
+  createCrmContact,
+  upsertExternalCrmContact,
+};
+
+/** An owner sees what was added from their own accounts' contacts; without an owner, all. */
+function listCrmContacts(handle: DatabaseTransaction, owner?: string | null): Promise<CrmContact[]> {
+  return select(handle, owner, 'TRUE', []);
+}
+
+async function getCrmContact(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<CrmContact | null> {
+  const [found] = await select(handle, owner, 'id = $2', [id]);
+  return found ?? null;
+}
+
+async function select(
+  handle: DatabaseTransaction,
+  owner: string | null | undefined,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<CrmContact[]> {
+  const { rows } = await handle.query<CrmContact>(
+    `SELECT id, phone, name, source, source_contact_id AS "sourceContactId", created_at AS "createdAt"
+     FROM crm_contacts
+     WHERE ${condition} AND ($1::text IS NULL OR source_contact_id IN (
+       SELECT contact.id FROM contacts contact
+       JOIN channel_accounts account ON account.id = contact.account_id WHERE account.owner_user_id = $1))
+     ORDER BY created_at DESC`,
+    [owner, ...params],
+  );
+  return rows;
+}
+
+/** Adds the channel contact, or gives the entry of its phone the contact's name. */
+async function createCrmContact(handle: DatabaseTransaction, contactId: string): Promise<CrmContact> {
+  const contact = await existingContact(handle, contactId);
+  const { phone, displayName: name, source } = contact;
+  return push(handle, contact, { phone, name, source, sourceContactId: contactId }, ['name']);
+}
+
+/** Adds what the CRM knows under this phone, or hands the phone's entry over to the CRM. */
+async function upsertExternalCrmContact(
+  handle: DatabaseTransaction,
+  contactId: string,
+  input: { id: string; phone: string; name: string },
+): Promise<CrmContact> {
+  const contact = await existingContact(handle, contactId);
+  const { phone, name, id } = input;
+  const entry = { phone, name, source: 'velmora_crm', sourceContactId: id } as const;
+  return push(handle, contact, entry, ['name', 'source', 'source_contact_id']);
+}
+
+async function existingContact(handle: DatabaseTransaction, id: string): Promise<Contact> {
+  const contact = await contacts.getContact(handle, id);
+  if (!contact) throw new Error('Contact not found');
+  return contact;
+}
+
+/** Another owner's entry stays as it is: the phone is shared, what an owner calls the person is not. */
+async function push(
+  handle: DatabaseTransaction,
+  contact: Contact,
+  entry: Omit<CrmContact, 'id' | 'createdAt'>,
+  changes: ('name' | 'source' | 'source_contact_id')[],
+): Promise<CrmContact> {
+  if (!entry.phone) throw new Error('Invalid E.164 phone number');
+  const row = {
+    id: randomUUID(),
+    phone: entry.phone,
+    name: cutText(entry.name, 255),
+    source: entry.source,
+    source_contact_id: entry.sourceContactId,
+    created_at: dbTime(now()),
+  };
+  await insertIfAbsent(handle, 'crm_contacts', row, ['phone']);
+  const account = await channelAccounts.getAccount(handle, contact.accountId);
+  await handle.query(
+    `UPDATE crm_contacts SET ${changes.map((column, index) => `${column} = $${index + 3}`).join(', ')}
+     WHERE phone = $1 AND NOT EXISTS (
+       SELECT 1 FROM contacts contact JOIN channel_accounts account ON account.id = contact.account_id
+       WHERE contact.id = crm_contacts.source_contact_id AND account.owner_user_id <> $2)`,
+    [entry.phone, account?.ownerUserId ?? '', ...changes.map((column) => row[column])],
+  );
+  const [stored] = await select(handle, null, 'phone = $2', [entry.phone]);
+  if (!stored) throw new Error('CRM contact was not persisted');
+  return stored;
+}

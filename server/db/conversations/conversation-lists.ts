@@ -1,0 +1,106 @@
+import type { Conversation } from '../../../shared/types.ts';
+import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { dbTime, now, requireOwner } from '../records.ts';
+import { conversations } from './conversations.ts';
+
+/** What the user does with a chat in the list: remove, archive, bring back, mark as read or unread. */
+export const conversationLists = { changeConversationList, removeConversationRecord, markConversationRead };
+
+const changes = {
+  hide: 'hidden_at = $3',
+  restore: 'hidden_at = NULL, archived_at = NULL',
+  archive: 'archived_at = $3',
+  unarchive: 'archived_at = NULL',
+  unread: 'unread_count = CASE WHEN unread_count < 1 THEN 1 ELSE unread_count END',
+};
+
+async function changeConversationList(
+  handle: DatabaseTransaction,
+  id: string,
+  owner: string,
+  action: keyof typeof changes,
+): Promise<Conversation | null> {
+  requireOwner(owner);
+  await handle.query(
+    `UPDATE conversations SET updated_at = $3, ${changes[action]}
+     WHERE id = $1 AND account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $2)`,
+    [id, owner, dbTime(now())],
+  );
+  return conversations.getConversation(handle, id, owner);
+}
+
+/**
+ * Deletes the row of a chat that was removed from the list; false for any other. Its messages stay under its id, which
+ * is kept for the day on which the chat comes back.
+ */
+async function removeConversationRecord(database: Database, id: string, owner: string): Promise<boolean> {
+  requireOwner(owner);
+  return retryTransaction(database, async (transaction) => {
+    const conversation = await lockConversation(transaction, id, owner);
+    if (!conversation?.hidden_at) return false;
+    const { account_id, contact_id, provider_conversation_id } = conversation;
+    await insertIfAbsent(transaction, 'conversation_history_links', {
+      id,
+      account_id,
+      contact_id,
+      provider_conversation_id,
+    });
+    await transaction.query('DELETE FROM conversations WHERE id = $1', [id]);
+    return true;
+  });
+}
+
+/** How many messages one call marks as read. */
+const readLimit = 200;
+
+/** Marks the messages that the user saw, and counts again what is left. */
+async function markConversationRead(
+  database: Database,
+  id: string,
+  owner: string | null | undefined,
+  messageIds: readonly string[],
+): Promise<void> {
+  const seen = [...new Set(messageIds)].slice(0, readLimit);
+  if (!owner || seen.length === 0) return;
+  await database.transaction(async (transaction) => {
+    if (!(await lockConversation(transaction, id, owner))) return;
+    await transaction.query(
+      `UPDATE messages SET local_unread = false
+       WHERE conversation_id = $1 AND local_unread = true AND id IN (${parameterList(seen, 2)})`,
+      [id, ...seen],
+    );
+    const { rows } = await transaction.query(
+      'SELECT COUNT(*) AS unread FROM messages WHERE conversation_id = $1 AND local_unread = true',
+      [id],
+    );
+    await updateRow(transaction, 'conversations', id, {
+      unread_count: Number(rows[0]?.unread),
+      updated_at: dbTime(now()),
+    });
+  });
+}
+
+interface ListedConversation {
+  account_id: string;
+  contact_id: string;
+  provider_conversation_id: string;
+  hidden_at: string | null;
+}
+
+async function lockConversation(
+  transaction: DatabaseTransaction,
+  id: string,
+  owner: string,
+): Promise<ListedConversation | undefined> {
+  const { rows } = await transaction.query<ListedConversation>(
+    `SELECT account_id, contact_id, provider_conversation_id, hidden_at FROM conversations
+     WHERE id = $1 AND EXISTS (SELECT 1 FROM channel_accounts
+       WHERE channel_accounts.id = conversations.account_id AND owner_user_id = $2)
+     FOR UPDATE`,
+    [id, owner],
+  );
+  return rows[0];
+}

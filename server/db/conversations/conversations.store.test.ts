@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { Repository } from '../repository.ts';
+
+const database = await testDatabase();
+const repository = new Repository(database);
+const at = (minute: number) => `2024-05-01T08:0${minute}:00.000Z`;
+
+async function ownerOf(accountId: string): Promise<string> {
+  return (await repository.getAccount(accountId))?.ownerUserId ?? '';
+}
+
+test('the list shows where each chat stands, newest first', async () => {
+  const contact = await buildContact(database, { displayName: 'Maria' });
+  const { accountId } = contact;
+  const owner = await ownerOf(accountId);
+  const chat = await buildConversation(database, contact);
+  const quiet = await buildConversation(database, await buildContact(database, { accountId }));
+  const older = await buildConversation(database, await buildContact(database, { accountId }));
+  await buildMessage(database, older, { occurredAt: at(0) });
+  await buildMessage(database, chat, { body: 'Price?', occurredAt: at(1) });
+  const answer = { direction: 'outbound', status: 'sent' } as const;
+  await buildMessage(database, chat, { ...answer, body: '10 USD', occurredAt: at(2) });
+  const revoked = await buildMessage(database, chat, { ...answer, occurredAt: at(3) });
+  await repository.markMessageRevoked(revoked.id);
+
+  const list = await repository.listConversations(accountId, owner);
+  expect(list.map(({ id }) => id)).toEqual([chat.id, older.id, quiet.id]);
+  expect(list[0]).toMatchObject({
+    contactName: 'Maria',
+    unreadCount: 1,
+    lastMessage: '你撤回了一条消息',
+    lastMessageAt: at(3),
+    lastDirection: 'outbound',
+    lastInboundAt: at(1),
+    lastOutboundMessage: '10 USD',
+  });
+  expect(list[2]).toMatchObject({ lastMessage: null, lastMessageAt: null, lastDirection: null });
+  expect(await repository.listConversations(null, 'stranger')).toEqual([]);
+  expect(await repository.getConversation(chat.id, 'stranger')).toBeNull();
+});
+
+test('each view shows its chats', async () => {
+  const { id, accountId, contactId } = await buildConversation(database);
+  const owner = await ownerOf(accountId);
+  const views = async () => {
+    const shown = [];
+    for (const view of ['active', 'archived', 'removed'] as const) {
+      if ((await repository.listConversations(accountId, owner, view)).length > 0) shown.push(view);
+    }
+    expect(await repository.listConversations(accountId, owner, 'all')).toHaveLength(1);
+    return shown.join();
+  };
+  for (const [action, view] of [
+    ['archive', 'archived'],
+    ['hide', 'removed'],
+    ['unarchive', 'removed'],
+    ['archive', 'removed'],
+    ['restore', 'active'],
+    ['hide', 'removed'],
+  ] as const) {
+    await repository.changeConversationList(id, owner, action);
+    expect(`${action}: ${await views()}`).toBe(`${action}: ${view}`);
+  }
+  expect(await repository.changeConversationList(id, 'stranger', 'restore')).toBeNull();
+  expect(await views()).toBe('removed');
+  await repository.ensureConversationForContact(contactId);
+  expect(await views()).toBe('active');
+  await expect(repository.ensureConversationForContact('nobody')).rejects.toThrow('Contact not found');
+});
+
+test('a removed chat comes back with its id and its messages', async () => {
+  const contact = await buildContact(database);
+  const owner = await ownerOf(contact.accountId);
+  const chat = await buildConversation(database, contact);
+  const message = await buildMessage(database, chat, { occurredAt: at(4) });
+  await buildMessage(database, chat, { occurredAt: at(1), historical: true });
+  expect(await repository.removeConversationRecord(chat.id, owner)).toBe(false);
+
+  for (let time = 1; time <= 2; time++) {
+    await repository.changeConversationList(chat.id, owner, 'hide');
+    expect(await repository.removeConversationRecord(chat.id, 'stranger')).toBe(false);
+    expect(await repository.removeConversationRecord(chat.id, owner)).toBe(true);
+    expect(await repository.getConversation(chat.id)).toBeNull();
+    expect(await repository.getMessage(message.id, owner)).toEqual(message);
+    // What comes in just now is refused until the chat is back; what is known already is not.
+    await expect(buildMessage(database, chat)).rejects.toThrow('Message could not be claimed idempotently');
+    const { providerMessageId } = message;
+    expect(await buildMessage(database, chat, { providerMessageId })).toEqual(message);
+
+    // As when several of its messages arrive at once.
+    const returned = await Promise.all(
+      Array.from({ length: 10 }, () => buildConversation(database, contact)),
+    );
+    expect(new Set(returned.map(({ id }) => id))).toEqual(new Set([chat.id]));
+    expect(returned[0]).toMatchObject({ unreadCount: 0, hiddenAt: null, lastMessageAt: at(4) });
+    expect(await repository.listMessages(chat.id, owner)).toHaveLength(2);
+  }
+});
+
+test('a read mark counts again what is left to read', async () => {
+  const chat = await buildConversation(database);
+  const owner = await ownerOf(chat.accountId);
+  const unread = async () => (await repository.getConversation(chat.id))?.unreadCount;
+  const ids = [];
+  for (let count = 0; count < 3; count++) ids.push((await buildMessage(database, chat)).id);
+  const elsewhere = await buildMessage(database, await buildConversation(database));
+
+  await repository.changeConversationList(chat.id, owner, 'unread');
+  expect(await unread()).toBe(3);
+  await repository.markConversationRead(chat.id, owner, []);
+  await repository.markConversationRead(chat.id, 'stranger', ids);
+  await repository.markConversationRead(chat.id, owner, [elsewhere.id]);
+  expect(await unread()).toBe(3);
+  const others = Array.from({ length: 198 }, (_, index) => `other ${index}`);
+  const [first = '', second = '', third = ''] = ids;
+  await repository.markConversationRead(chat.id, owner, [first, first, second, ...others, third]);
+  expect(await unread()).toBe(1);
+  await repository.markConversationRead(chat.id, owner, ids);
+  expect(await unread()).toBe(0);
+  await repository.changeConversationList(chat.id, owner, 'unread');
+  expect(await unread()).toBe(1);
+  expect((await repository.getConversation(elsewhere.conversationId))?.unreadCount).toBe(1);
+});
+
+test('what arrives while the user reads stays unread', async () => {
+  const chat = await buildConversation(database);
+  const owner = await ownerOf(chat.accountId);
+  for (let round = 1; round <= 20; round++) {
+    const { id } = await buildMessage(database, chat);
+    const arrivals = [1, 2, 3].map(() => buildMessage(database, chat));
+    await Promise.all([...arrivals, repository.markConversationRead(chat.id, owner, [id])]);
+    expect(await repository.getConversation(chat.id)).toMatchObject({ unreadCount: 3 * round });
+  }
+});

@@ -1,0 +1,228 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  Conversation,
+  ConversationStage,
+  ConversationView,
+  MessageDirection,
+} from '../../../shared/types.ts';
+import { contacts } from '../contacts/contacts.ts';
+import { updateRow } from '../engine/conditional-writes.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { liveMessage } from '../messages/message-filters.ts';
+import { dbTime, now, toBoolean } from '../records.ts';
+
+export const conversations = {
+  listConversations,
+  getConversation,
+  upsertConversation,
+  ensureConversationForContact,
+};
+
+interface ConversationRow {
+  id: string;
+  account_id: string;
+  contact_id: string;
+  provider_conversation_id: string;
+  alias: string;
+  display_name: string;
+  phone: string | null;
+  avatar_url: string | null;
+  unread_count: number;
+  last_message: string | null;
+  last_message_at: string | null;
+  last_direction: MessageDirection | null;
+  last_inbound_at: string | null;
+  last_outbound_message: string | null;
+  /** Null until the user first writes one; only then do the suggestions give way. */
+  next_action: string | null;
+  suggested_action: string | null;
+  due_at: string | null;
+  suggested_due_at: string | null;
+  next_action_status: 'pending' | 'completed';
+  stage_override: ConversationStage | null;
+  imported: unknown;
+  hidden_at: string | null;
+  archived_at: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export function mapConversation(row: ConversationRow): Conversation {
+  return {
+    id: row.id,
+    accountId: row.account_id,
+    contactId: row.contact_id,
+    providerConversationId: row.provider_conversation_id,
+    contactName: row.alias || row.display_name || (row.phone ?? ''),
+    contactAlias: row.alias,
+    contactDisplayName: row.display_name,
+    contactPhone: row.phone ?? '',
+    contactAvatarUrl: row.avatar_url,
+    unreadCount: Number(row.unread_count),
+    lastMessage: row.last_message,
+    lastMessageAt: row.last_message_at,
+    lastDirection: row.last_direction,
+    lastInboundAt: row.last_inbound_at,
+    lastOutboundMessage: row.last_outbound_message,
+    nextAction: row.next_action ?? row.suggested_action ?? '',
+    dueAt: row.due_at ?? (row.next_action === null ? row.suggested_due_at : null),
+    nextActionStatus: row.next_action_status,
+    stageOverride: row.stage_override,
+    imported: toBoolean(row.imported),
+    hiddenAt: row.hidden_at,
+    archivedAt: row.archived_at,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+/**
+ * Walks back from the chat's newest message on the index of conversation and time: the list is read again after almost
+ * every event, and a long chat must not cost more than a short one. Without statistics, which the embedded engine never
+ * has, PostgreSQL takes a plain condition for so rare that it sorts the whole chat; of COALESCE it expects nothing.
+ */
+const newestMessage = (column: string, condition = 'true') =>
+  `(SELECT m.${column} FROM messages m WHERE m.conversation_id = c.id AND COALESCE(${condition}, false)
+    ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1)`;
+const live = liveMessage('m');
+
+const conversationSelect = `
+  SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
+    (SELECT MIN(f.due_at) FROM conversation_followups f
+     WHERE f.conversation_id = c.id AND f.status = 'pending') AS suggested_due_at,
+    ${newestMessage('body')} AS last_message,
+    ${newestMessage('direction', live)} AS last_direction,
+    ${newestMessage('occurred_at', `${live} AND m.direction = 'inbound'`)} AS last_inbound_at,
+    ${newestMessage('body', `${live} AND m.direction = 'outbound'`)} AS last_outbound_message
+  FROM conversations c
+  JOIN contacts p ON p.id = c.contact_id
+  JOIN channel_accounts a ON a.id = c.account_id
+  LEFT JOIN conversation_analyses s ON s.conversation_id = c.id`;
+
+async function selectConversations(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<Conversation[]> {
+  const { rows } = await handle.query<ConversationRow>(
+    `${conversationSelect} WHERE ${condition} ORDER BY c.last_message_at DESC NULLS LAST, c.created_at DESC`,
+    params,
+  );
+  return rows.map(mapConversation);
+}
+
+/** The chats with the newest messages first; without an account those of all accounts. */
+function listConversations(
+  handle: DatabaseTransaction,
+  accountId?: string | null,
+  owner?: string | null,
+  view: ConversationView = 'active',
+): Promise<Conversation[]> {
+  return selectConversations(
+    handle,
+    `($1::text IS NULL OR c.account_id = $1) AND ($2::text IS NULL OR a.owner_user_id = $2)
+     AND ($3::text = 'all'
+       OR ($3 = 'removed' AND c.hidden_at IS NOT NULL)
+       OR ($3 = 'archived' AND c.hidden_at IS NULL AND c.archived_at IS NOT NULL)
+       OR ($3 = 'active' AND c.hidden_at IS NULL AND c.archived_at IS NULL))`,
+    [accountId, owner, view],
+  );
+}
+
+async function getConversation(
+  handle: DatabaseTransaction,
+  id: string,
+  owner?: string | null,
+): Promise<Conversation | null> {
+  const condition = 'c.id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)';
+  const [conversation] = await selectConversations(handle, condition, [id, owner]);
+  return conversation ?? null;
+}
+
+export interface ChannelConversation {
+  accountId: string;
+  contactId: string;
+  providerConversationId: string;
+  /** Made from a chat export. */
+  imported?: boolean | undefined;
+}
+
+/** The chat with this address on the channel. One that was removed comes back under its id, with its messages. */
+function upsertConversation(database: Database, input: ChannelConversation): Promise<Conversation> {
+  return retryTransaction(database, async (transaction) => {
+    const id =
+      (await updateStored(transaction, input)) ??
+      // Another writer of the same chat makes this fail, and the next attempt finds that chat.
+      (await insertNew(transaction, input));
+    return existingConversation(transaction, id);
+  });
+}
+
+async function updateStored(
+  transaction: DatabaseTransaction,
+  input: ChannelConversation,
+): Promise<string | undefined> {
+  const id = await findId(transaction, 'conversations', input);
+  if (!id) return undefined;
+  const { rows } = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [id]);
+  // The user may have removed it just now.
+  if (rows.length === 0) return undefined;
+  await updateRow(transaction, 'conversations', id, {
+    contact_id: input.contactId,
+    updated_at: dbTime(now()),
+  });
+  return id;
+}
+
+async function insertNew(transaction: DatabaseTransaction, input: ChannelConversation): Promise<string> {
+  // The lock makes MySQL read the link as it is now, not as it was when the transaction began.
+  const id = (await findId(transaction, 'conversation_history_links', input, 'FOR UPDATE')) ?? randomUUID();
+  await transaction.query(
+    `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, last_message_at,
+       created_at, updated_at, imported)
+     VALUES ($1, $2, $3, $4, (SELECT MAX(m.occurred_at) FROM messages m WHERE m.conversation_id = $1), $5, $5, $6)`,
+    [
+      id,
+      input.accountId,
+      input.contactId,
+      input.providerConversationId,
+      dbTime(now()),
+      input.imported ?? false,
+    ],
+  );
+  return id;
+}
+
+async function findId(
+  transaction: DatabaseTransaction,
+  table: 'conversations' | 'conversation_history_links',
+  { accountId, providerConversationId }: ChannelConversation,
+  lock: 'FOR UPDATE' | '' = '',
+): Promise<string | undefined> {
+  const { rows } = await transaction.query<{ id: string }>(
+    `SELECT id FROM ${table} WHERE account_id = $1 AND provider_conversation_id = $2 ${lock}`,
+    [accountId, providerConversationId],
+  );
+  return rows[0]?.id;
+}
+
+/** Opens the chat with a contact, also one that was removed or archived. */
+async function ensureConversationForContact(database: Database, contactId: string): Promise<Conversation> {
+  const contact = await contacts.getContact(database, contactId);
+  if (!contact) throw new Error('Contact not found');
+  const { id } = await upsertConversation(database, {
+    accountId: contact.accountId,
+    contactId,
+    providerConversationId: contact.providerContactId,
+  });
+  await updateRow(database, 'conversations', id, { hidden_at: null, archived_at: null });
+  return existingConversation(database, id);
+}
+
+async function existingConversation(handle: DatabaseTransaction, id: string): Promise<Conversation> {
+  const conversation = await getConversation(handle, id);
+  if (!conversation) throw new Error('Conversation not found');
+  return conversation;
+}

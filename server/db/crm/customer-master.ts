@@ -1,0 +1,172 @@
+import {
+  type CustomerGroup,
+  type IdentityContact,
+  type PendingIdentity,
+  planCustomerMerges,
+} from '../../../shared/crm/customer-identity.ts';
+import { cutText } from '../../../shared/text.ts';
+import { insertIfAbsent, upsert } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { databaseTimestamp } from '../engine/database-timestamp.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
+import { parseJsonArray } from '../records.ts';
+import { stableId } from './stable-id.ts';
+
+/*
+ * Customers are shared by all owners, one for each phone number. Schema version 38 runs this code on tables as they
+ * were then: use no newer column here.
+ */
+
+interface CustomerRow {
+  id: string;
+  name: string;
+  company: string;
+  aliases_json: string;
+  first_seen_at: string;
+  last_seen_at: string;
+  created_source: string;
+}
+
+interface ContactRow {
+  id: string;
+  account_id: string;
+  phone: string | null;
+  display_name: string;
+  alias: string;
+  company: string;
+  created_at: string;
+  last_seen_at: string | null;
+  updated_at: string;
+  origin: string;
+  customer_id: string | null;
+}
+
+interface LinkedContact extends IdentityContact {
+  customerId: string | null;
+}
+
+/**
+ * Joins the contact to the customer of its phone and gives the customer's id; null for a contact without a usable
+ * phone, which is noted as pending. The row of the customer stays locked, so contact and conversation, where they
+ * are to be locked, come first.
+ */
+export async function linkCustomer(
+  transaction: DatabaseTransaction,
+  contactId: string,
+): Promise<string | null> {
+  const [contact] = await readContacts(transaction, 'WHERE id = $1', [contactId]);
+  if (!contact) return null;
+  const { groups, pending } = planCustomerMerges([contact]);
+  const own = groups[0];
+  if (!own) {
+    await setCustomer(transaction, contact, null);
+    await notePending(transaction, pending);
+    return null;
+  }
+  // A contact that is linked already proves that the row exists, which spares each message a write.
+  if (contact.customerId !== stableId(own.phone)) await createCustomer(transaction, own);
+  const { rows } = await transaction.query<CustomerRow>(
+    `SELECT id, name, company, aliases_json, first_seen_at, last_seen_at, created_source
+     FROM customers WHERE phone_e164 = $1 FOR UPDATE`,
+    [own.phone],
+  );
+  const customer = rows[0];
+  if (!customer) throw new Error(`The customer of contact ${contactId} is missing`);
+  await mergeIntoCustomer(transaction, customer, own, contact.name);
+  await setCustomer(transaction, contact, customer.id);
+  return customer.id;
+}
+
+/** The contacts as the identity rules see them, cut to what the customer's columns hold. */
+export async function readContacts(
+  transaction: DatabaseTransaction,
+  filter: string,
+  params: readonly SqlValue[] = [],
+): Promise<LinkedContact[]> {
+  const { rows } = await transaction.query<ContactRow>(
+    `SELECT id, account_id, phone, display_name, alias, company, created_at, last_seen_at, updated_at, origin,
+       customer_id
+     FROM contacts ${filter}`,
+    params,
+  );
+  return rows.map((row) => ({
+    id: row.id,
+    accountId: row.account_id,
+    phone: row.phone && cutText(row.phone, 255),
+    name: cutText(row.display_name, 255),
+    alias: row.alias,
+    company: row.company,
+    createdAt: row.created_at,
+    lastSeenAt: row.last_seen_at && row.last_seen_at > row.updated_at ? row.last_seen_at : row.updated_at,
+    origin: row.origin,
+    customerId: row.customer_id,
+  }));
+}
+
+async function createCustomer(transaction: DatabaseTransaction, own: CustomerGroup): Promise<void> {
+  await insertIfAbsent(transaction, 'customers', {
+    id: stableId(own.phone),
+    phone_e164: own.phone,
+    name: own.name,
+    company: own.company,
+    aliases_json: JSON.stringify(own.aliases),
+    first_seen_at: databaseTimestamp(own.firstSeenAt),
+    last_seen_at: databaseTimestamp(own.lastSeenAt),
+    created_source: own.createdSource,
+  });
+}
+
+/** The contact seen last names the customer, the one created first says where the customer came from. */
+async function mergeIntoCustomer(
+  transaction: DatabaseTransaction,
+  customer: CustomerRow,
+  own: CustomerGroup,
+  displayName: string,
+): Promise<void> {
+  const latest = own.lastSeenAt >= customer.last_seen_at;
+  const earliest = own.firstSeenAt < customer.first_seen_at;
+  const name = latest ? own.name : customer.name;
+  const company = own.company && (latest || !customer.company) ? own.company : customer.company;
+  const known = parseJsonArray<string>(customer.aliases_json);
+  const aliases = new Set([...known, customer.name, own.name, displayName]);
+  aliases.delete(name);
+  aliases.delete('');
+  await transaction.query(
+    `UPDATE customers SET name = $1, company = $2, aliases_json = $3, first_seen_at = $4, last_seen_at = $5,
+       created_source = $6
+     WHERE id = $7`,
+    [
+      name,
+      company,
+      JSON.stringify([...aliases].sort()),
+      databaseTimestamp(earliest ? own.firstSeenAt : customer.first_seen_at),
+      databaseTimestamp(latest ? own.lastSeenAt : customer.last_seen_at),
+      earliest ? own.createdSource : customer.created_source,
+      customer.id,
+    ],
+  );
+}
+
+/** Writes the contact only when its customer changes: others may have locked it and wait for the customer. */
+async function setCustomer(
+  transaction: DatabaseTransaction,
+  contact: LinkedContact,
+  customerId: string | null,
+): Promise<void> {
+  if (contact.customerId === customerId) return;
+  await transaction.query('UPDATE contacts SET customer_id = $1 WHERE id = $2', [customerId, contact.id]);
+  await transaction.query('DELETE FROM customer_identity_pending WHERE contact_id = $1', [contact.id]);
+}
+
+async function notePending(transaction: DatabaseTransaction, pending: PendingIdentity[]): Promise<void> {
+  const now = databaseTimestamp(new Date());
+  for (const { contactId, phone, reason } of pending) {
+    await upsert(
+      transaction,
+      'customer_identity_pending',
+      { contact_id: contactId, raw_phone: phone, reason, created_at: now, updated_at: now },
+      ['contact_id'],
+      ['raw_phone', 'reason', 'updated_at'],
+    );
+  }
+}

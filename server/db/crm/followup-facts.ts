@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { databaseTimestamp } from '../engine/database-timestamp.ts';
+import { lockShared } from '../engine/row-locks.ts';
+import { confirmedSendCondition } from '../messages/message-filters.ts';
+import { linkCustomer } from './customer-master.ts';
+import { stableId } from './stable-id.ts';
+
+/*
+ * What happened with a customer, and when. Schema version 38 runs this code on tables as they were then: use no
+ * newer column here.
+ */
+
+export interface FollowupEvent {
+  customerId: string;
+  accountId: string;
+  conversationId?: string | null;
+  kind:
+    | 'message_in'
+    | 'message_out'
+    | 'quote_sent'
+    | 'task_done'
+    | 'task_rescheduled'
+    | 'manual_note'
+    | 'call'
+    | 'meeting';
+  result?: string | null;
+  occurredAt: string | Date;
+  source: 'system' | 'manual';
+  quoteId?: string | null;
+  /** Names the fact itself, so that it is stored once however often it is reported. */
+  sourceKey?: string | null;
+}
+
+/** A message that was contact with a customer, or that carried a quotation to one. */
+export interface SentFact {
+  message_id: string;
+  quote_id: string | null;
+  account_id: string;
+  /** Null for a quotation whose conversation was removed. */
+  conversation_id: string | null;
+  contact_id: string;
+  customer_id: string | null;
+  direction: 'inbound' | 'outbound';
+  occurred_at: string;
+  sent_at: string | null;
+}
+
+/** Selects `SentFact`s. Imported history and sends in doubt are no contact. */
+export const messageFacts = `
+  SELECT m.id AS message_id, NULL AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
+    p.customer_id, m.direction, m.occurred_at, m.sent_at
+  FROM messages m
+  JOIN conversations c ON c.id = m.conversation_id
+  JOIN contacts p ON p.id = c.contact_id
+  WHERE m.imported = false AND (
+    (m.direction = 'inbound' AND m.status NOT IN ('failed', 'queued', 'sending', 'unknown'))
+    OR (m.direction = 'outbound' AND ${confirmedSendCondition('m')}))`;
+
+/** Selects `SentFact`s; which message carried the quotation is for the reader to say. */
+export const quoteFacts = `
+  SELECT m.id AS message_id, d.id AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
+    p.customer_id, m.direction, m.occurred_at, m.sent_at
+  FROM workbench_documents d
+  JOIN messages m ON m.account_id = d.account_id AND m.conversation_id = d.conversation_id
+  JOIN contacts p ON p.id = d.contact_id
+  LEFT JOIN conversations c ON c.id = d.conversation_id
+  WHERE d.type = 'QUOTATION' AND d.status = 'sent'
+    AND m.imported = false AND m.direction = 'outbound' AND ${confirmedSendCondition('m')}`;
+
+/** Stores the event unless its fact is known already, and gives its id. */
+export async function recordFollowupEvent(
+  transaction: DatabaseTransaction,
+  event: FollowupEvent,
+): Promise<string> {
+  const row = eventRow(event, new Date());
+  await insertIfAbsent(transaction, 'followup_events', row);
+  return row.id;
+}
+
+/** Brings the facts of a message in line with its status; runs whenever that has changed. */
+export async function recordMessageFact(transaction: DatabaseTransaction, messageId: string): Promise<void> {
+  const { rows } = await transaction.query<SentFact>(`${messageFacts} AND m.id = $1`, [messageId]);
+  const message = rows[0];
+  if (!message) return forgetFailedSend(transaction, messageId);
+  const customerId = await recordFact(transaction, message);
+  if (!customerId) return;
+  await transaction.query('UPDATE customers SET last_seen_at = $1 WHERE id = $2 AND last_seen_at < $1', [
+    databaseTimestamp(message.occurred_at),
+    customerId,
+  ]);
+}
+
+/** Notes that the message carried the quotation to its customer. */
+export async function recordQuoteFact(
+  transaction: DatabaseTransaction,
+  documentId: string,
+  messageId: string,
+): Promise<void> {
+  const { rows } = await transaction.query<SentFact>(`${quoteFacts} AND d.id = $1 AND m.id = $2`, [
+    documentId,
+    messageId,
+  ]);
+  if (rows[0]) await recordFact(transaction, rows[0]);
+}
+
+async function recordFact(transaction: DatabaseTransaction, fact: SentFact): Promise<string | null> {
+  // The event will refer to account and conversation, and everybody locks those before the customer.
+  await lockShared(transaction, 'channel_accounts', fact.account_id);
+  const conversation = fact.conversation_id;
+  const present = conversation !== null && (await lockShared(transaction, 'conversations', conversation));
+  const customerId = await linkCustomer(transaction, fact.contact_id);
+  if (customerId) {
+    const event = sentEvent({ ...fact, conversation_id: present ? conversation : null }, customerId);
+    await recordFollowupEvent(transaction, event);
+  }
+  return customerId;
+}
+
+/** A send that failed after all was no contact, and its quotation never arrived. */
+async function forgetFailedSend(transaction: DatabaseTransaction, messageId: string): Promise<void> {
+  const { rows } = await transaction.query<{ id: string }>(
+    `SELECT e.id FROM messages m JOIN followup_events e ON e.account_id = m.account_id
+     WHERE m.id = $1 AND m.direction = 'outbound' AND m.status = 'failed'
+       AND (e.source_key = $2 OR e.source_key LIKE $3)`,
+    [messageId, `outbound:${messageId}`, `quote:%:${messageId}`],
+  );
+  for (const { id } of rows) await transaction.query('DELETE FROM followup_events WHERE id = $1', [id]);
+}
+
+export function sentEvent(fact: SentFact, customerId: string): FollowupEvent {
+  const { message_id, quote_id, direction } = fact;
+  const kind = direction === 'inbound' ? 'message_in' : 'message_out';
+  return {
+    customerId,
+    accountId: fact.account_id,
+    conversationId: fact.conversation_id,
+    kind: quote_id ? 'quote_sent' : kind,
+    occurredAt: fact.sent_at ?? fact.occurred_at,
+    source: 'system',
+    quoteId: quote_id,
+    sourceKey: quote_id ? `quote:${quote_id}:${message_id}` : `${direction}:${message_id}`,
+  };
+}
+
+export function eventRow(event: FollowupEvent, createdAt: Date) {
+  return {
+    id: event.sourceKey ? stableId(event.sourceKey) : randomUUID(),
+    customer_id: event.customerId,
+    account_id: event.accountId,
+    conversation_id: event.conversationId,
+    kind: event.kind,
+    result: event.result,
+    occurred_at: databaseTimestamp(event.occurredAt),
+    source: event.source,
+    quote_id: event.quoteId,
+    source_key: event.sourceKey,
+    created_at: databaseTimestamp(createdAt),
+  };
+}

@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { cutText } from '../../../shared/text.ts';
+import type { MessageDirection } from '../../../shared/types.ts';
+import { linkCustomer } from '../crm/customer-master.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { lockShared } from '../engine/row-locks.ts';
+import { dbTime, now } from '../records.ts';
+
+// Chats from the files that phones export. They are history: never unread, and no contact with a customer.
+
+/** The contact behind a participant of a file, who has a name but no number. */
+export function ensureImportedContact(
+  database: Database,
+  contact: { accountId: string; providerContactId: string; name: string },
+): Promise<{ id: string; isNew: boolean }> {
+  const { accountId, providerContactId, name } = contact;
+  return retryTransaction(database, async (transaction) => {
+    const { rows } = await transaction.query<{ id: string }>(
+      'SELECT id FROM contacts WHERE account_id = $1 AND provider_contact_id = $2',
+      [accountId, providerContactId],
+    );
+    if (rows[0]) return { id: rows[0].id, isNew: false };
+    const id = randomUUID();
+    await transaction.query(
+      `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, source, origin, created_at, updated_at)
+       VALUES ($1, $2, $3, $4, 'whatsapp_web', 'imported', $5, $5)`,
+      [id, accountId, providerContactId, name, dbTime(now())],
+    );
+    await linkCustomer(transaction, id);
+    return { id, isNew: true };
+  });
+}
+
+export async function oldestConversation(
+  handle: DatabaseTransaction,
+  contactId: string,
+): Promise<string | undefined> {
+  const { rows } = await handle.query<{ id: string }>(
+    'SELECT id FROM conversations WHERE contact_id = $1 ORDER BY created_at, id LIMIT 1',
+    [contactId],
+  );
+  return rows[0]?.id;
+}
+
+export interface StoredText {
+  direction: MessageDirection;
+  occurredAt: string;
+  body: string;
+}
+
+const PAGE_SIZE = 2000;
+
+/** What a conversation holds, in pages, so that others are served while a long one is read. */
+export async function* storedTexts(
+  handle: DatabaseTransaction,
+  conversationId: string,
+): AsyncGenerator<StoredText[]> {
+  let last = { occurredAt: '0001-01-01T00:00:00.000Z', id: '' };
+  for (;;) {
+    const { rows } = await handle.query<StoredText & { id: string }>(
+      `SELECT id, direction, occurred_at AS "occurredAt", body FROM messages
+       WHERE conversation_id = $1 AND occurred_at >= $2 AND (occurred_at > $2 OR id > $3)
+       ORDER BY occurred_at, id LIMIT ${PAGE_SIZE}`,
+      [conversationId, dbTime(last.occurredAt), last.id],
+    );
+    yield rows;
+    const end = rows.at(-1);
+    if (!end || rows.length < PAGE_SIZE) return;
+    last = end;
+  }
+}
+
+export interface ImportedMessage extends StoredText {
+  /** Names the message within its file and conversation, so that it is stored once. */
+  providerMessageId: string;
+  sender: string;
+}
+
+/** Stores those that are not there yet, and gives their number. A removed chat shows again. */
+export async function storeImportedMessages(
+  database: Database,
+  conversation: { id: string; accountId: string },
+  messages: readonly ImportedMessage[],
+): Promise<number> {
+  const { id, accountId } = conversation;
+  if (messages.length === 0) return 0;
+  return retryTransaction(database, async (transaction) => {
+    await lockShared(transaction, 'channel_accounts', accountId);
+    const chat = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [id]);
+    // Messages without a conversation would be out of sight.
+    if (chat.rows.length === 0) throw conversationGone();
+    const stored = await storedIds(transaction, accountId, messages);
+    const fresh = messages.filter(({ providerMessageId }) => !stored.has(providerMessageId));
+    if (fresh.length === 0) return 0;
+    await insertMessages(transaction, conversation, fresh);
+    await transaction.query(
+      `UPDATE conversations SET hidden_at = NULL, updated_at = $2,
+         last_message_at = (SELECT MAX(occurred_at) FROM messages WHERE conversation_id = $1)
+       WHERE id = $1`,
+      [id, dbTime(now())],
+    );
+    return fresh.length;
+  });
+}
+
+export function conversationGone(): DomainError {
+  return new DomainError('HISTORY_TARGET', 409, '目标会话已经不存在，请重新预览并选择');
+}
+
+async function storedIds(
+  transaction: DatabaseTransaction,
+  accountId: string,
+  messages: readonly ImportedMessage[],
+): Promise<Set<string>> {
+  const ids = messages.map(({ providerMessageId }) => providerMessageId);
+  const { rows } = await transaction.query<{ id: string }>(
+    `SELECT provider_message_id AS id FROM messages
+     WHERE account_id = $1 AND provider_message_id IN (${parameterList(ids, 2)})`,
+    [accountId, ...ids],
+  );
+  return new Set(rows.map(({ id }) => id));
+}
+
+async function insertMessages(
+  transaction: DatabaseTransaction,
+  { id, accountId }: { id: string; accountId: string },
+  messages: readonly ImportedMessage[],
+): Promise<void> {
+  const values = messages.map((message) => [
+    randomUUID(),
+    message.providerMessageId,
+    message.direction,
+    message.body,
+    dbTime(message.occurredAt),
+    message.sender,
+  ]);
+  const rows = values.map(
+    (row, index) => `($1, $2, $3, ${parameterList(row, 4 + index * row.length)}, 'text', 'read', true)`,
+  );
+  await transaction.query(
+    `INSERT INTO messages (account_id, conversation_id, created_at, id, provider_message_id, direction, body,
+       occurred_at, import_sender, message_type, status, imported)
+     VALUES ${rows.join(', ')}`,
+    [accountId, id, dbTime(now()), ...values.flat()],
+  );
+}
+
+/** The message if it still lacks its attachment. */
+export async function messageWithoutFile(
+  handle: DatabaseTransaction,
+  accountId: string,
+  providerMessageId: string,
+): Promise<string | undefined> {
+  const { rows } = await handle.query<{ id: string }>(
+    `SELECT id FROM messages WHERE account_id = $1 AND provider_message_id = $2
+       AND media_storage_key IS NULL AND revoked_at IS NULL`,
+    [accountId, providerMessageId],
+  );
+  return rows[0]?.id;
+}
+
+/** False when the message has been revoked or removed meanwhile, and nobody would find the file. */
+export async function attachImportedFile(
+  handle: DatabaseTransaction,
+  messageId: string,
+  file: { name: string; sizeBytes: number; storageKey: string },
+): Promise<boolean> {
+  await handle.query(
+    `UPDATE messages SET message_type = 'file', media_file_name = $2, media_mime_type = 'application/octet-stream',
+       media_size_bytes = $3, media_storage_key = $4
+     WHERE id = $1 AND media_storage_key IS NULL AND revoked_at IS NULL`,
+    [messageId, cutText(file.name, 512), file.sizeBytes, file.storageKey],
+  );
+  const { rows } = await handle.query('SELECT id FROM messages WHERE id = $1 AND media_storage_key = $2', [
+    messageId,
+    file.storageKey,
+  ]);
+  return rows.length > 0;
+}

@@ -1,0 +1,78 @@
+import type {
+  ConversationAnalysis,
+  ConversationFollowUp,
+} from '../../../shared/intelligence/conversation-analysis.ts';
+import { columnsOf, upsert } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
+import { conversationFollowups, refreshFollowups, type SuggestedFollowUp } from './conversation-followups.ts';
+
+/** One analysis for each chat; a new one takes the place of the last. */
+export const conversationAnalyses = { getConversationAnalysis, saveConversationAnalysis };
+
+async function getConversationAnalysis(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  owner?: string | null,
+): Promise<ConversationAnalysis | null> {
+  const { rows } = await handle.query<Stored<ConversationAnalysis, 'keyPoints' | 'traits'>>(
+    `SELECT s.id, s.conversation_id AS "conversationId", s.status, s.summary,
+       s.key_points_json AS "keyPoints", s.traits_json AS traits, s.buying_intent AS "buyingIntent",
+       s.risk_level AS "riskLevel", s.next_action AS "nextAction",
+       s.source_message_count AS "sourceMessageCount", s.engine, s.model, s.prompt_version AS "promptVersion",
+       s.generated_at AS "generatedAt", s.updated_at AS "updatedAt", s.error
+     FROM conversation_analyses s
+     JOIN channel_accounts a ON a.id = s.account_id
+     WHERE s.conversation_id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)`,
+    [conversationId, owner],
+  );
+  const [row] = rows;
+  return row
+    ? { ...row, keyPoints: parseJsonArray(row.keyPoints), traits: parseJsonArray(row.traits) }
+    : null;
+}
+
+export interface NewAnalysis extends Omit<ConversationAnalysis, 'generatedAt' | 'updatedAt' | 'error'> {
+  accountId: string;
+  error?: string | null | undefined;
+  followups: readonly SuggestedFollowUp[];
+}
+
+/** Stores what an analysis found, and brings the chat's open suggestions in line with it. */
+async function saveConversationAnalysis(
+  handle: DatabaseTransaction,
+  analysis: NewAnalysis,
+): Promise<{ analysis: ConversationAnalysis; followups: ConversationFollowUp[] }> {
+  const { id, conversationId, accountId } = analysis;
+  const time = dbTime(now());
+  const findings = {
+    status: analysis.status,
+    summary: analysis.summary,
+    key_points_json: JSON.stringify(analysis.keyPoints),
+    traits_json: JSON.stringify(analysis.traits),
+    buying_intent: analysis.buyingIntent,
+    risk_level: analysis.riskLevel,
+    next_action: analysis.nextAction,
+    source_message_count: analysis.sourceMessageCount,
+    engine: analysis.engine,
+    model: analysis.model,
+    prompt_version: analysis.promptVersion,
+    error: analysis.error,
+    generated_at: time,
+    updated_at: time,
+  };
+  await upsert(
+    handle,
+    'conversation_analyses',
+    { id, conversation_id: conversationId, account_id: accountId, ...findings },
+    ['conversation_id'],
+    columnsOf(findings),
+  );
+  const stored = await getConversationAnalysis(handle, conversationId);
+  if (!stored) throw new Error('Conversation analysis was not persisted');
+  await refreshFollowups(handle, stored, analysis.followups);
+  return {
+    analysis: stored,
+    followups: await conversationFollowups.listConversationFollowups(handle, conversationId),
+  };
+}

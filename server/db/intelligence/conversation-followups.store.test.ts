@@ -1,0 +1,180 @@
+import { expect, test } from 'vitest';
+import type { Conversation } from '../../../shared/types.ts';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { Repository } from '../repository.ts';
+import type { SuggestedFollowUp } from './conversation-followups.ts';
+
+const database = await testDatabase();
+const repository = new Repository(database);
+
+test('a new analysis refreshes open suggestions and leaves alone what the user decided', async () => {
+  const conversation = await buildConversation(database);
+  const first = await analyse(conversation, 'quote sample payment delivery');
+  expect(first.followups.map(({ sourceKey, status }) => `${sourceKey} ${status}`)).toEqual([
+    'delivery pending',
+    'payment pending',
+    'quote pending',
+    'sample pending',
+  ]);
+  const [delivery, payment, quote, sample] = first.followups;
+  const completed = await repository.updateConversationFollowupStatus(payment?.id ?? '', 'completed');
+  const dismissed = await repository.updateConversationFollowupStatus(quote?.id ?? '', 'dismissed');
+
+  const news = { title: 'Ask again', dueAt: '2024-05-09T08:00:00.000Z', evidenceMessageIds: ['m2'] };
+  const second = await analyse(conversation, 'complaint payment quote sample', news);
+  expect(second.analysis).toMatchObject({
+    id: first.analysis.id,
+    keyPoints: ['complaint payment quote sample'],
+  });
+  expect(second.followups).toEqual([
+    { ...sample, ...news, updatedAt: expect.any(String) },
+    expect.objectContaining({ sourceKey: 'complaint', status: 'pending', ...news }),
+    { ...delivery, status: 'dismissed', updatedAt: expect.any(String) },
+    completed,
+    dismissed,
+  ]);
+
+  const { followups } = await analyse(conversation, '');
+  expect(followups.filter(({ status }) => status === 'pending')).toEqual([]);
+  const stranger = [conversation.id, 'a stranger'] as const;
+  expect(await repository.getConversationAnalysis(...stranger)).toBeNull();
+  expect(await repository.listConversationFollowups(...stranger)).toEqual([]);
+});
+
+test("each completion and each new time is one event in the customer's history", async () => {
+  const { ownerUserId, id: accountId } = await buildAccount(database);
+  const conversation = await buildConversation(database, await buildContact(database, { accountId }));
+  const { followups } = await analyse(conversation, 'quote');
+  const id = followups[0]?.id ?? '';
+  const events = async () => {
+    const { rows } = await database.query(
+      'SELECT kind, result FROM followup_events WHERE conversation_id = $1 ORDER BY occurred_at, kind DESC',
+      [conversation.id],
+    );
+    return rows.map(({ kind, result }) => `${kind} ${result}`);
+  };
+
+  const completed = await repository.updateConversationFollowupStatus(
+    id,
+    'completed',
+    ownerUserId,
+    '2024-05-02T16:00:00+08:00',
+  );
+  expect(completed).toMatchObject({ status: 'completed', completedAt: completed?.updatedAt });
+  expect(await events()).toEqual(['task_done Send a quotation']);
+  const again = await repository.updateConversationFollowupStatus(id, 'completed');
+  expect(again?.completedAt).toBe(completed?.completedAt);
+
+  const later = '2024-05-03T16:00:00+08:00';
+  expect(await repository.updateConversationFollowupStatus(id, 'pending', null, later)).toMatchObject({
+    dueAt: '2024-05-03T08:00:00.000Z',
+    completedAt: null,
+  });
+  await repository.updateConversationFollowupStatus(id, 'completed');
+  expect(await events()).toEqual([
+    'task_done Send a quotation',
+    `task_rescheduled Send a quotation：2024-05-02T08:00:00.000Z → ${later}`,
+    'task_done Send a quotation',
+  ]);
+  expect(await repository.updateConversationFollowupStatus(id, 'dismissed', 'a stranger')).toBeNull();
+  await expect(repository.updateConversationFollowupStatus(id, 'pending', null, 'soon')).rejects.toThrow(
+    'Invalid database timestamp: soon',
+  );
+  expect((await repository.listConversationFollowups(conversation.id))[0]?.status).toBe('completed');
+});
+
+test('two clicks complete a suggestion once, also while the customer writes', async () => {
+  const conversation = await buildConversation(database);
+  const { followups } = await analyse(conversation, 'quote sample payment');
+  await Promise.all([
+    ...[...followups, ...followups].map(({ id }) =>
+      repository.updateConversationFollowupStatus(id, 'completed'),
+    ),
+    ...followups.map(() => buildMessage(database, conversation)),
+  ]);
+  const { rows } = await database.query(
+    "SELECT id FROM followup_events WHERE conversation_id = $1 AND kind = 'task_done'",
+    [conversation.id],
+  );
+  expect(rows).toHaveLength(3);
+});
+
+test('taking back a verdict brings back the suggestions of exactly that trait', async () => {
+  const { ownerUserId, id: accountId } = await buildAccount(database);
+  const conversation = await buildConversation(database, await buildContact(database, { accountId }));
+  await analyse(conversation, 'lead_time:1 lead-time:1 lead_times:1');
+  await analyse(conversation, '');
+  const verdict = {
+    conversationId: conversation.id,
+    traitKey: 'lead_time',
+    traitLabel: '关注交期',
+    actorUserId: 'anna',
+  };
+  const rejected = await repository.saveConversationTraitFeedback({ ...verdict, verdict: 'rejected' });
+  expect(rejected).toMatchObject({ ...verdict, verdict: 'rejected', correctionText: null });
+  const confirmed = await repository.saveConversationTraitFeedback({
+    ...verdict,
+    verdict: 'confirmed',
+    correctionText: ' 30 天 ',
+  });
+  expect(confirmed).toEqual({
+    ...rejected,
+    verdict: 'confirmed',
+    correctionText: '30 天',
+    updatedAt: expect.any(String),
+  });
+  expect(await repository.listConversationTraitFeedback(conversation.id, ownerUserId)).toEqual([confirmed]);
+
+  const remove = (owner: string | null) =>
+    repository.deleteConversationTraitFeedback(conversation.id, 'lead_time', owner);
+  expect([await remove('a stranger'), await remove(ownerUserId), await remove(ownerUserId)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+  await repository.restoreConversationFollowupsByTraitKey(conversation.id, 'lead_time');
+  const followups = await repository.listConversationFollowups(conversation.id);
+  expect(followups.filter(({ status }) => status === 'pending')).toMatchObject([
+    { sourceKey: 'lead_time:1' },
+  ]);
+});
+
+/** An analysis that suggests one step for each of the keys, the first with the highest priority. */
+function analyse(
+  { id, accountId }: Conversation,
+  sourceKeys: string,
+  given: Partial<SuggestedFollowUp> = {},
+) {
+  return repository.saveConversationAnalysis({
+    id: `analysis of ${id}`,
+    conversationId: id,
+    accountId,
+    status: 'ready',
+    summary: '',
+    keyPoints: [sourceKeys],
+    traits: [],
+    buyingIntent: 'high',
+    riskLevel: 'low',
+    nextAction: '',
+    sourceMessageCount: 1,
+    engine: 'rules',
+    model: null,
+    promptVersion: 'rules-v2',
+    followups: sourceKeys
+      .split(' ')
+      .filter(Boolean)
+      .map((sourceKey) => ({
+        sourceKey,
+        title: 'Send a quotation',
+        reason: '',
+        priority: sourceKey === 'delivery' || sourceKey === 'complaint' ? 'high' : 'medium',
+        dueAt: '2024-05-02T08:00:00.000Z',
+        evidenceMessageIds: ['m1'],
+        ...given,
+      })),
+  });
+}

@@ -1,0 +1,187 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  ConversationAnalysis,
+  ConversationFollowUp,
+  FollowUpStatus,
+} from '../../../shared/intelligence/conversation-analysis.ts';
+import { linkCustomer } from '../crm/customer-master.ts';
+import { recordFollowupEvent } from '../crm/followup-facts.ts';
+import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { lockShared } from '../engine/row-locks.ts';
+import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
+
+/** The steps that analyses suggest, and what the user made of them. */
+export const conversationFollowups = {
+  listConversationFollowups,
+  updateConversationFollowupStatus,
+  restoreConversationFollowupsByTraitKey,
+};
+
+/** Open ones first, then by time. */
+function listConversationFollowups(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  owner?: string | null,
+): Promise<ConversationFollowUp[]> {
+  return select(handle, 'f.conversation_id = $1', conversationId, owner);
+}
+
+async function select(
+  handle: DatabaseTransaction,
+  condition: string,
+  id: string,
+  owner: string | null | undefined,
+): Promise<ConversationFollowUp[]> {
+  // One analysis often gives all its suggestions the same times. "high", "medium" and "normal" happen to sort
+  // as they should.
+  const { rows } = await handle.query<Stored<ConversationFollowUp, 'evidenceMessageIds'>>(
+    `SELECT f.id, f.conversation_id AS "conversationId", f.analysis_id AS "analysisId",
+       f.source_key AS "sourceKey", f.title, f.reason, f.priority, f.due_at AS "dueAt", f.status,
+       f.evidence_message_ids_json AS "evidenceMessageIds", f.completed_at AS "completedAt",
+       f.created_at AS "createdAt", f.updated_at AS "updatedAt"
+     FROM conversation_followups f
+     JOIN conversations c ON c.id = f.conversation_id
+     JOIN channel_accounts a ON a.id = c.account_id
+     WHERE ${condition} AND ($2::text IS NULL OR a.owner_user_id = $2)
+     ORDER BY CASE WHEN f.status = 'pending' THEN 0 ELSE 1 END, f.due_at, f.created_at, f.priority,
+       f.source_key`,
+    [id, owner],
+  );
+  return rows.map((row) => ({ ...row, evidenceMessageIds: parseJsonArray(row.evidenceMessageIds) }));
+}
+
+export type SuggestedFollowUp = Pick<
+  ConversationFollowUp,
+  'sourceKey' | 'title' | 'reason' | 'priority' | 'dueAt' | 'evidenceMessageIds'
+>;
+
+/** Open suggestions follow the newest analysis; what the user completed or dismissed stays as it is. */
+export async function refreshFollowups(
+  handle: DatabaseTransaction,
+  { id: analysisId, conversationId }: ConversationAnalysis,
+  suggestions: readonly SuggestedFollowUp[],
+): Promise<void> {
+  const time = dbTime(now());
+  const sourceKeys = suggestions.map((suggestion) => suggestion.sourceKey);
+  await handle.query(
+    `UPDATE conversation_followups SET status = 'dismissed', updated_at = $2
+     WHERE conversation_id = $1 AND status = 'pending'
+       ${sourceKeys.length > 0 ? `AND source_key NOT IN (${parameterList(sourceKeys, 3)})` : ''}`,
+    [conversationId, time, ...sourceKeys],
+  );
+  for (const suggestion of suggestions) {
+    const { sourceKey, title, reason, priority } = suggestion;
+    const dueAt = dbTime(suggestion.dueAt);
+    const evidence = JSON.stringify(suggestion.evidenceMessageIds);
+    await insertIfAbsent(
+      handle,
+      'conversation_followups',
+      {
+        id: randomUUID(),
+        conversation_id: conversationId,
+        analysis_id: analysisId,
+        source_key: sourceKey,
+        title,
+        reason,
+        priority,
+        due_at: dueAt,
+        status: 'pending',
+        evidence_message_ids_json: evidence,
+        created_at: time,
+        updated_at: time,
+      },
+      ['conversation_id', 'source_key'],
+    );
+    await handle.query(
+      `UPDATE conversation_followups SET analysis_id = $3, title = $4, reason = $5, priority = $6, due_at = $7,
+         evidence_message_ids_json = $8, updated_at = $9
+       WHERE conversation_id = $1 AND source_key = $2 AND status = 'pending'`,
+      [conversationId, sourceKey, analysisId, title, reason, priority, dueAt, evidence, time],
+    );
+  }
+}
+
+/** Sets the status and, when one is given, the due time; the customer's history tells of both. */
+async function updateConversationFollowupStatus(
+  database: Database,
+  id: string,
+  status: FollowUpStatus,
+  owner?: string | null,
+  dueAt?: string | null,
+): Promise<ConversationFollowUp | null> {
+  const [followup] = await select(database, 'f.id = $1', id, owner);
+  if (!followup) return null;
+  await retryTransaction(database, (transaction) => changeStatus(transaction, followup, status, dueAt));
+  const [changed] = await select(database, 'f.id = $1', id, owner);
+  return changed ?? null;
+}
+
+async function changeStatus(
+  transaction: DatabaseTransaction,
+  { id, conversationId }: ConversationFollowUp,
+  status: FollowUpStatus,
+  dueAt: string | null | undefined,
+): Promise<void> {
+  // The events refer to the conversation, and everybody locks that before its follow-ups and the customer.
+  await lockShared(transaction, 'conversations', conversationId);
+  const { rows } = await transaction.query<{ title: string; status: FollowUpStatus; due_at: string }>(
+    'SELECT title, status, due_at FROM conversation_followups WHERE id = $1 FOR UPDATE',
+    [id],
+  );
+  const [stored] = rows;
+  if (!stored) return;
+  const time = dbTime(now());
+  const completed = status === 'completed' && stored.status !== 'completed';
+  const newDueAt = dueAt && Date.parse(dueAt) !== Date.parse(stored.due_at) ? dueAt : undefined;
+  await updateRow(transaction, 'conversation_followups', id, {
+    status,
+    due_at: newDueAt && dbTime(newDueAt),
+    completed_at: status === 'completed' ? (completed ? time : undefined) : null,
+    updated_at: time,
+  });
+  const { title, due_at } = stored;
+  if (newDueAt) {
+    await recordEvent(transaction, conversationId, 'task_rescheduled', `${title}：${due_at} → ${newDueAt}`);
+  }
+  if (completed) await recordEvent(transaction, conversationId, 'task_done', title);
+}
+
+async function recordEvent(
+  transaction: DatabaseTransaction,
+  conversationId: string,
+  kind: 'task_rescheduled' | 'task_done',
+  result: string,
+): Promise<void> {
+  const { rows } = await transaction.query<{ account_id: string; contact_id: string }>(
+    'SELECT account_id, contact_id FROM conversations WHERE id = $1',
+    [conversationId],
+  );
+  const [conversation] = rows;
+  const customerId = conversation && (await linkCustomer(transaction, conversation.contact_id));
+  if (!customerId) return;
+  await recordFollowupEvent(transaction, {
+    customerId,
+    accountId: conversation.account_id,
+    conversationId,
+    kind,
+    result,
+    occurredAt: now(),
+    source: 'manual',
+  });
+}
+
+/** Takes back the dismissals under a trait; the next analysis drops again what it does not suggest. */
+async function restoreConversationFollowupsByTraitKey(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  traitKey: string,
+): Promise<void> {
+  await handle.query(
+    `UPDATE conversation_followups SET status = 'pending', updated_at = $3
+     WHERE conversation_id = $1 AND status = 'dismissed' AND POSITION($2 IN source_key) = 1`,
+    [conversationId, `${traitKey}:`, dbTime(now())],
+  );
+}

@@ -1,0 +1,99 @@
+import { randomUUID } from 'node:crypto';
+import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { cutText } from '../../../shared/text.ts';
+import type { Message, MessageDirection, MessageMedia, MessageStatus } from '../../../shared/types.ts';
+import { recordMessageFact } from '../crm/followup-facts.ts';
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { lockShared } from '../engine/row-locks.ts';
+import { dbTime, now } from '../records.ts';
+import { getMessage } from './message-rows.ts';
+
+// The steps that every way of storing a message shares. They run in one transaction, so that a message that is there
+// has also been counted.
+
+export interface NewMessage {
+  accountId: string;
+  conversationId: string;
+  /** The channel's id, and the sender's key: either one is stored once in an account. */
+  providerMessageId?: string | null | undefined;
+  clientMessageId?: string | null | undefined;
+  direction: MessageDirection;
+  messageType?: string | undefined;
+  body: string;
+  status: MessageStatus;
+  sourceLanguage?: string | null | undefined;
+  occurredAt?: string | undefined;
+  media?: Pick<MessageMedia, 'fileName' | 'mimeType' | 'sizeBytes'> | null | undefined;
+  /** From a transfer of earlier chats: nothing that the user has yet to read. */
+  historical?: boolean | undefined;
+}
+
+/** A message that comes in live: it is unread, and brings its chat back to the list. */
+const isArrival = ({ direction, historical }: NewMessage) => direction === 'inbound' && !historical;
+
+/**
+ * Inserts the message unless one of its keys is taken, and gives the id that it has if it was inserted. Null when its
+ * chat has just been removed: a message stored now would be out of sight, so its writer has to fail and start again.
+ */
+export async function insertMessage(
+  transaction: DatabaseTransaction,
+  message: NewMessage,
+  occurredAt: string,
+  key: ('account_id' | 'client_message_id')[] = [],
+): Promise<string | null> {
+  await lockShared(transaction, 'channel_accounts', message.accountId);
+  // One writer of a chat after the other: its counters change with each message.
+  const chat = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [
+    message.conversationId,
+  ]);
+  if (chat.rows.length === 0) return null;
+  const { media } = message;
+  const row = {
+    id: randomUUID(),
+    account_id: message.accountId,
+    conversation_id: message.conversationId,
+    // An empty text would be a key, and all later messages without one would seem to be there already.
+    provider_message_id: message.providerMessageId || null,
+    client_message_id: message.clientMessageId || null,
+    direction: message.direction,
+    message_type: message.messageType ?? 'text',
+    body: message.body,
+    status: message.status,
+    source_language: message.sourceLanguage,
+    occurred_at: dbTime(occurredAt),
+    created_at: dbTime(now()),
+    media_file_name: media && cutText(media.fileName, 512),
+    media_mime_type: media && cutText(media.mimeType, 191),
+    media_size_bytes: media?.sizeBytes,
+    sent_at: message.direction === 'outbound' && confirmedSend(message) ? dbTime(occurredAt) : null,
+    local_unread: isArrival(message),
+  };
+  await insertIfAbsent(transaction, 'messages', row, key);
+  return row.id;
+}
+
+/** Moves the chat in the list. Only the writer whose insert won may call this, or the message would count twice. */
+export async function noteInConversation(
+  transaction: DatabaseTransaction,
+  message: NewMessage,
+  occurredAt: string,
+): Promise<void> {
+  const arrival = isArrival(message)
+    ? ', unread_count = unread_count + 1, hidden_at = NULL, archived_at = NULL'
+    : '';
+  await transaction.query(
+    `UPDATE conversations SET updated_at = $2,
+       last_message_at = CASE WHEN last_message_at > $2 THEN last_message_at ELSE $2 END${arrival}
+     WHERE id = $1`,
+    [message.conversationId, dbTime(occurredAt)],
+  );
+}
+
+/** The last step: the customer's history, and the message as it will be after the commit. */
+export async function accountedMessage(transaction: DatabaseTransaction, id: string): Promise<Message> {
+  await recordMessageFact(transaction, id);
+  const message = await getMessage(transaction, id);
+  if (!message) throw new Error('Message accounting row is unavailable');
+  return message;
+}

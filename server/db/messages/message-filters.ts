@@ -1,0 +1,21 @@
+/** The rule of `confirmedSend` in SQL, for the messages under the given alias. */
+export function confirmedSendCondition(alias: string): string {
+  return `(${alias}.status IN ('sent', 'delivered', 'read')
+    OR (${alias}.status = 'accepted' AND COALESCE(${alias}.provider_message_id, '') <> ''))`;
+}
+
+/** What counts as contact with a customer: neither revoked nor imported, and received or certainly sent. */
+export function effectiveMessage(alias: string): string {
+  return `(${liveMessage(alias)} AND (${alias}.direction = 'inbound' OR ${confirmedSendCondition(alias)}))`;
+}
+
+/** The same for today's work, which also believes the channel's first answer to a send. */
+export function boardMessage(alias: string): string {
+  return `(${liveMessage(alias)} AND (${alias}.direction = 'inbound'
+    OR ${alias}.status IN ('accepted', 'sent', 'delivered', 'read')))`;
+}
+
+/** Neither revoked nor taken from a chat export. */
+export function liveMessage(alias: string): string {
+  return `${alias}.revoked_at IS NULL AND ${alias}.imported = false`;
+}

@@ -1,0 +1,116 @@
+import type { Message, MessageStatus } from '../../../shared/types.ts';
+import { recordMessageFact } from '../crm/followup-facts.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { dbTime, now } from '../records.ts';
+import { confirmedSendCondition } from './message-filters.ts';
+import { existingMessage, getMessage } from './message-rows.ts';
+
+export const messageStatus = {
+  updateMessageStatus,
+  updateUnconfirmedMessageStatus,
+  updateMessageStatusMonotonic,
+  rejectUnsentReceptionMessage,
+  markMessageRevoked,
+  recordMessageFollowup,
+};
+
+/** How far a message has come. A channel's reports arrive in any order and only ever move it up. */
+const ranks = { queued: 0, sending: 1, unknown: 1, accepted: 2, sent: 2, delivered: 3, read: 4 };
+
+/** For those who know the truth: the channel's answer to a send, and the user. */
+async function updateMessageStatus(
+  database: Database,
+  id: string,
+  status: MessageStatus,
+  providerMessageId?: string | null,
+  confirmedAt: string = now(),
+): Promise<Message | null> {
+  await setStatus(database, id, { status, providerMessageId, confirmedAt });
+  return getMessage(database, id);
+}
+
+/** For the send queue, which may be behind the channel: leaves a confirmed send as it is. */
+async function updateUnconfirmedMessageStatus(
+  database: Database,
+  id: string,
+  status: MessageStatus,
+  providerMessageId?: string | null,
+  confirmedAt: string = now(),
+): Promise<Message> {
+  const unconfirmed = `NOT ${confirmedSendCondition('messages')}`;
+  await setStatus(database, id, { status, providerMessageId, confirmedAt }, unconfirmed);
+  return existingMessage(database, id);
+}
+
+/** For the reports of a channel. */
+async function updateMessageStatusMonotonic(
+  database: Database,
+  id: string,
+  status: MessageStatus,
+): Promise<Message> {
+  const final = statusesAbove(status).map((above) => `'${above}'`);
+  await setStatus(database, id, { status, confirmedAt: now() }, `status NOT IN (${final.join(', ')})`);
+  return existingMessage(database, id);
+}
+
+/** The states that a report of this status does not change. */
+function statusesAbove(status: MessageStatus): string[] {
+  // A delivered message cannot have failed.
+  const rank = status === 'failed' ? ranks.delivered : ranks[status];
+  const above = Object.entries(ranks).filter(([, other]) => other >= rank);
+  return ['failed', ...above.map(([name]) => name)];
+}
+
+interface StatusChange {
+  status: MessageStatus;
+  providerMessageId?: string | null | undefined;
+  confirmedAt: string;
+}
+
+/** The condition is tested on the row as it stands at that moment, in the statement that changes it. */
+async function setStatus(
+  database: Database,
+  id: string,
+  { status, providerMessageId, confirmedAt }: StatusChange,
+  condition = 'true',
+): Promise<void> {
+  // MySQL assigns from left to right: what reads the old row comes first.
+  await database.query(
+    `UPDATE messages SET
+       sent_at = CASE
+         WHEN $2::text = 'failed' THEN NULL
+         WHEN $2 IN ('sent', 'delivered', 'read')
+           OR ($2 = 'accepted' AND COALESCE($3, provider_message_id, '') <> '') THEN COALESCE(sent_at, $4)
+         ELSE sent_at END,
+       provider_message_id = COALESCE($3, provider_message_id),
+       status = $2
+     WHERE id = $1 AND ${condition}`,
+    [id, status, providerMessageId || null, dbTime(confirmedAt)],
+  );
+  await recordMessageFollowup(database, id);
+}
+
+/** For a reception that was called off before anything was asked of the channel. */
+async function rejectUnsentReceptionMessage(handle: DatabaseTransaction, id: string): Promise<void> {
+  await handle.query(
+    `UPDATE messages SET status = 'failed', provider_message_id = NULL WHERE id = $1 AND status = 'sending'`,
+    [id],
+  );
+}
+
+/** The caller deletes the attachment's file. */
+async function markMessageRevoked(handle: DatabaseTransaction, id: string): Promise<Message> {
+  await handle.query(
+    `UPDATE messages SET revoked_at = $2, body = '你撤回了一条消息', media_storage_key = NULL,
+       media_expires_at = NULL, media_file_name = NULL, media_mime_type = NULL, media_size_bytes = NULL
+     WHERE id = $1`,
+    [id, dbTime(now())],
+  );
+  return existingMessage(handle, id);
+}
+
+/** Brings the customer's history in line with the message. */
+async function recordMessageFollowup(database: Database, id: string): Promise<void> {
+  await retryTransaction(database, (transaction) => recordMessageFact(transaction, id));
+}

@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto';
+import { describe, expect, test } from 'vitest';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { Repository } from '../repository.ts';
+
+const database = await testDatabase();
+const repository = new Repository(database);
+const at = (minute: number) => new Date(Date.UTC(2024, 4, 1, 8, minute)).toISOString();
+
+async function chatWithOwner(owner = randomUUID()) {
+  const { id: accountId } = await buildAccount(database, { ownerUserId: owner });
+  return { chat: await buildConversation(database, await buildContact(database, { accountId })), owner };
+}
+
+describe('a message is stored once', () => {
+  test('by 50 writers at the same moment, and is unread once', async () => {
+    const { chat } = await chatWithOwner();
+    const writers = Array.from({ length: 50 }, (_, index) =>
+      buildMessage(database, chat, { providerMessageId: 'wamid.1', body: `${index}` }),
+    );
+    const stored = await Promise.all(writers);
+    expect(await repository.listMessages(chat.id)).toEqual([stored[0]]);
+    expect(new Set(stored.map(({ body }) => body)).size).toBe(1);
+    expect(await repository.getConversation(chat.id)).toMatchObject({ unreadCount: 1 });
+    expect(await repository.findMessageByIdempotency(chat.accountId, 'wamid.1')).toEqual(stored[0]);
+    expect(await repository.findMessageByIdempotency(chat.accountId)).toBeNull();
+  });
+
+  test('under either key, while messages without one are all kept', async () => {
+    const { chat } = await chatWithOwner();
+    const first = await buildMessage(database, chat, { clientMessageId: 'client', occurredAt: at(1) });
+    expect(await buildMessage(database, chat, { clientMessageId: 'client' })).toEqual(first);
+    for (const providerMessageId of ['', '', null, undefined]) {
+      await buildMessage(database, chat, { providerMessageId });
+    }
+    expect(await repository.listMessages(chat.id)).toHaveLength(5);
+  });
+
+  test('with all that is too long for its column, and with signs that an engine refuses', async () => {
+    const { chat } = await chatWithOwner();
+    const media = { fileName: '单'.repeat(600), mimeType: 'x'.repeat(200), sizeBytes: 5_000_000_000 };
+    const message = await buildMessage(database, chat, { body: 'a\0b', messageType: 'file', media });
+    expect(message).toMatchObject({
+      body: 'ab',
+      media: {
+        fileName: '单'.repeat(512),
+        mimeType: 'x'.repeat(191),
+        sizeBytes: 5_000_000_000,
+        available: false,
+      },
+    });
+  });
+});
+
+test('only a live message is unread and brings its chat back', async () => {
+  const { chat, owner } = await chatWithOwner();
+  await repository.changeConversationList(chat.id, owner, 'hide');
+  const quiet = [
+    { historical: true, occurredAt: at(2) },
+    { historical: true, occurredAt: at(1) },
+    { direction: 'outbound', occurredAt: at(3) },
+  ] as const;
+  for (const message of quiet) await buildMessage(database, chat, message);
+  expect(await repository.getConversation(chat.id)).toMatchObject({
+    unreadCount: 0,
+    hiddenAt: expect.any(String),
+    lastMessageAt: at(3),
+  });
+  await buildMessage(database, chat, { occurredAt: at(0) });
+  const returned = { unreadCount: 1, hiddenAt: null, lastMessageAt: at(3) };
+  expect(await repository.getConversation(chat.id)).toMatchObject(returned);
+});
+
+test('a chat reads oldest first, for its owner', async () => {
+  const { chat, owner } = await chatWithOwner();
+  const second = await buildMessage(database, chat, { occurredAt: at(2) });
+  const first = await buildMessage(database, chat, { occurredAt: at(1) });
+  expect(await repository.listMessages(chat.id, owner)).toEqual([first, second]);
+  expect(await repository.listMessages(chat.id, 'stranger')).toEqual([]);
+  expect(await repository.getMessage(first.id, 'stranger')).toBeNull();
+  expect(await repository.getMessageOwnerUserId(first.id)).toBe(owner);
+  expect(await repository.getMessageOwnerUserId('missing')).toBeNull();
+});
+
+test('a reception reads the newest 60 messages that were received or have left', async () => {
+  const { chat, owner } = await chatWithOwner();
+  const received = [];
+  for (let minute = 0; minute < 62; minute++) {
+    received.push(await buildMessage(database, chat, { occurredAt: at(minute) }));
+  }
+  const [, , , , , translated] = received;
+  for (const model of ['a', 'b']) {
+    const { id: profileId } = await repository.createAiProfile({ name: 'Models', kind: 'mock', model });
+    await repository.createPendingTranslation({
+      messageId: translated?.id ?? '',
+      sourceLanguage: 'en',
+      targetLanguage: 'zh-CN',
+      profileId,
+      model,
+      trigger: 'manual',
+    });
+  }
+  for (const status of ['queued', 'sending', 'unknown', 'failed'] as const) {
+    await buildMessage(database, chat, { direction: 'outbound', status, occurredAt: at(70) });
+  }
+  await repository.markMessageRevoked(received[61]?.id ?? '');
+  const read = await repository.receptionMessages(chat.id, owner);
+  expect(read.map(({ id }) => id)).toEqual(received.slice(1, 61).map(({ id }) => id));
+  expect(read[4]?.translations).toHaveLength(2);
+  expect(await repository.receptionMessages(chat.id, undefined)).toEqual([]);
+});
+
+test('the oldest message that the phone knows, and the last one of the customer', async () => {
+  const { chat } = await chatWithOwner();
+  expect(await repository.oldestWhatsAppMessage(chat.id)).toBeNull();
+  expect(await repository.getLastInboundAt(chat.id)).toBeNull();
+  await buildMessage(database, chat, { providerMessageId: 'history:1', occurredAt: at(1) });
+  await buildMessage(database, chat, { providerMessageId: null, occurredAt: at(2) });
+  const outbound = { direction: 'outbound', occurredAt: at(3) } as const;
+  await buildMessage(database, chat, { ...outbound, status: 'unknown' });
+  await buildMessage(database, chat, { ...outbound, providerMessageId: 'wamid.3', occurredAt: at(4) });
+  await buildMessage(database, chat, { occurredAt: at(5) });
+  expect(await repository.oldestWhatsAppMessage(chat.id)).toEqual({
+    id: 'wamid.3',
+    fromMe: true,
+    timestamp: Date.parse(at(4)),
+  });
+  expect(await repository.getLastInboundAt(chat.id)).toBe(at(5));
+});

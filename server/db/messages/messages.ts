@@ -1,0 +1,141 @@
+import type { Message, MessageDirection } from '../../../shared/types.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { now } from '../records.ts';
+import {
+  accountedMessage,
+  insertMessage,
+  type NewMessage,
+  noteInConversation,
+} from './message-accounting.ts';
+import { getMessage, selectMessages } from './message-rows.ts';
+import { outgoingMessages } from './outgoing-messages.ts';
+
+export const messages = {
+  createMessage,
+  findMessageByIdempotency,
+  getMessage,
+  listMessages,
+  receptionMessages,
+  oldestWhatsAppMessage,
+  getLastInboundAt,
+  getMessageOwnerUserId,
+};
+
+/** Stores a message once: whoever brings it again gets the row that stands, unchanged. */
+async function createMessage(database: Database, input: NewMessage): Promise<Message> {
+  const { direction, clientMessageId } = input;
+  if (direction === 'outbound' && clientMessageId) {
+    return outgoingMessages.upsertOutgoingMessage(database, { ...input, clientMessageId });
+  }
+  return retryTransaction(database, async (transaction) => {
+    const occurredAt = input.occurredAt ?? now();
+    const id = await insertMessage(transaction, input, occurredAt);
+    const hasKey = input.providerMessageId || clientMessageId;
+    const storedId = hasKey ? await findId(transaction, input, 'FOR UPDATE') : id;
+    if (!storedId) throw new Error('Message could not be claimed idempotently');
+    if (storedId === id) await noteInConversation(transaction, input, occurredAt);
+    return accountedMessage(transaction, storedId);
+  });
+}
+
+type MessageKeys = Pick<NewMessage, 'accountId' | 'providerMessageId' | 'clientMessageId'>;
+
+async function findMessageByIdempotency(
+  handle: DatabaseTransaction,
+  accountId: string,
+  providerMessageId?: string | null,
+  clientMessageId?: string | null,
+): Promise<Message | null> {
+  const id = await findId(handle, { accountId, providerMessageId, clientMessageId });
+  return id ? getMessage(handle, id) : null;
+}
+
+/** Asks for one key after the other: for both at once an engine may read, and lock, the whole account. */
+async function findId(
+  handle: DatabaseTransaction,
+  { accountId, providerMessageId, clientMessageId }: MessageKeys,
+  lock: 'FOR UPDATE' | '' = '',
+): Promise<string | undefined> {
+  const keys = [
+    ['provider_message_id', providerMessageId],
+    ['client_message_id', clientMessageId],
+  ] as const;
+  for (const [column, value] of keys) {
+    if (!value) continue;
+    const { rows } = await handle.query<{ id: string }>(
+      `SELECT id FROM messages WHERE account_id = $1 AND ${column} = $2 ${lock}`,
+      [accountId, value],
+    );
+    if (rows[0]) return rows[0].id;
+  }
+  return undefined;
+}
+
+/** The whole chat, oldest first. */
+function listMessages(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  owner?: string | null,
+): Promise<Message[]> {
+  return selectMessages(handle, 'm.conversation_id = $1', [conversationId, owner]);
+}
+
+/** The end of the chat as an automatic answer may read it: only what was received or has certainly been sent. */
+async function receptionMessages(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  owner: string | null | undefined,
+): Promise<Message[]> {
+  if (!owner) return [];
+  return selectMessages(
+    handle,
+    `m.conversation_id = $1 AND m.revoked_at IS NULL
+       AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')
+     ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT 60`,
+    [conversationId, owner],
+  );
+}
+
+/** Names a message to the phone, which then sends what came before it. */
+async function oldestWhatsAppMessage(
+  handle: DatabaseTransaction,
+  conversationId: string,
+): Promise<{ id: string; fromMe: boolean; timestamp: number } | null> {
+  const { rows } = await handle.query<{
+    provider_message_id: string;
+    direction: MessageDirection;
+    occurred_at: string;
+  }>(
+    `SELECT provider_message_id, direction, occurred_at FROM messages
+     WHERE conversation_id = $1 AND provider_message_id NOT LIKE 'history:%'
+       AND (direction = 'inbound' OR status IN ('accepted', 'delivered', 'read'))
+     ORDER BY occurred_at, id LIMIT 1`,
+    [conversationId],
+  );
+  const [oldest] = rows;
+  return oldest
+    ? {
+        id: oldest.provider_message_id,
+        fromMe: oldest.direction === 'outbound',
+        timestamp: Date.parse(oldest.occurred_at),
+      }
+    : null;
+}
+
+async function getLastInboundAt(handle: DatabaseTransaction, conversationId: string): Promise<string | null> {
+  const { rows } = await handle.query<{ occurred_at: string }>(
+    `SELECT occurred_at FROM messages WHERE conversation_id = $1 AND direction = 'inbound'
+     ORDER BY occurred_at DESC LIMIT 1`,
+    [conversationId],
+  );
+  return rows[0]?.occurred_at ?? null;
+}
+
+async function getMessageOwnerUserId(handle: DatabaseTransaction, id: string): Promise<string | null> {
+  const { rows } = await handle.query<{ owner_user_id: string | null }>(
+    `SELECT a.owner_user_id FROM messages m JOIN channel_accounts a ON a.id = m.account_id WHERE m.id = $1`,
+    [id],
+  );
+  return rows[0]?.owner_user_id ?? null;
+}

@@ -1,0 +1,88 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import type { Message, MessageDirection, MessageStatus } from '../../../shared/types.ts';
+import { updateRow } from '../engine/conditional-writes.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { dbTime, now } from '../records.ts';
+import {
+  accountedMessage,
+  insertMessage,
+  type NewMessage,
+  noteInConversation,
+} from './message-accounting.ts';
+
+/** One send is one message, however often it is recorded: before the channel is called, after, and on a retry. */
+export const outgoingMessages = { upsertOutgoingMessage };
+
+interface StoredSend {
+  id: string;
+  conversation_id: string;
+  direction: MessageDirection;
+  status: MessageStatus;
+  provider_message_id: string | null;
+  source_language: string | null;
+  occurred_at: string;
+  sent_at: string | null;
+}
+
+type OutgoingMessage = NewMessage & { clientMessageId: string };
+
+export function clientMessageConflict(): DomainError {
+  return new DomainError('CLIENT_MESSAGE_CONFLICT', 409, '这条发送记录属于另一个会话，请勿复用消息编号');
+}
+
+async function upsertOutgoingMessage(database: Database, input: OutgoingMessage): Promise<Message> {
+  return retryTransaction(database, async (transaction) => {
+    const occurredAt = input.occurredAt ?? now();
+    const id = await insertMessage(transaction, input, occurredAt, ['account_id', 'client_message_id']);
+    const stored = await lockSend(transaction, input);
+    if (!id && !stored) throw new Error('Conversation not found');
+    if (stored?.conversation_id !== input.conversationId || stored.direction !== 'outbound') {
+      throw clientMessageConflict();
+    }
+    if (stored.id === id) await noteInConversation(transaction, input, occurredAt);
+    else await continueSend(transaction, stored, input, occurredAt);
+    return accountedMessage(transaction, stored.id);
+  });
+}
+
+async function lockSend(
+  transaction: DatabaseTransaction,
+  { accountId, clientMessageId }: OutgoingMessage,
+): Promise<StoredSend | undefined> {
+  const { rows } = await transaction.query<StoredSend>(
+    `SELECT id, conversation_id, direction, status, provider_message_id, source_language, occurred_at, sent_at
+     FROM messages WHERE account_id = $1 AND client_message_id = $2 FOR UPDATE`,
+    [accountId, clientMessageId],
+  );
+  return rows[0];
+}
+
+/** What is known to have left stays so, and what may have left only changes once that is known. */
+async function continueSend(
+  transaction: DatabaseTransaction,
+  stored: StoredSend,
+  input: OutgoingMessage,
+  occurredAt: string,
+): Promise<void> {
+  const known = { status: stored.status, providerMessageId: stored.provider_message_id };
+  const given = { status: input.status, providerMessageId: input.providerMessageId || null };
+  const left = confirmedSend(known);
+  const inDoubt = stored.status === 'unknown' && !confirmedSend(given);
+  const next = left
+    ? { status: known.status, providerMessageId: known.providerMessageId ?? given.providerMessageId }
+    : {
+        status: inDoubt ? stored.status : given.status,
+        providerMessageId: given.providerMessageId ?? known.providerMessageId,
+      };
+  let sentAt = stored.sent_at;
+  if (next.status === 'failed') sentAt = null;
+  else if (confirmedSend(next)) sentAt ??= left ? stored.occurred_at : occurredAt;
+  await updateRow(transaction, 'messages', stored.id, {
+    status: next.status,
+    provider_message_id: next.providerMessageId,
+    source_language: stored.source_language ?? input.sourceLanguage,
+    sent_at: sentAt && dbTime(sentAt),
+  });
+}

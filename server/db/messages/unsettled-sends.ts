@@ -1,0 +1,81 @@
+import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import type { Message, MessageStatus } from '../../../shared/types.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
+import { dbTime } from '../records.ts';
+import { selectMessages } from './message-rows.ts';
+
+/** What the send queue asks of the stored messages. */
+export const unsettledSends = {
+  listUnsettledSends,
+  findSends,
+  newestSendTime,
+  countConversationsSince,
+  releaseUnsentMessage,
+};
+
+/** Every message that was to be sent and is not known to have left, over all owners. */
+function listUnsettledSends(handle: DatabaseTransaction): Promise<Message[]> {
+  return selectMessages(
+    handle,
+    `m.direction = $1 AND m.client_message_id IS NOT NULL AND m.status IN ('sending', 'unknown', 'failed')`,
+    ['outbound', null],
+  );
+}
+
+export interface SendKey {
+  accountId: string;
+  clientMessageId: string;
+}
+
+/** The messages of many sends in one statement; also those of other sends that share ids with two of them. */
+async function findSends(handle: DatabaseTransaction, sends: readonly SendKey[]): Promise<Message[]> {
+  if (sends.length === 0) return [];
+  const accounts = [...new Set(sends.map(({ accountId }) => accountId))];
+  const ids = sends.map(({ clientMessageId }) => clientMessageId);
+  return selectMessages(
+    handle,
+    `m.direction = $1 AND m.account_id IN (${parameterList(accounts, 3)})
+     AND m.client_message_id IN (${parameterList(ids, 3 + accounts.length)})`,
+    ['outbound', null, ...accounts, ...ids],
+  );
+}
+
+/** When the conversation last saw a message go out, from here or from the phone; in ms, 0 for never. */
+async function newestSendTime(handle: DatabaseTransaction, conversationId: string): Promise<number> {
+  const { rows } = await handle.query<{ occurred_at: string }>(
+    `SELECT occurred_at FROM messages
+     WHERE conversation_id = $1 AND direction = 'outbound' AND imported = false
+       AND status NOT IN ('failed', 'queued')
+     ORDER BY occurred_at DESC LIMIT 1`,
+    [conversationId],
+  );
+  return rows[0] ? Date.parse(rows[0].occurred_at) : 0;
+}
+
+async function countConversationsSince(
+  handle: DatabaseTransaction,
+  owner: string,
+  since: number,
+): Promise<number> {
+  const { rows } = await handle.query(
+    `SELECT COUNT(*) AS total FROM conversations c JOIN channel_accounts a ON a.id = c.account_id
+     WHERE a.owner_user_id = $1 AND c.created_at > $2`,
+    [owner, dbTime(since)],
+  );
+  return Number(rows[0]?.total);
+}
+
+/** Lets a message be sent anew. False, and nothing changed, when there is a sign that it has left. */
+function releaseUnsentMessage(database: Database, id: string): Promise<boolean> {
+  return database.transaction(async (transaction) => {
+    const { rows } = await transaction.query<{ status: MessageStatus; provider_message_id: string | null }>(
+      'SELECT status, provider_message_id FROM messages WHERE id = $1 FOR UPDATE',
+      [id],
+    );
+    const [row] = rows;
+    if (!row || row.provider_message_id || confirmedSend({ status: row.status })) return false;
+    await transaction.query(`UPDATE messages SET status = 'queued' WHERE id = $1`, [id]);
+    return true;
+  });
+}

@@ -1,0 +1,13 @@
+import { renameSync, rmSync } from 'node:fs';
+import { createDatabase } from './engine/database.ts';
+import { migrate } from './migrations/migrate.ts';
+import { preparedDatabase } from './open-database.ts';
+
+// Makes what a new installation begins with; see `openDatabase`.
+const draft = `${preparedDatabase}.new`;
+rmSync(draft, { recursive: true, force: true });
+const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: draft });
+await migrate(database);
+await database.close();
+rmSync(preparedDatabase, { recursive: true, force: true });
+renameSync(draft, preparedDatabase);

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { emptyDatabase, testDatabase } from '../../../test/engines/test-database.ts';
+import { migrate } from '../migrations/migrate.ts';
+import { Repository } from '../repository.ts';
+
+const repository = new Repository(await testDatabase());
+
+test('an owner starts with the shared preference and changes only their own', async () => {
+  const { id: providerId } = await repository.createAiProfile({ name: 'Models', kind: 'mock', model: 'm-1' });
+  const shared = { autoTranslate: true, targetLanguage: 'en', providerId, crmAutoCreate: true };
+  await repository.updateTranslationPreference({ ...shared, showTranslationSource: true });
+  const initial = { ...shared, showTranslationSource: false };
+  const first = await Promise.all([1, 2, 3].map(() => repository.getTranslationPreference('anna')));
+  expect(first).toEqual([initial, initial, initial]);
+
+  const changed = { ...initial, providerId: null };
+  expect(await repository.updateTranslationPreference({ providerId: null }, 'anna')).toEqual(changed);
+  expect(await repository.getTranslationPreference('anna')).toEqual(changed);
+  expect(await repository.getTranslationPreference()).toEqual({ ...shared, showTranslationSource: true });
+});
+
+test('without the shared preference there is none to start with', async () => {
+  const database = await emptyDatabase();
+  await migrate(database);
+  await database.query('DELETE FROM translation_preferences');
+  const start = new Repository(database).getTranslationPreference('anna');
+  await expect(start).rejects.toThrow('Translation preference is not initialized');
+});

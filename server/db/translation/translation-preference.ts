@@ -1,0 +1,89 @@
+import type { TranslationPreference } from '../../../shared/types.ts';
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { dbTime, now, toBoolean } from '../records.ts';
+
+/** How an owner wants messages translated. Calls without an owner mean the row `default`. */
+export const translationPreference = { getTranslationPreference, updateTranslationPreference };
+
+interface PreferenceRow {
+  auto_translate: number;
+  target_language: string;
+  provider_id: string | null;
+  crm_auto_create: number;
+  show_translation_source: unknown;
+  updated_at: string;
+}
+
+function mapPreference(row: PreferenceRow): TranslationPreference {
+  return {
+    autoTranslate: toBoolean(row.auto_translate),
+    targetLanguage: row.target_language,
+    providerId: row.provider_id,
+    crmAutoCreate: toBoolean(row.crm_auto_create),
+    showTranslationSource: toBoolean(row.show_translation_source),
+  };
+}
+
+/** An owner starts with what the row `default` says at that time. */
+async function getTranslationPreference(
+  handle: DatabaseTransaction,
+  owner?: string | null,
+): Promise<TranslationPreference> {
+  const stored = (await select(handle, owner ?? 'default')) ?? (owner && (await copyDefault(handle, owner)));
+  if (!stored) throw new Error('Translation preference is not initialized');
+  return mapPreference(stored);
+}
+
+async function copyDefault(handle: DatabaseTransaction, owner: string): Promise<PreferenceRow | undefined> {
+  const initial = await select(handle, 'default');
+  if (initial) {
+    const { auto_translate, target_language, provider_id, crm_auto_create, updated_at } = initial;
+    const row = { auto_translate, target_language, provider_id, crm_auto_create };
+    await insertIfAbsent(
+      handle,
+      'translation_preferences',
+      { id: owner, ...row, updated_at: dbTime(updated_at) },
+      ['id'],
+    );
+  }
+  return select(handle, owner);
+}
+
+async function select(handle: DatabaseTransaction, id: string): Promise<PreferenceRow | undefined> {
+  const { rows } = await handle.query<PreferenceRow>('SELECT * FROM translation_preferences WHERE id = $1', [
+    id,
+  ]);
+  return rows[0];
+}
+
+/** Changes the fields that the patch holds. */
+async function updateTranslationPreference(
+  handle: DatabaseTransaction,
+  patch: { [Field in keyof TranslationPreference]?: TranslationPreference[Field] | undefined },
+  owner?: string | null,
+): Promise<TranslationPreference> {
+  const current = await getTranslationPreference(handle, owner);
+  const next: TranslationPreference = {
+    autoTranslate: patch.autoTranslate ?? current.autoTranslate,
+    targetLanguage: patch.targetLanguage ?? current.targetLanguage,
+    providerId: patch.providerId === undefined ? current.providerId : patch.providerId,
+    crmAutoCreate: patch.crmAutoCreate ?? current.crmAutoCreate,
+    showTranslationSource: patch.showTranslationSource ?? current.showTranslationSource,
+  };
+  await handle.query(
+    `UPDATE translation_preferences SET auto_translate = $2, target_language = $3, provider_id = $4,
+       crm_auto_create = $5, show_translation_source = $6, updated_at = $7
+     WHERE id = $1`,
+    [
+      owner ?? 'default',
+      next.autoTranslate ? 1 : 0,
+      next.targetLanguage,
+      next.providerId,
+      next.crmAutoCreate ? 1 : 0,
+      next.showTranslationSource,
+      dbTime(now()),
+    ],
+  );
+  return next;
+}

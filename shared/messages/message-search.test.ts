@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import type { Translation } from '../types.ts';
+import { messageSearchExcerpt } from './message-search.ts';
+
+const translation = (status: Translation['status'], translatedText: string) =>
+  ({ status, translatedText }) as Translation;
+
+const message = {
+  body: `${'x'.repeat(30)} please quote CIF Hamburg ${'y'.repeat(200)}`,
+  revokedAt: null,
+  translations: [translation('failed', '汉堡'), translation('translated', '请报汉堡到岸价')],
+};
+
+test('a search finds a message by its own words first, then by a finished translation', () => {
+  const hit = messageSearchExcerpt(message, ' cif ');
+  expect(hit?.label).toBe('原文');
+  expect(hit?.excerpt).toHaveLength(140);
+  expect(hit?.excerpt.indexOf('CIF')).toBe(25);
+  expect(messageSearchExcerpt(message, '汉堡')).toEqual({ label: '译文', excerpt: '请报汉堡到岸价' });
+  expect(messageSearchExcerpt(message, ' ')).toBeUndefined();
+  expect(messageSearchExcerpt({ ...message, revokedAt: '2025-03-18' }, 'cif')).toBeUndefined();
+});

@@ -1,0 +1,24 @@
+import type { Message } from '../types.ts';
+
+export interface MessageHit {
+  label: '原文' | '译文';
+  excerpt: string;
+}
+
+type Searched = Pick<Message, 'body' | 'revokedAt' | 'translations'>;
+
+/** Where a message holds the text: in its own words first, else in a translation. */
+export function messageSearchExcerpt(message: Searched, search: string): MessageHit | undefined {
+  const wanted = search.trim().toLowerCase();
+  if (!wanted || message.revokedAt) return undefined;
+  const translated = message.translations
+    .filter(({ status }) => status === 'translated')
+    .map(({ translatedText }) => ({ label: '译文' as const, text: translatedText ?? '' }));
+  for (const { label, text } of [{ label: '原文' as const, text: message.body }, ...translated]) {
+    const place = text.toLowerCase().indexOf(wanted);
+    if (place === -1) continue;
+    const start = Math.max(0, place - 25);
+    return { label, excerpt: text.slice(start, start + 140) };
+  }
+  return undefined;
+}

@@ -1,0 +1,26 @@
+import type { OperationSettings } from '../operations/operation-settings.ts';
+
+/** What an owner sees of the send queue. */
+export interface SendQueueStatus {
+  settings: OperationSettings;
+  warnings: string[];
+  /** Messages that are on their way. */
+  queued: number;
+  /** Messages that need a look: not sent, perhaps sent, or sent and not recorded yet. */
+  failed: RetainedSend[];
+}
+
+export interface RetainedSend {
+  id: string;
+  conversationId: string;
+  accountId: string;
+  accountName: string;
+  customerName: string;
+  createdAt: string;
+  messageId: string | null;
+  body: string;
+  attachmentName: string | null;
+  state: 'failed' | 'unknown' | 'sent';
+  canResend: boolean;
+  reason: string;
+}
