@@ -1,19 +1,26 @@
+import { QueryClientProvider } from '@tanstack/react-query';
 import { LucideProvider } from 'lucide-react';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { queryClient } from './api/query-client.ts';
+import { AppShell } from './shell/app-shell.tsx';
+import { AppearanceProvider, applyStoredAppearance } from './shell/appearance.tsx';
 import './ui/tokens.css';
 import './ui/ground.css';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no element "root".');
 
+applyStoredAppearance();
+
 createRoot(root).render(
   <StrictMode>
     <LucideProvider size={16} strokeWidth={1.5} absoluteStrokeWidth>
-      <main className="stack" style={{ padding: 'var(--space-8)' }}>
-        <h1 className="page-title">Quorvel</h1>
-        <p className="soft">工作台的页面还在搭建，这里暂时没有可用的功能。</p>
-      </main>
+      <QueryClientProvider client={queryClient}>
+        <AppearanceProvider>
+          <AppShell />
+        </AppearanceProvider>
+      </QueryClientProvider>
     </LucideProvider>
   </StrictMode>,
 );

@@ -2,6 +2,7 @@ import type { ErrorRequestHandler, RequestHandler } from 'express';
 import type { Logger } from 'pino';
 import { z } from 'zod';
 import { DomainError } from '../../shared/domain-error.ts';
+import { errorTypeOf } from '../../tools/error-code.ts';
 import { safeRequestPath } from './request-frame.ts';
 
 interface ErrorReply {
@@ -31,7 +32,7 @@ export function errorHandler(logger: Logger): ErrorRequestHandler {
     const { requestId } = response.locals;
     const expected = expectedReply(error);
     if (!expected) {
-      const errorType = error instanceof Error ? error.name : typeof error;
+      const errorType = errorTypeOf(error);
       const path = safeRequestPath(request);
       logger.error({ requestId, method: request.method, path, errorType }, 'unhandled request error');
     }

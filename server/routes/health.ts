@@ -1,5 +1,6 @@
 import { type RequestHandler, Router } from 'express';
 import type { Logger } from 'pino';
+import { errorTypeOf } from '../../tools/error-code.ts';
 import type { RuntimeMetadata } from '../../tools/runtime/runtime-record.ts';
 import type { Database } from '../db/engine/database.ts';
 import { asyncRoute } from '../http/route.ts';
@@ -34,8 +35,7 @@ export function healthRoutes(needs: HealthNeeds): Router {
       return null;
     } catch (error) {
       probedAt = Number.NEGATIVE_INFINITY;
-      const errorType = error instanceof Error ? error.name : typeof error;
-      logger.warn({ requestId, errorType }, 'database readiness check failed');
+      logger.warn({ requestId, errorType: errorTypeOf(error) }, 'database readiness check failed');
       return 'database_unavailable';
     }
   }

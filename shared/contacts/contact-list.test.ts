@@ -18,8 +18,7 @@ test('contacts stand under the name their owner gave them, in the order of a Chi
     contact('e', '', 'emile', '2025-03-01'),
   ];
   const ids = (order: 'name' | 'recent') => orderContacts(contacts, order).map(({ id }) => id);
-  expect(ids('name').join('')).toMatch(/bca/);
-  expect(ids('name').join('')).toMatch(/de/);
+  expect(ids('name')).toEqual(['b', 'c', 'a', 'd', 'e']);
   expect(ids('recent')).toEqual(['c', 'b', 'd', 'a', 'e']);
 });
 

@@ -24,6 +24,7 @@ import { MediaStorageService } from '../../server/services/messages/media-storag
 import { OperationSettingsStore } from '../../server/services/operations/operation-settings-store.ts';
 import { SendProtection } from '../../server/services/sending/send-protection.ts';
 import type { PublishEvent } from '../../shared/realtime-event.ts';
+import { buildWhatsAppWeb } from './whatsapp-web.ts';
 
 /**
  * The routes of accounts, contacts and conversations over the database, with demo accounts as the channel. `events`
@@ -55,9 +56,11 @@ export function coreRoutes(database: Database, { officialOnly = false, demoProvi
     removeMedia: (storageKey) => media.remove(storageKey),
   });
   const workflow = new CrmWorkflowStore({ path: undefined });
+  const { whatsAppWeb } = buildWhatsAppWeb(database);
   const needs = {
     ...switches,
     repository,
+    whatsAppWeb,
     publish,
     channels,
     removal,

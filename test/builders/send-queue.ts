@@ -3,6 +3,7 @@ import { pino } from 'pino';
 import { channelAccounts } from '../../server/db/accounts/channel-accounts.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { Repository } from '../../server/db/repository.ts';
+import type { ChannelProvider } from '../../server/providers/channel-provider.ts';
 import { ProviderManager } from '../../server/providers/provider-manager.ts';
 import { OperationSettingsStore } from '../../server/services/operations/operation-settings-store.ts';
 import type { SendingNeeds } from '../../server/services/sending/queue-state.ts';
@@ -14,10 +15,14 @@ import { buildAccount } from './accounts.ts';
 import { buildContact } from './contacts.ts';
 import { buildConversation } from './conversations.ts';
 
-type Options = Partial<SendingNeeds> & { at?: ConstructorParameters<typeof ChannelStandIn>[1] };
+type Options = Partial<SendingNeeds> & {
+  at?: ConstructorParameters<typeof ChannelStandIn>[1];
+  /** Without it, only accounts of the demo channel can send. */
+  meta?: ChannelProvider;
+};
 
 /** The send queue with its way to a channel, as after the start of the server. Without a file and without pauses. */
-export async function startSendQueue(database: Database, { at, ...needs }: Options = {}) {
+export async function startSendQueue(database: Database, { at, meta, ...needs }: Options = {}) {
   const repository = new Repository(database);
   const events: { type: RealtimeEventType; accountId: string | null; data: unknown }[] = [];
   const publish: SendingNeeds['publish'] = (type, accountId, data) => events.push({ type, accountId, data });
@@ -33,7 +38,7 @@ export async function startSendQueue(database: Database, { at, ...needs }: Optio
   await queue.load();
   const channels = new ProviderManager({
     repository,
-    providers: { demo: new ChannelStandIn({ repository, publish }, at) },
+    providers: { demo: new ChannelStandIn({ repository, publish }, at), ...(meta && { meta }) },
     demoProviderEnabled: true,
     officialOnly: false,
   });

@@ -4,7 +4,7 @@ import { appendFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, inject, onTestFinished } from 'vitest';
-import { createDatabase, type Database } from '../../server/db/engine/database.ts';
+import { createDatabase, type Database, type DatabaseSettings } from '../../server/db/engine/database.ts';
 import { migrate } from '../../server/db/migrations/migrate.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
 
@@ -54,6 +54,29 @@ export async function testDatabase(): Promise<Database> {
   const database = await newDatabase(afterAll);
   await migrate(database);
   return database;
+}
+
+/** What another server on the same data has: connections of its own. The embedded engine has one handle for all. */
+export async function sharedDatabase(database: Database): Promise<Database> {
+  const engine = inject('engine');
+  if (engine === 'embedded') return database;
+  const name = engine === 'mariadb' ? 'DATABASE()' : 'current_database()';
+  const { rows } = await database.query<{ name: string }>(`SELECT ${name} AS name`);
+  const other = await createDatabase({
+    databaseClient: clients[engine],
+    databaseUrl: new URL(`/${rows[0]?.name}`, inject(engine)).href,
+    embeddedDbPath: '',
+  });
+  onTestFinished(() => other.close());
+  return other;
+}
+
+/** The settings of a new, empty database of the project's engine, for a process of its own. */
+export async function newDatabaseSettings(folder: string): Promise<DatabaseSettings> {
+  const engine = inject('engine');
+  const embeddedDbPath = join(folder, 'database');
+  if (engine === 'embedded') return { databaseClient: engine, embeddedDbPath };
+  return { databaseClient: clients[engine], databaseUrl: await serverAddress(engine), embeddedDbPath };
 }
 
 async function newDatabase(atTheEnd: (cleanUp: () => Promise<void>) => void): Promise<Database> {

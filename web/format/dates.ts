@@ -13,3 +13,23 @@ const localDateTime = new Intl.DateTimeFormat('zh-CN', {
 export function formatLocalDateTime(instant: string): string {
   return localDateTime.format(new Date(instant));
 }
+
+const localDay = new Intl.DateTimeFormat('zh-CN');
+const localClock = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+const localMonthDay = new Intl.DateTimeFormat('zh-CN', { month: 'numeric', day: 'numeric' });
+
+/** "2025/3/18" in the time zone of this computer. */
+export function formatLocalDay(instant: string | number): string {
+  return localDay.format(new Date(instant));
+}
+
+/** "08:31" in the time zone of this computer. */
+export function formatLocalClock(instant: string): string {
+  return localClock.format(new Date(instant));
+}
+
+/** The time of what happened today, else the day: as short as a list needs it. */
+export function formatListTime(instant: string, now: number): string {
+  const isToday = formatLocalDay(instant) === formatLocalDay(now);
+  return isToday ? formatLocalClock(instant) : localMonthDay.format(new Date(instant));
+}

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { AccountStatus } from '../../shared/types.ts';
 import { Badge, type Tone } from './badge.tsx';
 
@@ -12,11 +13,17 @@ const statuses: Record<AccountStatus, { label: string; tone?: Tone }> = {
   degraded: { label: '异常', tone: 'attention' },
 };
 
-export function AccountStatusBadge({ status }: { status: AccountStatus }) {
+interface AccountStatusBadgeProps {
+  status: AccountStatus;
+  /** Stands in place of the word, which is then the tooltip only. */
+  children?: ReactNode;
+}
+
+export function AccountStatusBadge({ status, children }: AccountStatusBadgeProps) {
   const { label, tone } = statuses[status];
   return (
     <Badge form="plain" tone={tone} data-status={status} title={label}>
-      {label}
+      {children ?? label}
     </Badge>
   );
 }

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps } from 'react';
 import styles from './button.module.css';
 import spinner from './spinner.module.css';
 
@@ -54,26 +54,24 @@ export function TextButton(props: Omit<ComponentProps<'button'>, 'className'>) {
   return <button type="button" {...props} className={styles.link} />;
 }
 
-interface ExternalLinkProps extends ButtonLook {
+interface LinkProps extends Omit<ComponentProps<'a'>, 'className'>, ButtonLook {
   href: string;
-  title?: string | undefined;
-  form?: 'text' | 'button';
-  children: ReactNode;
+  form?: 'text' | 'button' | undefined;
 }
 
-/** Leads out of the program, into a window of its own that does not learn where it was opened. */
-export function ExternalLink({ href, title, form = 'text', kind, size, children }: ExternalLinkProps) {
+/** Screens use `AppLink` for places inside the program and `ExternalLink` for all others. */
+export function Link({ form = 'text', kind, size, ...rest }: LinkProps) {
   return (
     <a
-      href={href}
-      title={title}
-      target="_blank"
-      rel="noreferrer"
+      {...rest}
       className={form === 'button' ? styles.button : styles.link}
       data-kind={kind}
       data-size={size}
-    >
-      {children}
-    </a>
+    />
   );
+}
+
+/** Leads out of the program, into a window of its own that does not learn where it was opened. */
+export function ExternalLink(props: LinkProps) {
+  return <Link {...props} target="_blank" rel="noreferrer" />;
 }

@@ -20,11 +20,18 @@ interface ChoicesProps<Value extends string> {
   label: string;
   value: Value;
   onChange: (value: Value) => void;
-  options: { value: Value; label: string; note: string }[];
+  disabled?: boolean;
+  options: { value: Value; label: string; note: string; picture?: ReactNode }[];
 }
 
 /** One of a few that need explaining. */
-export function Choices<Value extends string>({ label, value, onChange, options }: ChoicesProps<Value>) {
+export function Choices<Value extends string>({
+  label,
+  value,
+  onChange,
+  disabled,
+  options,
+}: ChoicesProps<Value>) {
   const name = useId();
   return (
     <div className={styles.choices} role="radiogroup" aria-label={label}>
@@ -34,8 +41,10 @@ export function Choices<Value extends string>({ label, value, onChange, options 
             type="radio"
             name={name}
             checked={option.value === value}
+            disabled={disabled}
             onChange={() => onChange(option.value)}
           />
+          {option.picture}
           <span className="strong">{option.label}</span>
           <span className="note">{option.note}</span>
         </label>

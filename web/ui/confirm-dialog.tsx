@@ -7,7 +7,7 @@ import { Modal } from './modal.tsx';
 interface ConfirmDialogProps {
   title: string;
   message: ReactNode;
-  consequences: string[];
+  consequences?: string[];
   confirmLabel?: string;
   intent?: 'delete' | 'save';
   pending?: boolean;
@@ -19,7 +19,7 @@ interface ConfirmDialogProps {
 export function ConfirmDialog({
   title,
   message,
-  consequences,
+  consequences = [],
   confirmLabel = '确认删除',
   intent = 'delete',
   pending = false,
@@ -57,14 +57,16 @@ export function ConfirmDialog({
         <TriangleAlert size={20} />
         <div className="stack">
           <p>{message}</p>
-          <div className="stack" data-gap="tight">
-            <h3 className="note">确认后将发生</h3>
-            <ul className={styles.consequences}>
-              {consequences.map((consequence) => (
-                <li key={consequence}>{consequence}</li>
-              ))}
-            </ul>
-          </div>
+          {consequences.length > 0 && (
+            <div className="stack" data-gap="tight">
+              <h3 className="note">确认后将发生</h3>
+              <ul className={styles.consequences}>
+                {consequences.map((consequence) => (
+                  <li key={consequence}>{consequence}</li>
+                ))}
+              </ul>
+            </div>
+          )}
         </div>
       </div>
     </Modal>

@@ -8,11 +8,13 @@ interface PopoverProps {
   /** The button that opens it. */
   button: ReactElement;
   side?: 'bottom' | 'right';
+  /** Pixels between the button and the window. */
+  distance?: number;
   children: (close: () => void) => ReactNode;
 }
 
 /** A small window beside the button that opens it; a press elsewhere closes it. */
-export function Popover({ label, button, side = 'bottom', children }: PopoverProps) {
+export function Popover({ label, button, side = 'bottom', distance = 4, children }: PopoverProps) {
   const [open, setOpen] = useState(false);
   const close = () => setOpen(false);
   useLayer(open, close);
@@ -24,7 +26,7 @@ export function Popover({ label, button, side = 'bottom', children }: PopoverPro
           className={menuStyles.positioner}
           side={side}
           align="start"
-          sideOffset={4}
+          sideOffset={distance}
           collisionPadding={8}
         >
           <BasePopover.Popup className={menuStyles.popover} aria-label={label}>

@@ -1,4 +1,5 @@
 import { type ReactNode, type UIEvent, useContext, useLayoutEffect, useRef, useState } from 'react';
+import { PageQueries } from '../api/page-queries.tsx';
 import { PageActiveContext } from './page-active.ts';
 
 interface PreservedViewProps {
@@ -40,7 +41,7 @@ export function PreservedView({ active, name, children }: PreservedViewProps) {
         data-preserved-view={name}
         onScrollCapture={remember}
       >
-        {children}
+        <PageQueries>{children}</PageQueries>
       </div>
     </PageActiveContext>
   );

@@ -3,6 +3,7 @@ import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
+import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
 import { conversations } from './conversations.ts';
 
@@ -38,7 +39,12 @@ async function changeConversationList(
  */
 async function removeConversationRecord(database: Database, id: string, owner: string): Promise<boolean> {
   requireOwner(owner);
+  const stored = await conversations.getConversation(database, id, owner);
+  if (!stored) return false;
   return retryTransaction(database, async (transaction) => {
+    // The link will refer to both, and everybody locks them before a chat.
+    await lockShared(transaction, 'channel_accounts', stored.accountId);
+    await lockShared(transaction, 'contacts', stored.contactId);
     const conversation = await lockConversation(transaction, id, owner);
     if (!conversation?.hidden_at) return false;
     const { account_id, contact_id, provider_conversation_id } = conversation;

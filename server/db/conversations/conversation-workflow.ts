@@ -2,8 +2,7 @@ import type { WorkflowPatch } from '../../../shared/conversations/conversation-w
 import { sameAction, taskText } from '../../../shared/conversations/task-mirror.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import { linkCustomer } from '../crm/customer-master.ts';
-import { recordFollowupEvent } from '../crm/followup-facts.ts';
+import { recordTaskChange } from '../crm/followup-facts.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -80,7 +79,12 @@ async function changeNextAction(
       updated_at: time,
     });
   }
-  await recordChange(transaction, conversation, stored, next, patch.dueAt !== undefined);
+  const times = { from: utcText(stored.due_at), to: next.due_at };
+  await recordTaskChange(transaction, conversation, {
+    text: next.next_action,
+    completed: completes && stored.next_action_status !== 'completed',
+    rescheduled: patch.dueAt !== undefined && times.from !== times.to ? times : undefined,
+  });
 }
 
 /** Editing the text or the time of a step opens it again; without a text there is no time. */
@@ -101,36 +105,6 @@ function mirrorsAction(task: Task, { next_action, due_at, next_action_status }: 
     Boolean(task.done) === (next_action_status === 'completed') &&
     sameAction({ text: task.text, dueAt: task.due_at }, { text: next_action, dueAt: due_at })
   );
-}
-
-/** Notes for the customer's history that a step was done or moved to another time. */
-async function recordChange(
-  transaction: DatabaseTransaction,
-  conversation: Conversation,
-  stored: Workflow,
-  next: ReturnType<typeof nextWorkflow>,
-  dueAtGiven: boolean,
-): Promise<void> {
-  const completed = next.next_action_status === 'completed' && stored.next_action_status !== 'completed';
-  const storedDueAt = utcText(stored.due_at);
-  const rescheduled = dueAtGiven && next.due_at !== storedDueAt;
-  if (!completed && !rescheduled) return;
-  const customerId = await linkCustomer(transaction, conversation.contactId);
-  if (!customerId) return;
-  const event = {
-    customerId,
-    accountId: conversation.accountId,
-    conversationId: conversation.id,
-    occurredAt: now(),
-    source: 'manual',
-  } as const;
-  if (completed) {
-    await recordFollowupEvent(transaction, { ...event, kind: 'task_done', result: next.next_action });
-  }
-  if (rescheduled) {
-    const result = `${next.next_action}：${storedDueAt ?? '未定'} → ${next.due_at ?? '未定'}`;
-    await recordFollowupEvent(transaction, { ...event, kind: 'task_rescheduled', result });
-  }
 }
 
 async function lockWorkflow(

@@ -79,23 +79,25 @@ export function mapConversation(row: ConversationRow): Conversation {
 }
 
 /**
- * Walks back from the chat's newest message on the index of conversation and time: the list is read again after almost
+ * Walks back from the chat's newest message on an index that ends with the time: the list is read again after almost
  * every event, and a long chat must not cost more than a short one. Without statistics, which the embedded engine never
  * has, PostgreSQL takes a plain condition for so rare that it sorts the whole chat; of COALESCE it expects nothing.
  */
-const newestMessage = (column: string, condition = 'true') =>
-  `(SELECT m.${column} FROM messages m WHERE m.conversation_id = c.id AND COALESCE(${condition}, false)
+const newestMessage = (column: string, condition: string) =>
+  `(SELECT m.${column} FROM messages m WHERE m.conversation_id = c.id AND ${condition}
     ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1)`;
-const live = liveMessage('m');
+/** An imported chat may hold nothing else, and has an index that passes over all of it. */
+const newestLiveMessage = (column: string, condition = 'true') =>
+  newestMessage(column, `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`);
 
 const conversationSelect = `
   SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
     (SELECT MIN(f.due_at) FROM conversation_followups f
      WHERE f.conversation_id = c.id AND f.status = 'pending') AS suggested_due_at,
-    ${newestMessage('body')} AS last_message,
-    ${newestMessage('direction', live)} AS last_direction,
-    ${newestMessage('occurred_at', `${live} AND m.direction = 'inbound'`)} AS last_inbound_at,
-    ${newestMessage('body', `${live} AND m.direction = 'outbound'`)} AS last_outbound_message
+    ${newestMessage('body', 'true')} AS last_message,
+    ${newestLiveMessage('direction')} AS last_direction,
+    ${newestLiveMessage('occurred_at', "m.direction = 'inbound'")} AS last_inbound_at,
+    ${newestLiveMessage('body', "m.direction = 'outbound'")} AS last_outbound_message
   FROM conversations c
   JOIN contacts p ON p.id = c.contact_id
   JOIN channel_accounts a ON a.id = c.account_id

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { Conversation } from '../../../shared/types.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
@@ -77,6 +78,37 @@ export async function recordFollowupEvent(
   const row = eventRow(event, new Date());
   await insertIfAbsent(transaction, 'followup_events', row);
   return row.id;
+}
+
+/** A task, or another next step, on the chat with a customer. */
+export interface TaskChange {
+  text: string;
+  completed: boolean;
+  /** The times before and after, where the user moved it. */
+  rescheduled?: { from: string | null; to: string | null } | undefined;
+}
+
+/** Notes for the customer's history that a task was done or moved. Account and conversation are locked already. */
+export async function recordTaskChange(
+  transaction: DatabaseTransaction,
+  { id, accountId, contactId }: Pick<Conversation, 'id' | 'accountId' | 'contactId'>,
+  { text, completed, rescheduled }: TaskChange,
+): Promise<void> {
+  if (!completed && !rescheduled) return;
+  const customerId = await linkCustomer(transaction, contactId);
+  if (!customerId) return;
+  const event = {
+    customerId,
+    accountId,
+    conversationId: id,
+    occurredAt: new Date(),
+    source: 'manual',
+  } as const;
+  if (completed) await recordFollowupEvent(transaction, { ...event, kind: 'task_done', result: text });
+  if (rescheduled) {
+    const result = `${text}：${rescheduled.from ?? '未定'} → ${rescheduled.to ?? '未定'}`;
+    await recordFollowupEvent(transaction, { ...event, kind: 'task_rescheduled', result });
+  }
 }
 
 /** Brings the facts of a message in line with its status; runs whenever that has changed. */

@@ -4,8 +4,9 @@ import type {
   ConversationFollowUp,
   FollowUpStatus,
 } from '../../../shared/intelligence/conversation-analysis.ts';
-import { linkCustomer } from '../crm/customer-master.ts';
-import { recordFollowupEvent } from '../crm/followup-facts.ts';
+import type { Conversation } from '../../../shared/types.ts';
+import { conversations } from '../conversations/conversations.ts';
+import { recordTaskChange } from '../crm/followup-facts.ts';
 import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
@@ -113,20 +114,26 @@ async function updateConversationFollowupStatus(
   dueAt?: string | null,
 ): Promise<ConversationFollowUp | null> {
   const [followup] = await select(database, 'f.id = $1', id, owner);
-  if (!followup) return null;
-  await retryTransaction(database, (transaction) => changeStatus(transaction, followup, status, dueAt));
+  const conversation =
+    followup && (await conversations.getConversation(database, followup.conversationId, owner));
+  if (!conversation) return null;
+  await retryTransaction(database, (transaction) =>
+    changeStatus(transaction, id, conversation, status, dueAt),
+  );
   const [changed] = await select(database, 'f.id = $1', id, owner);
   return changed ?? null;
 }
 
 async function changeStatus(
   transaction: DatabaseTransaction,
-  { id, conversationId }: ConversationFollowUp,
+  id: string,
+  conversation: Conversation,
   status: FollowUpStatus,
   dueAt: string | null | undefined,
 ): Promise<void> {
-  // The events refer to the conversation, and everybody locks that before its follow-ups and the customer.
-  await lockShared(transaction, 'conversations', conversationId);
+  // The events refer to both, and everybody locks those before a follow-up and the customer.
+  await lockShared(transaction, 'channel_accounts', conversation.accountId);
+  await lockShared(transaction, 'conversations', conversation.id);
   const { rows } = await transaction.query<{ title: string; status: FollowUpStatus; due_at: string }>(
     'SELECT title, status, due_at FROM conversation_followups WHERE id = $1 FOR UPDATE',
     [id],
@@ -142,34 +149,10 @@ async function changeStatus(
     completed_at: status === 'completed' ? (completed ? time : undefined) : null,
     updated_at: time,
   });
-  const { title, due_at } = stored;
-  if (newDueAt) {
-    await recordEvent(transaction, conversationId, 'task_rescheduled', `${title}：${due_at} → ${newDueAt}`);
-  }
-  if (completed) await recordEvent(transaction, conversationId, 'task_done', title);
-}
-
-async function recordEvent(
-  transaction: DatabaseTransaction,
-  conversationId: string,
-  kind: 'task_rescheduled' | 'task_done',
-  result: string,
-): Promise<void> {
-  const { rows } = await transaction.query<{ account_id: string; contact_id: string }>(
-    'SELECT account_id, contact_id FROM conversations WHERE id = $1',
-    [conversationId],
-  );
-  const [conversation] = rows;
-  const customerId = conversation && (await linkCustomer(transaction, conversation.contact_id));
-  if (!customerId) return;
-  await recordFollowupEvent(transaction, {
-    customerId,
-    accountId: conversation.account_id,
-    conversationId,
-    kind,
-    result,
-    occurredAt: now(),
-    source: 'manual',
+  await recordTaskChange(transaction, conversation, {
+    text: stored.title,
+    completed,
+    rescheduled: newDueAt ? { from: stored.due_at, to: newDueAt } : undefined,
   });
 }
 

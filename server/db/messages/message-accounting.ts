@@ -42,6 +42,7 @@ export async function insertMessage(
   occurredAt: string,
   key: ('account_id' | 'client_message_id')[] = [],
 ): Promise<string | null> {
+  // The message will refer to its account, which everybody locks before a chat.
   await lockShared(transaction, 'channel_accounts', message.accountId);
   // One writer of a chat after the other: its counters change with each message.
   const chat = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [

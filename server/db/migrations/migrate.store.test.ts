@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
+import { insertOldRecords, migrateTo } from '../../../test/builders/old-records.ts';
 import { emptyDatabase, serverAddress } from '../../../test/engines/test-database.ts';
-import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import { createDatabase, type Database, type DatabaseSettings } from '../engine/database.ts';
+import { toBoolean } from '../records.ts';
 import { latestSchemaVersion, migrate } from './migrate.ts';
 
 const everyVersion = Array.from({ length: 43 }, (_, index) => index + 1);
@@ -64,59 +65,64 @@ describe.skipIf(inject('engine') === 'mariadb')('the schema on the PostgreSQL en
     expect(await appliedVersions(database)).toEqual(everyVersion);
     expect(await column(database, 'SELECT id FROM knowledge_entries')).toHaveLength(144);
   });
+});
 
-  test('what users had before is carried over', async () => {
-    const database = await emptyDatabase();
-    await migrateTo(database, 29);
-    await insertOldRecords(database);
-    await migrate(database);
+test('what users had before is carried over', async () => {
+  const database = await emptyDatabase();
+  await migrateTo(database, 29);
+  await insertOldRecords(database);
+  await migrate(database);
 
-    const { rows: tasks } = await database.query('SELECT * FROM workbench_client_tasks');
-    expect(tasks).toEqual([
-      {
-        id: 'chat',
-        owner_user_id: 'owner',
-        contact_id: 'anna',
-        conversation_id: 'chat',
-        text: '报'.repeat(300),
-        done: 1,
-        due_at: '2024-05-03T00:00:00.000Z',
-        created_at: '2024-05-01T08:00:00.000Z',
-        completed_at: null,
-        updated_at: '2024-05-01T08:00:00.000Z',
-      },
-    ]);
+  const { rows: tasks } = await database.query('SELECT * FROM workbench_client_tasks');
+  expect(tasks).toEqual([
+    {
+      id: 'chat',
+      owner_user_id: 'owner',
+      contact_id: 'anna',
+      conversation_id: 'chat',
+      text: '报'.repeat(300),
+      done: 1,
+      due_at: '2024-05-03T00:00:00.000Z',
+      created_at: '2024-05-01T08:00:00.000Z',
+      completed_at: null,
+      updated_at: '2024-05-01T08:00:00.000Z',
+    },
+  ]);
 
-    const { rows: messages } = await database.query(
-      'SELECT id, imported, local_unread, sent_at FROM messages ORDER BY occurred_at, id',
-    );
-    const seen = { imported: false, local_unread: false, sent_at: null };
-    expect(messages).toEqual([
-      { ...seen, id: 'in-1' },
-      { ...seen, id: 'in-2', local_unread: true },
-      { ...seen, id: 'in-3', local_unread: true },
-      { ...seen, id: 'out-doubtful' },
-      { ...seen, id: 'out-sent', sent_at: '2024-05-01T08:04:00.000Z' },
-      { ...seen, id: 'in-old-export', imported: true },
-    ]);
+  const { rows: messages } = await database.query(
+    'SELECT id, imported, local_unread, sent_at FROM messages ORDER BY occurred_at, id',
+  );
+  const seen = { imported: false, local_unread: false, sent_at: null };
+  const flags = messages.map(({ imported, local_unread, ...message }) => ({
+    ...message,
+    imported: toBoolean(imported),
+    local_unread: toBoolean(local_unread),
+  }));
+  expect(flags).toEqual([
+    { ...seen, id: 'in-1' },
+    { ...seen, id: 'in-2', local_unread: true },
+    { ...seen, id: 'in-3', local_unread: true },
+    { ...seen, id: 'out-doubtful' },
+    { ...seen, id: 'out-sent', sent_at: '2024-05-01T08:04:00.000Z' },
+    { ...seen, id: 'in-old-export', imported: true },
+  ]);
 
-    expect(await column(database, 'SELECT phone_e164 FROM customers')).toEqual(['+8613800138000']);
-    expect(
-      await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL ORDER BY id'),
-    ).toEqual(['anna', 'anna-elsewhere']);
-    expect(await column(database, 'SELECT contact_id FROM customer_identity_pending')).toEqual(['nameless']);
-    expect(await column(database, 'SELECT report_key FROM customer_merge_reports')).toHaveLength(1);
-    const { rows: events } = await database.query(
-      'SELECT kind, occurred_at, source_key FROM followup_events ORDER BY source_key',
-    );
-    expect(events).toEqual([
-      { kind: 'message_in', occurred_at: '2024-05-01T08:01:00.000Z', source_key: 'inbound:in-1' },
-      { kind: 'message_in', occurred_at: '2024-05-01T08:02:00.000Z', source_key: 'inbound:in-2' },
-      { kind: 'message_in', occurred_at: '2024-05-01T08:02:00.000Z', source_key: 'inbound:in-3' },
-      { kind: 'message_out', occurred_at: '2024-05-01T08:04:00.000Z', source_key: 'outbound:out-sent' },
-      { kind: 'quote_sent', occurred_at: '2024-05-01T08:04:00.000Z', source_key: 'quote:quote:out-sent' },
-    ]);
-  });
+  expect(await column(database, 'SELECT phone_e164 FROM customers')).toEqual(['+8613800138000']);
+  expect(await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL ORDER BY id')).toEqual(
+    ['anna', 'anna-elsewhere'],
+  );
+  expect(await column(database, 'SELECT contact_id FROM customer_identity_pending')).toEqual(['nameless']);
+  expect(await column(database, 'SELECT report_key FROM customer_merge_reports')).toHaveLength(1);
+  const { rows: events } = await database.query(
+    'SELECT kind, occurred_at, source_key FROM followup_events ORDER BY source_key',
+  );
+  expect(events).toEqual([
+    { kind: 'message_in', occurred_at: '2024-05-01T08:01:00.000Z', source_key: 'inbound:in-1' },
+    { kind: 'message_in', occurred_at: '2024-05-01T08:02:00.000Z', source_key: 'inbound:in-2' },
+    { kind: 'message_in', occurred_at: '2024-05-01T08:02:00.000Z', source_key: 'inbound:in-3' },
+    { kind: 'message_out', occurred_at: '2024-05-01T08:04:00.000Z', source_key: 'outbound:out-sent' },
+    { kind: 'quote_sent', occurred_at: '2024-05-01T08:04:00.000Z', source_key: 'quote:quote:out-sent' },
+  ]);
 });
 
 async function appliedVersions(database: Database): Promise<unknown[]> {
@@ -126,15 +132,6 @@ async function appliedVersions(database: Database): Promise<unknown[]> {
 async function column(database: Database, text: string): Promise<unknown[]> {
   const { rows } = await database.query(text);
   return rows.flatMap((row) => Object.values(row));
-}
-
-/** Stops after the version by claiming for a moment that the later ones are there. */
-async function migrateTo(database: Database, version: number): Promise<void> {
-  await database.exec(`
-    CREATE TABLE schema_migrations (version INTEGER PRIMARY KEY, name TEXT NOT NULL, applied_at TIMESTAMPTZ NOT NULL);
-    INSERT INTO schema_migrations SELECT number, 'later', CURRENT_TIMESTAMP FROM generate_series(${version + 1}, 43) number`);
-  await migrate(database);
-  await database.exec(`DELETE FROM schema_migrations WHERE version > ${version}`);
 }
 
 /** A database that outlives the process that opened it. */
@@ -161,73 +158,4 @@ async function runMigrationsKilledAt(version: number, settings: DatabaseSettings
     });
     await migrate(database);`;
   await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program]);
-}
-
-async function insertOldRecords(database: Database): Promise<void> {
-  const at = (minute: number) => `2024-05-01T08:0${minute}:00.000Z`;
-  const times = { created_at: at(0), updated_at: at(0) };
-  for (const [id, owner_user_id] of [
-    ['account', 'owner'],
-    ['ownerless', null],
-  ] as const) {
-    const account = { id, owner_user_id, name: id, provider: 'whatsapp_web', status: 'connected', ...times };
-    await insertIfAbsent(database, 'channel_accounts', account);
-  }
-  for (const [id, account_id, phone] of [
-    ['anna', 'account', '+86 138-0013-8000'],
-    ['anna-elsewhere', 'ownerless', '+8613800138000'],
-    ['nameless', 'account', '12345'],
-  ] as const) {
-    const display_name = '长'.repeat(300);
-    const contact = { id, account_id, phone, provider_contact_id: id, display_name, source: 'demo' };
-    await insertIfAbsent(database, 'contacts', { ...contact, ...times });
-  }
-  for (const [id, account_id, contact_id] of [
-    ['chat', 'account', 'anna'],
-    ['ownerless-chat', 'ownerless', 'anna-elsewhere'],
-  ] as const) {
-    await insertIfAbsent(database, 'conversations', {
-      id,
-      account_id,
-      contact_id,
-      provider_conversation_id: id,
-      unread_count: 2,
-      next_action: '报'.repeat(350),
-      next_action_status: 'completed',
-      due_at: '2024-05-03T00:00:00.000Z',
-      ...times,
-    });
-  }
-  const chat = { account_id: 'account', conversation_id: 'chat' };
-  for (const [id, direction, status, minute, provider_message_id] of [
-    ['in-1', 'inbound', 'delivered', 1, null],
-    ['in-2', 'inbound', 'delivered', 2, null],
-    ['in-3', 'inbound', 'delivered', 2, null],
-    ['out-doubtful', 'outbound', 'accepted', 3, null],
-    ['out-sent', 'outbound', 'accepted', 4, 'wamid.1'],
-    ['in-old-export', 'inbound', 'delivered', 5, 'history:1'],
-  ] as const) {
-    const message = { ...chat, id, direction, status, provider_message_id, message_type: 'text', body: id };
-    await insertIfAbsent(database, 'messages', {
-      ...message,
-      occurred_at: at(minute),
-      created_at: at(minute),
-    });
-  }
-  await insertIfAbsent(database, 'workbench_documents', {
-    ...chat,
-    id: 'quote',
-    owner_user_id: 'owner',
-    type: 'QUOTATION',
-    number: 'Q-20240501-001',
-    revision: 1,
-    root_id: 'quote',
-    quote_id: 'quote',
-    contact_id: 'anna',
-    payload_json: '{}',
-    private_json: '{}',
-    status: 'sent',
-    message_id: 'out-sent',
-    created_at: at(3),
-  });
 }

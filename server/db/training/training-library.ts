@@ -271,7 +271,10 @@ async function deleteTrainingLibraryEntry(
   owner?: string | null,
 ): Promise<boolean> {
   if (!(await getTrainingLibraryEntry(handle, id, owner))) return false;
-  await handle.query('DELETE FROM training_library_entries WHERE id = $1', [id]);
+  await handle.query(
+    'DELETE FROM training_library_entries WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
+    [id, owner],
+  );
   return true;
 }
 

@@ -161,7 +161,10 @@ async function deleteTrainingProfile(
   owner?: string | null,
 ): Promise<boolean> {
   if (!(await getTrainingProfile(handle, id, owner))) return false;
-  await handle.query('DELETE FROM training_profiles WHERE id = $1', [id]);
+  await handle.query(
+    'DELETE FROM training_profiles WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
+    [id, owner],
+  );
   return true;
 }
 

@@ -1,5 +1,5 @@
 import type { TranslationPreference } from '../../../shared/types.ts';
-import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 
@@ -63,27 +63,16 @@ async function updateTranslationPreference(
   patch: { [Field in keyof TranslationPreference]?: TranslationPreference[Field] | undefined },
   owner?: string | null,
 ): Promise<TranslationPreference> {
-  const current = await getTranslationPreference(handle, owner);
-  const next: TranslationPreference = {
-    autoTranslate: patch.autoTranslate ?? current.autoTranslate,
-    targetLanguage: patch.targetLanguage ?? current.targetLanguage,
-    providerId: patch.providerId === undefined ? current.providerId : patch.providerId,
-    crmAutoCreate: patch.crmAutoCreate ?? current.crmAutoCreate,
-    showTranslationSource: patch.showTranslationSource ?? current.showTranslationSource,
-  };
-  await handle.query(
-    `UPDATE translation_preferences SET auto_translate = $2, target_language = $3, provider_id = $4,
-       crm_auto_create = $5, show_translation_source = $6, updated_at = $7
-     WHERE id = $1`,
-    [
-      owner ?? 'default',
-      next.autoTranslate ? 1 : 0,
-      next.targetLanguage,
-      next.providerId,
-      next.crmAutoCreate ? 1 : 0,
-      next.showTranslationSource,
-      dbTime(now()),
-    ],
-  );
-  return next;
+  await getTranslationPreference(handle, owner);
+  await updateRow(handle, 'translation_preferences', owner ?? 'default', {
+    auto_translate: flag(patch.autoTranslate),
+    target_language: patch.targetLanguage,
+    provider_id: patch.providerId,
+    crm_auto_create: flag(patch.crmAutoCreate),
+    show_translation_source: patch.showTranslationSource,
+    updated_at: dbTime(now()),
+  });
+  return getTranslationPreference(handle, owner);
 }
+
+const flag = (value: boolean | undefined) => (value === undefined ? undefined : Number(value));

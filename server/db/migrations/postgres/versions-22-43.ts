@@ -122,7 +122,8 @@ export const versions22To43: readonly Migration[] = [
       ALTER TABLE conversations ADD COLUMN imported BOOLEAN NOT NULL DEFAULT false;
       ALTER TABLE messages ADD COLUMN imported BOOLEAN NOT NULL DEFAULT false;
       ALTER TABLE messages ADD COLUMN import_sender VARCHAR(180);
-      UPDATE messages SET imported = true WHERE provider_message_id LIKE 'history:%'`,
+      UPDATE messages SET imported = true WHERE provider_message_id LIKE 'history:%';
+      CREATE INDEX messages_live_idx ON messages (conversation_id, imported, occurred_at)`,
   },
   {
     version: 38,

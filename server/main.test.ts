@@ -1,0 +1,187 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, request } from 'node:http';
+import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { type RealtimeEvent, realtimeEventName } from '../shared/realtime-event.ts';
+import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
+import { serve } from '../test/builders/loopback-server.ts';
+import { openPage } from '../test/builders/realtime-page.ts';
+import { sessionToken } from '../test/builders/session-token.ts';
+
+const secret = 'a secret that the CRM signs with';
+const hosted = { CRM_JWT_SECRET: secret, ALLOW_DEMO_PROVIDER: 'true' };
+
+type Answer = { id: string; conversationId: string; queued: number; length: number };
+
+/** The server, and a way to ask it as somebody. */
+async function startServer(root: string, environment: Record<string, string> = hosted) {
+  const { program, ended } = await startProgram('server/main.ts', root, environment);
+  const { apiPort } = await until(program, () => runtimeRecord(root));
+  const url = `http://127.0.0.1:${apiPort}`;
+  const as = (userId: string) => {
+    const authorization = `Bearer ${sessionToken(secret, userId)}`;
+    const headers = { authorization, 'content-type': 'application/json' };
+    return {
+      headers,
+      async ask(method: string, path: string, body?: object) {
+        const response = await fetch(`${url}/api/v1${path}`, {
+          method,
+          headers,
+          ...(body && { body: JSON.stringify(body) }),
+        });
+        return { status: response.status, body: (await response.json()) as Answer };
+      },
+    };
+  };
+  return { program, ended, url, as };
+}
+
+type Caller = ReturnType<Awaited<ReturnType<typeof startServer>>['as']>;
+
+/** A connected demo account with one customer who has written. */
+async function startChat({ ask }: Caller, customer: string) {
+  const account = { name: 'Demo', provider: 'demo', purposeLabel: '', leadTypes: [], region: '' };
+  const { id: accountId } = (await ask('POST', '/accounts', account)).body;
+  await ask('POST', `/accounts/${accountId}/connect`);
+  const inbound = { accountId, displayName: customer, phone: '+34600000118', body: `I am ${customer}` };
+  const { conversationId } = (await ask('POST', '/demo/inbound', inbound)).body;
+  return { accountId, conversationId };
+}
+
+/** What the embedded engine notes about itself: 1 after an orderly end, 6 while it is open or was killed. */
+function databaseState(root: string): number | undefined {
+  return readFileSync(join(root, '.data/whatsapp/pgdata/global/pg_control'))[16];
+}
+
+test('takes the next free port, and refuses a second server on its data root', async () => {
+  const occupied = Number(new URL(await serve(createServer())).port);
+  const root = newDataRoot();
+  const { program, ended, url } = await startServer(root, { API_PORT: String(occupied) });
+  const record = runtimeRecord(root);
+  expect(record).toMatchObject({ pid: program.pid, apiPid: program.pid, requestedApiPort: occupied });
+  expect(record?.apiPort).toBeGreaterThan(occupied);
+  expect(await (await fetch(`${url}/api/health/ready`)).json()).toMatchObject({
+    ready: true,
+    apiPort: record?.apiPort,
+    requestedApiPort: occupied,
+  });
+
+  const second = await (await startProgram('server/main.ts', root)).ended;
+  expect(second).toEqual({ code: 1, output: expect.stringContaining(`已在运行（进程 ${program.pid}）`) });
+  expect((await fetch(`${url}/api/health/live`)).status).toBe(200);
+
+  program.kill('SIGINT');
+  expect(await ended).toEqual({ code: 0, output: expect.stringContaining('API 端口被占用，已顺延') });
+  expect(existsSync(join(root, '.data/workbench.lock'))).toBe(false);
+});
+
+test('owners never see each other’s records and events', async () => {
+  const { url, as } = await startServer(newDataRoot());
+  const [anna, boris] = [as('u_anna'), as('u_boris')];
+  const seen = { anna: [] as RealtimeEvent[], boris: [] as RealtimeEvent[] };
+  for (const [name, { headers }] of Object.entries({ anna, boris })) {
+    const page = openPage(url, { authorization: headers.authorization });
+    page.on(realtimeEventName, (event) => seen[name as keyof typeof seen].push(event));
+    await new Promise<void>((resolve) => page.once('connect', resolve));
+  }
+  const chats = { anna: await startChat(anna, 'Carmen'), boris: await startChat(boris, 'Diego') };
+  await expect.poll(() => JSON.stringify(seen.boris)).toContain('I am Diego');
+
+  for (const name of ['anna', 'boris'] as const) {
+    const accounts = new Set(seen[name].map(({ accountId }) => accountId));
+    expect(accounts).toEqual(new Set([chats[name].accountId]));
+  }
+  const { accountId, conversationId } = chats.anna;
+  for (const [path, status] of [
+    [`/conversations/${conversationId}/messages`, 404],
+    [`/conversations?accountId=${accountId}`, 404],
+  ] as const) {
+    expect([path, (await boris.ask('GET', path)).status]).toEqual([path, status]);
+  }
+  for (const path of ['/accounts', '/contacts', '/conversations']) {
+    const { body } = await boris.ask('GET', path);
+    expect(body).toHaveLength(1);
+    expect(JSON.stringify(body)).not.toContain(accountId);
+  }
+});
+
+test('stops in good order in the middle of an upload and of waiting sends', async () => {
+  const root = newDataRoot();
+  const { program, ended, url, as } = await startServer(root);
+  const anna = as('u_anna');
+  const { accountId, conversationId } = await startChat(anna, 'Carmen');
+  const sends = [1, 2, 3, 4].map((number) =>
+    anna.ask('POST', `/conversations/${conversationId}/messages`, {
+      accountId,
+      clientMessageId: `message-${number}`,
+      body: `Line ${number}`,
+    }),
+  );
+  expect((await sends[0])?.status).toBe(201);
+  const query = `accountId=${accountId}&clientMessageId=upload-1&kind=file&fileName=a.pdf&mimeType=application/pdf`;
+  const upload = request(`${url}/api/v1/conversations/${conversationId}/media?${query}`, {
+    method: 'POST',
+    headers: { authorization: anna.headers.authorization, 'content-length': 2000 },
+  });
+  const answer = once(upload, 'response') as Promise<[IncomingMessage]>;
+  upload.write(Buffer.alloc(1000));
+  await until(program, async () => {
+    const { body } = await anna.ask('GET', '/workbench/operations');
+    return body.queued >= 2 || undefined;
+  });
+
+  program.kill('SIGTERM');
+  program.kill('SIGTERM');
+  expect(await sends[3]).toMatchObject({
+    status: 503,
+    body: { code: 'SEND_PAUSED', error: '应用已暂停发送，队列已保存，重启后继续' },
+  });
+  upload.end(Buffer.alloc(1000));
+  const [refusal] = await answer;
+  expect([refusal.statusCode, await json(refusal)]).toMatchObject([
+    503,
+    { code: 'SEND_PAUSED', details: { accepted: false } },
+  ]);
+  expect((await ended).code).toBe(0);
+
+  expect(existsSync(join(root, '.data/workbench.lock'))).toBe(false);
+  expect(databaseState(root)).toBe(1);
+  const queue = JSON.parse(readFileSync(join(root, '.data/config/send-queue.json'), 'utf8'));
+  expect(queue.jobs.at(-1)).toMatchObject({ state: 'queued', command: { body: 'Line 4' } });
+});
+
+test('a stop that comes during the start closes what has been opened', async () => {
+  const root = newDataRoot();
+  const { program, ended } = await startProgram('server/main.ts', root);
+  await until(program, () => existsSync(join(root, '.data/whatsapp')) || undefined);
+  program.kill('SIGTERM');
+  expect((await ended).code).toBe(0);
+  expect(runtimeRecord(root)).toBeUndefined();
+  expect(existsSync(join(root, '.data/workbench.lock'))).toBe(false);
+  expect(databaseState(root)).toBe(1);
+});
+
+test('a wrong setting ends the start with its one message, before anything is created', async () => {
+  const root = newDataRoot();
+  const { ended } = await startProgram('server/main.ts', root, { API_PORT: '80a' });
+  const { code, output } = await ended;
+  expect(code).toBe(1);
+  expect(output.trim().split('\n')).toEqual([
+    expect.stringContaining('API_PORT must be an integer between 1 and 65535'),
+  ]);
+  expect(readdirSync(root)).toEqual([]);
+});
+
+test('a settings file that can’t be read ends the start and stays as it is', async () => {
+  const root = newDataRoot();
+  const file = join(root, '.data/config/operations.json');
+  mkdirSync(join(root, '.data/config'), { recursive: true });
+  writeFileSync(file, '{"version":1,"owners":');
+  const { code, output } = await (await startProgram('server/main.ts', root)).ended;
+  expect(code).toBe(1);
+  expect(output).toContain('操作策略配置无法读取，请检查配置文件');
+  expect(readFileSync(file, 'utf8')).toBe('{"version":1,"owners":');
+  expect(databaseState(root)).toBe(1);
+});

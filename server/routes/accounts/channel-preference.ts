@@ -1,0 +1,48 @@
+import { Router } from 'express';
+import {
+  type IntegrationPreferenceInput,
+  integrationPreferenceSchema,
+} from '../../../shared/accounts/account-inputs.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import type { Repository } from '../../db/repository.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute } from '../../http/route.ts';
+
+export function channelPreferenceRoutes(needs: {
+  repository: Repository;
+  publish: PublishEvent;
+  /** Only Meta's own channel may be used. */
+  officialOnly: boolean;
+}): Router {
+  const { repository, publish, officialOnly } = needs;
+  const router = Router();
+  router.get(
+    '/integration/preference',
+    asyncRoute(async (request, response) => {
+      response.json(await repository.getIntegrationPreference(ownerOf(request)));
+    }),
+  );
+  router.put(
+    '/integration/preference',
+    asyncRoute(async (request, response) => {
+      const input = integrationPreferenceSchema.parse(request.body);
+      if (officialOnly && prefersUnofficialChannel(input)) {
+        const message =
+          'This runtime accepts official WhatsApp channels only; use Meta as the default provider';
+        throw new DomainError('UNOFFICIAL_PROVIDER_DISABLED', 403, message);
+      }
+      const preference = await repository.updateIntegrationPreference(input, ownerOf(request));
+      await repository.audit('integration.preference.updated', 'integration', 'default', 'success', {
+        ...preference,
+      });
+      publish('integration.preference.changed', null, preference);
+      response.json(preference);
+    }),
+  );
+  return router;
+}
+
+function prefersUnofficialChannel({ strategy, defaultProvider }: IntegrationPreferenceInput): boolean {
+  return strategy === 'free_first' || defaultProvider === 'whatsapp_web';
+}

@@ -1,0 +1,78 @@
+import { Router } from 'express';
+import {
+  contactAliasSchema,
+  contactDetailsSchema,
+  manualContactSchema,
+} from '../../../shared/contacts/contact-inputs.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { isUniqueViolation } from '../../db/engine/unique-violation.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute, routeParam } from '../../http/route.ts';
+import { type ProvisionNeeds, provisionContact } from '../../services/contacts/provision-contact.ts';
+import { type AccountCheck, accountFilter, ownedAccount } from '../accounts/owned-account.ts';
+
+export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
+  const { repository, whatsAppWeb, publish } = needs;
+  const router = Router();
+  router.get(
+    '/contacts',
+    asyncRoute(async (request, response) => {
+      const accountId = await accountFilter(needs, request);
+      response.json(await repository.listContacts(accountId, ownerOf(request)));
+    }),
+  );
+  router.post(
+    '/contacts',
+    asyncRoute(async (request, response) => {
+      const input = manualContactSchema.parse(request.body);
+      await ownedAccount(needs, request, input.accountId);
+      response.status(201).json(await provisionContact(needs, { ...input, origin: 'manual' }));
+    }),
+  );
+  router.patch(
+    '/contacts/:id/alias',
+    asyncRoute(async (request, response) => {
+      const { alias } = contactAliasSchema.parse(request.body);
+      const id = routeParam(request.params.id);
+      const contact = await repository.updateContactAlias(id, ownerOf(request), alias);
+      if (!contact) {
+        response.status(404).json({ error: 'Contact not found' });
+        return;
+      }
+      publish('contact.alias.updated', contact.accountId, contact);
+      response.json(contact);
+    }),
+  );
+  router.patch(
+    '/contacts/:id/details',
+    asyncRoute(async (request, response) => {
+      const details = contactDetailsSchema.parse(request.body);
+      const id = routeParam(request.params.id);
+      const contact = await repository
+        .updateContactDetails(id, ownerOf(request), details)
+        .catch((error: unknown) => {
+          if (!isUniqueViolation(error)) throw error;
+          const message = '这个账号中已有相同电话号码，请先核对联系人';
+          throw new DomainError('CONTACT_PHONE_EXISTS', 409, message);
+        });
+      if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '没有找到这位联系人');
+      publish('contact.alias.updated', contact.accountId, contact);
+      response.json(contact);
+    }),
+  );
+  router.post(
+    '/contacts/:id/conversation',
+    asyncRoute(async (request, response) => {
+      const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
+      if (!contact) {
+        response.status(404).json({ error: 'Contact not found' });
+        return;
+      }
+      const conversation = await repository.ensureConversationForContact(contact.id);
+      await whatsAppWeb.cacheConversationAvatar(contact.accountId, contact.providerContactId);
+      publish('conversation.upserted', conversation.accountId, conversation);
+      response.status(201).json(conversation);
+    }),
+  );
+  return router;
+}

@@ -1,0 +1,59 @@
+import { Router } from 'express';
+import { crmContactImportSchema } from '../../../shared/contacts/contact-inputs.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute, routeParam } from '../../http/route.ts';
+import {
+  type ProvisionNeeds,
+  provisionContact,
+  provisionExternalContact,
+} from '../../services/contacts/provision-contact.ts';
+import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
+
+export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
+  const { repository, publish } = needs;
+  const router = Router();
+  router.get(
+    '/crm/contacts',
+    asyncRoute(async (request, response) => {
+      response.json(await repository.listCrmContacts(ownerOf(request)));
+    }),
+  );
+  router.post(
+    '/crm/contacts/:id/import',
+    asyncRoute(async (request, response) => {
+      const { accountId, externalContact } = crmContactImportSchema.parse(request.body);
+      await ownedAccount(needs, request, accountId);
+      if (externalContact) {
+        response.status(201).json(await provisionExternalContact(needs, accountId, externalContact));
+        return;
+      }
+      const crmContact = await repository.getCrmContact(routeParam(request.params.id), ownerOf(request));
+      if (!crmContact) {
+        response.status(404).json({ error: 'CRM contact not found' });
+        return;
+      }
+      const { name: displayName, phone } = crmContact;
+      response.status(201).json(
+        await provisionContact(needs, {
+          accountId,
+          displayName,
+          phone,
+          origin: 'crm_import',
+          existingCrmContact: crmContact,
+        }),
+      );
+    }),
+  );
+  router.post(
+    '/contacts/:id/crm-create',
+    asyncRoute(async (request, response) => {
+      const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
+      if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
+      const crmContact = await repository.createCrmContact(contact.id);
+      publish('crm.contact.created', contact.accountId, crmContact);
+      response.status(201).json(crmContact);
+    }),
+  );
+  return router;
+}

@@ -1,0 +1,77 @@
+import { Router } from 'express';
+import {
+  conversationListChangeSchema,
+  conversationViewSchema,
+  readMarksSchema,
+} from '../../shared/conversations/conversation-inputs.ts';
+import { DomainError } from '../../shared/domain-error.ts';
+import type { PublishEvent } from '../../shared/realtime-event.ts';
+import { ownerOf } from '../http/owner.ts';
+import { asyncRoute, routeParam } from '../http/route.ts';
+import {
+  type ConversationRemovalNeeds,
+  removeConversation,
+} from '../services/conversations/remove-conversation.ts';
+import { type AccountCheck, accountFilter } from './accounts/owned-account.ts';
+
+export function conversationRoutes(
+  needs: ConversationRemovalNeeds & AccountCheck & { publish: PublishEvent },
+): Router {
+  const { repository, publish } = needs;
+  const router = Router();
+  router.get(
+    '/conversations',
+    asyncRoute(async (request, response) => {
+      const accountId = await accountFilter(needs, request);
+      const view = conversationViewSchema.parse(request.query.view);
+      response.json(await repository.listConversations(accountId, ownerOf(request), view));
+    }),
+  );
+  router.patch(
+    '/conversations/:id/list',
+    asyncRoute(async (request, response) => {
+      const { action } = conversationListChangeSchema.parse(request.body);
+      const id = routeParam(request.params.id);
+      const conversation = await repository.changeConversationList(id, ownerOf(request), action);
+      if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '没有找到这条会话');
+      publish('conversation.list.updated', conversation.accountId, conversation);
+      response.json(conversation);
+    }),
+  );
+  router.delete(
+    '/conversations/:id',
+    asyncRoute(async (request, response) => {
+      const { id, accountId } = await removeConversation(
+        needs,
+        ownerOf(request),
+        routeParam(request.params.id),
+      );
+      publish('conversation.list.updated', accountId, { id, removed: true });
+      response.status(204).end();
+    }),
+  );
+  router.post(
+    '/conversations/:id/read',
+    asyncRoute(async (request, response) => {
+      const { messageIds } = readMarksSchema.parse(request.body);
+      const id = routeParam(request.params.id);
+      if (!(await repository.getConversation(id, ownerOf(request)))) {
+        throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+      }
+      await repository.markConversationRead(id, ownerOf(request), messageIds);
+      response.json({ ok: true });
+    }),
+  );
+  router.get(
+    '/conversations/:id/messages',
+    asyncRoute(async (request, response) => {
+      const id = routeParam(request.params.id);
+      if (await repository.getConversation(id, ownerOf(request))) {
+        response.json(await repository.listMessages(id, ownerOf(request)));
+      } else {
+        response.status(404).json({ error: 'Conversation not found' });
+      }
+    }),
+  );
+  return router;
+}

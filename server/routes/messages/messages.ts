@@ -1,0 +1,64 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { idSchema } from '../../../shared/ids.ts';
+import { messageSchema, templateMessageSchema } from '../../../shared/messages/message-inputs.ts';
+import type { Repository } from '../../db/repository.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute, routeParam } from '../../http/route.ts';
+import type { ProviderManager } from '../../providers/provider-manager.ts';
+import type { MediaStorageService } from '../../services/messages/media-storage.ts';
+import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
+import { ownedConversation } from './owned-conversation.ts';
+
+const revokeSchema = z.object({ accountId: idSchema });
+
+export function messageRoutes(
+  needs: {
+    repository: Repository;
+    channels: Pick<ProviderManager, 'sendMessage' | 'sendTemplateMessage' | 'revokeMessage'>;
+    media: MediaStorageService;
+  } & AccountCheck,
+): Router {
+  const { repository, channels, media } = needs;
+  const router = Router();
+  router.post(
+    '/conversations/:id/messages',
+    asyncRoute(async (request, response) => {
+      const { accountId, clientMessageId, body } = messageSchema.parse(request.body);
+      const conversation = await ownedConversation(repository, request);
+      if (conversation.accountId !== accountId) {
+        const message = 'Selected account does not own this conversation';
+        throw new DomainError('ACCOUNT_MISMATCH', 409, message);
+      }
+      const command = { accountId, conversationId: conversation.id, clientMessageId, body };
+      response.status(201).json(await channels.sendMessage(command));
+    }),
+  );
+  router.post(
+    '/conversations/:id/template-messages',
+    asyncRoute(async (request, response) => {
+      const template = templateMessageSchema.parse(request.body);
+      const { id: conversationId } = await ownedConversation(repository, request, template.accountId);
+      response.status(201).json(await channels.sendTemplateMessage({ ...template, conversationId }));
+    }),
+  );
+  router.post(
+    '/messages/:id/revoke',
+    asyncRoute(async (request, response) => {
+      const { accountId } = revokeSchema.parse(request.body);
+      await ownedAccount(needs, request, accountId);
+      const message = await repository.getMessage(routeParam(request.params.id), ownerOf(request));
+      if (message?.accountId !== accountId) {
+        throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
+      }
+      // The message forgets its copy when it is revoked.
+      const copy = await repository.getMessageMediaStorage(message.id);
+      const revoked = await channels.revokeMessage(accountId, message.id);
+      if (copy) await media.remove(copy.storageKey);
+      await repository.audit('message.revoked', 'message', revoked.id, 'success', { accountId });
+      response.json(revoked);
+    }),
+  );
+  return router;
+}

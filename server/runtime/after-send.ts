@@ -1,0 +1,56 @@
+import type { Repository } from '../db/repository.ts';
+import type { MediaStorageService } from '../services/messages/media-storage.ts';
+import type { AfterSendStep } from '../services/sending/queue-state.ts';
+
+const DAY_MS = 86_400_000;
+
+interface AfterSendNeeds {
+  repository: Repository;
+  media: MediaStorageService;
+  now: () => number;
+}
+
+/** What follows a message that has left. Each step runs until it has succeeded once. */
+export function afterSendSteps(needs: AfterSendNeeds): AfterSendStep[] {
+  return [keepAttachment(needs), noteAttachment(needs)];
+}
+
+/** Keeps a copy of what was sent as long as the owner wants: the channel gives none back. */
+function keepAttachment({ repository, media, now }: AfterSendNeeds): AfterSendStep {
+  return async (send, message) => {
+    if (send.kind !== 'media' || message.media?.available) return message;
+    const owner = await ownerOfAccount(repository, message.accountId);
+    const { mode, days } = await repository.getMediaRetentionPolicy(owner);
+    if (mode !== 'days') return message;
+
+    const storageKey = await media.save(send.command.buffer, send.command.fileName);
+    const expiresAt = new Date(now() + days * DAY_MS).toISOString();
+    let kept = message;
+    try {
+      kept = await repository.updateMessageMediaStorage(message.id, storageKey, expiresAt, owner);
+    } finally {
+      // Nobody would find the copy of a message that was withdrawn or could not be changed.
+      if (!kept.media?.available) await media.remove(storageKey);
+    }
+    return kept;
+  };
+}
+
+function noteAttachment({ repository }: AfterSendNeeds): AfterSendStep {
+  return async (send, message) => {
+    if (send.kind !== 'media') return message;
+    const owner = await ownerOfAccount(repository, message.accountId);
+    const { mode, days } = await repository.getMediaRetentionPolicy(owner);
+    await repository.audit('message.media.sent', 'message', message.id, 'success', {
+      kind: send.command.kind,
+      sizeBytes: send.command.buffer.length,
+      retained: mode === 'days',
+      retentionDays: days,
+    });
+    return message;
+  };
+}
+
+async function ownerOfAccount(repository: Repository, accountId: string): Promise<string | undefined> {
+  return (await repository.getAccount(accountId))?.ownerUserId ?? undefined;
+}

@@ -1,0 +1,86 @@
+import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
+import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import {
+  type Contact,
+  type Conversation,
+  type CrmContact,
+  isE164PhoneNumber,
+} from '../../../shared/types.ts';
+import type { Repository } from '../../db/repository.ts';
+import type { ProviderManager } from '../../providers/provider-manager.ts';
+import type { WhatsAppWebProvider } from '../../providers/whatsapp-web-provider.ts';
+
+export interface ProvisionNeeds {
+  repository: Repository;
+  channels: Pick<ProviderManager, 'resolveContactAddress'>;
+  whatsAppWeb: Pick<WhatsAppWebProvider, 'cacheConversationAvatar'>;
+  publish: PublishEvent;
+}
+
+export interface ProvisionedContact {
+  contact: Contact;
+  conversation: Conversation;
+  /** The entry that the contact was made from or that was made for it. */
+  crmContact: CrmContact | null;
+}
+
+/**
+ * The one way in which a user makes a contact of a phone number. The channel is asked for its address first, so that
+ * nobody is stored who cannot be written to.
+ */
+export async function provisionContact(
+  { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
+  input: {
+    accountId: string;
+    displayName: string;
+    phone: string;
+    origin: 'manual' | 'crm_import';
+    createCrmContact?: boolean | undefined;
+    existingCrmContact?: CrmContact | undefined;
+  },
+): Promise<ProvisionedContact> {
+  const { accountId, displayName, phone, origin } = input;
+  if (!isE164PhoneNumber(phone)) throw new Error('Invalid E.164 phone number');
+  const account = await repository.getAccount(accountId);
+  if (!account) throw new Error('Account not found');
+  const address = await channels.resolveContactAddress(accountId, phone);
+  if (!address) throw new Error('Phone number is not registered on WhatsApp');
+
+  let contact = await repository.upsertContact({
+    accountId,
+    providerContactId: address,
+    displayName,
+    phone,
+    source: account.provider,
+    origin,
+  });
+  const conversation = await repository.ensureConversationForContact(contact.id);
+  await whatsAppWeb.cacheConversationAvatar(accountId, address);
+  let crmContact = input.existingCrmContact ?? null;
+  if (input.createCrmContact && !contact.crmContactId) {
+    crmContact = await repository.createCrmContact(contact.id);
+    publish('crm.contact.created', accountId, crmContact);
+    contact = { ...contact, crmContactId: crmContact.id };
+  }
+  publish('contact.upserted', accountId, contact);
+  publish('conversation.upserted', accountId, conversation);
+  await repository.audit('contact.provisioned', 'contact', contact.id, 'success', { origin });
+  return { contact, conversation, crmContact };
+}
+
+/** Makes a contact of a customer whom the CRM sends, and links both. */
+export async function provisionExternalContact(
+  needs: ProvisionNeeds,
+  accountId: string,
+  external: ExternalContact,
+): Promise<ProvisionedContact> {
+  const { name: displayName, phone } = external;
+  const provisioned = await provisionContact(needs, {
+    accountId,
+    displayName,
+    phone,
+    origin: 'crm_import',
+  });
+  const crmContact = await needs.repository.upsertExternalCrmContact(provisioned.contact.id, external);
+  return { ...provisioned, contact: { ...provisioned.contact, crmContactId: crmContact.id }, crmContact };
+}

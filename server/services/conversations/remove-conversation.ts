@@ -1,0 +1,34 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Conversation } from '../../../shared/types.ts';
+import type { Repository } from '../../db/repository.ts';
+
+export interface ConversationRemovalNeeds {
+  repository: Repository;
+  queue: {
+    /** Whether a message of the conversation is on its way. One that waits has no row yet. */
+    hasPendingSend(conversationId: string): boolean;
+  };
+}
+
+/** Deletes a conversation that the user took from the list, once everything in it has left or failed for sure. */
+export async function removeConversation(
+  { repository, queue }: ConversationRemovalNeeds,
+  owner: string,
+  id: string,
+): Promise<Conversation> {
+  const conversation = await repository.getConversation(id, owner);
+  if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '没有找到这条会话');
+  if (!conversation.hiddenAt) throw stillListed();
+  const messages = await repository.listMessages(id, owner);
+  const isUnsettled = messages.some(({ status }) => ['queued', 'sending', 'unknown'].includes(status));
+  if (isUnsettled || queue.hasPendingSend(id)) {
+    throw new DomainError('CONVERSATION_SEND_PENDING', 409, '请先处理这条会话中未确认的发送记录');
+  }
+  // A message that comes in brings the conversation back.
+  if (!(await repository.removeConversationRecord(id, owner))) throw stillListed();
+  return conversation;
+}
+
+function stillListed(): DomainError {
+  return new DomainError('CONVERSATION_NOT_REMOVED', 409, '请先将会话从列表移除');
+}

@@ -1,0 +1,98 @@
+import type { CustomerKind } from '../../../shared/crm/crm-workflow.ts';
+import { LocalRecords } from '../../../tools/files/local-records.ts';
+import type { Database } from '../../db/engine/database.ts';
+
+/** What the CRM notes beside its tables: under a conversation's id, or under that of a client task. */
+export interface WorkflowRecord {
+  /** What a person takes the contact for. */
+  kind?: CustomerKind;
+  /** On the client task, or on the conversation's own next step. */
+  task?: TaskMetadata;
+}
+
+export interface TaskMetadata {
+  /** A person set or confirmed it. */
+  confirmed: boolean;
+  owner: string;
+  timeZone: string;
+  source: string;
+  createdAt: string;
+  status: 'pending' | 'completed' | 'cancelled';
+  /** The newest 100, oldest first. */
+  changes: (TaskChange & { at: string })[];
+  confirmedDueAt?: string | null | undefined;
+  /** Counts the changes of the due time, so that a reminder of the new one is shown again. */
+  dueVersion: number;
+  /** No reminder before this time. */
+  snoozeUntil?: string | undefined;
+  notifiedVersion?: string | undefined;
+  notifiedAt?: string | undefined;
+}
+
+export interface TaskChange {
+  action: 'created' | 'updated' | 'rescheduled' | 'completed' | 'confirm' | 'cancel' | 'snooze' | 'notified';
+  reason: string;
+  beforeDue?: string | null | undefined;
+  afterDue?: string | null | undefined;
+}
+
+const CHANGES_KEPT = 100;
+
+/** Keeps the records of all owners in one file. Deleted tasks and conversations leave theirs behind. */
+export class CrmWorkflowStore {
+  readonly #records: LocalRecords<WorkflowRecord>;
+  readonly #now: () => Date;
+
+  /** Without a path, the records live in memory only. */
+  constructor({ path, now = () => new Date() }: { path: string | undefined; now?: () => Date }) {
+    this.#records = new LocalRecords(path);
+    this.#now = now;
+  }
+
+  /** Empty when there is none. */
+  async get(owner: string, id: string): Promise<WorkflowRecord> {
+    return (await this.#records.all()).get(recordKey(owner, id)) ?? {};
+  }
+
+  set(owner: string, id: string, record: WorkflowRecord): Promise<void> {
+    return this.#records.set(recordKey(owner, id), record);
+  }
+
+  /** Changes fields of the metadata and notes why; an undefined one is cleared. */
+  task(owner: string, id: string, patch: Partial<TaskMetadata>, change: TaskChange): Promise<void> {
+    return this.#records.update(recordKey(owner, id), (record = {}) => {
+      const at = this.#now().toISOString();
+      const task = { ...(record.task ?? newTask(owner, at)), ...patch };
+      if (change.afterDue !== undefined) task.confirmedDueAt = change.afterDue;
+      if (change.action === 'rescheduled' && change.beforeDue !== change.afterDue) task.dueVersion++;
+      task.changes = [...task.changes, { ...change, at }].slice(-CHANGES_KEPT);
+      return { ...record, task };
+    });
+  }
+}
+
+function recordKey(owner: string, id: string): string {
+  return `${owner}:${id}`;
+}
+
+function newTask(owner: string, createdAt: string): TaskMetadata {
+  return {
+    confirmed: true,
+    owner,
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    source: '人工设置待办',
+    createdAt,
+    status: 'pending',
+    changes: [],
+    dueVersion: 0,
+  };
+}
+
+const stores = new WeakMap<Database, CrmWorkflowStore>();
+
+/** The one store beside a database. The first call names its file. */
+export function crmWorkflow(database: Database, path?: string): CrmWorkflowStore {
+  const store = stores.get(database) ?? new CrmWorkflowStore({ path });
+  stores.set(database, store);
+  return store;
+}

@@ -1,0 +1,42 @@
+import type { ParsedMessage } from './parse-export.ts';
+
+// An exported text names the files that were sent: "<attached: photo.jpg>" or "photo.jpg (file attached)".
+
+/** The file that the message brought, by the name that the text gives. */
+export function attachmentName(body: string): string | undefined {
+  const start = body.search(/<attached:/i);
+  const end = start < 0 ? -1 : body.indexOf('>', start);
+  const name =
+    end < 0
+      ? /^(.+?)\((?:file attached|附件)\)/im.exec(body)?.[1]
+      : body.slice(start + '<attached:'.length, end);
+  // Phones put a mark before the name, which keeps it readable between texts that run from right to left.
+  return name?.replace(/^[\s\u200e\u200f]+/, '').trim() || undefined;
+}
+
+/** Finds a named file among those of the archive, which may lie in a folder. */
+export function attachmentFinder(
+  attachments: ReadonlyMap<string, Buffer>,
+): (name: string) => string | undefined {
+  const pathsByName = Map.groupBy(attachments.keys(), (path) => path.slice(path.lastIndexOf('/') + 1));
+  return (name) => {
+    if (attachments.has(name)) return name;
+    const [path, ...others] = pathsByName.get(name) ?? [];
+    return others.length === 0 ? path : undefined;
+  };
+}
+
+/** What the chat mentions and the archive lacks. */
+export function missingAttachments(
+  messages: readonly ParsedMessage[],
+  attachments: ReadonlyMap<string, Buffer>,
+): string[] {
+  const find = attachmentFinder(attachments);
+  const missing = new Set<string>();
+  for (const { body } of messages) {
+    const name = attachmentName(body);
+    if (name && !find(name)) missing.add(name);
+    else if (/<(?:media omitted|媒体文件已省略)>/i.test(body)) missing.add('未包含的媒体');
+  }
+  return [...missing];
+}

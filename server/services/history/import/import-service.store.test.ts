@@ -1,0 +1,307 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pino } from 'pino';
+import { afterAll, expect, test } from 'vitest';
+import type { DuplicatePolicy } from '../../../../shared/history/history-records.ts';
+import type { Account } from '../../../../shared/types.ts';
+import { buildAccount } from '../../../../test/builders/accounts.ts';
+import { buildContact } from '../../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../../test/builders/messages.ts';
+import { testDatabase } from '../../../../test/engines/test-database.ts';
+import type { Database } from '../../../db/engine/database.ts';
+import { Repository } from '../../../db/repository.ts';
+import { MediaStorageService } from '../../messages/media-storage.ts';
+import { PhoneHistoryService } from './import-service.ts';
+
+const database = await testDatabase();
+const repository = new Repository(database);
+const folder = mkdtempSync(join(tmpdir(), 'quorvel-import-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const media = new MediaStorageService(join(folder, 'media'));
+
+let time = Date.parse('2026-11-01T00:00:00Z');
+function startService(given: { database?: Database; path?: string } = {}) {
+  const logger = pino({ enabled: false });
+  return new PhoneHistoryService({
+    database,
+    repository,
+    media,
+    logger,
+    path: undefined,
+    now: () => time,
+    ...given,
+  });
+}
+
+const ownerOf = (account: Account) => account.ownerUserId ?? '';
+const line = (minute: number, sender: string, text: string) =>
+  `[15/10/2026, 08:${String(minute).padStart(2, '0')}] ${sender}: ${text}`;
+const chat = [line(1, 'Ana', 'Hello'), line(1, 'Ana', 'Hello'), line(2, 'Li Wei', 'Good morning')].join('\n');
+
+interface Choices {
+  target?: string;
+  policy?: DuplicatePolicy;
+  attachments?: Record<string, string>;
+}
+
+/** All steps up to the import itself. */
+async function prepare(
+  service: PhoneHistoryService,
+  account: Account,
+  content: string,
+  choices: Choices = {},
+) {
+  const files = Object.entries(choices.attachments ?? {}).map(
+    ([path, text]) => [path, Buffer.from(text)] as const,
+  );
+  const { previewId } = await service.preview(ownerOf(account), account.id, {
+    content,
+    dateOrder: 'dmy',
+    timeZone: 'UTC',
+    attachments: new Map(files),
+  });
+  service.identity(ownerOf(account), previewId, 'Li Wei');
+  const preview = await service.mapping(ownerOf(account), previewId, choices.target ?? null, choices.policy);
+  return { preview, confirm: () => service.confirm(ownerOf(account), account.id, previewId) };
+}
+
+async function importChat(
+  service: PhoneHistoryService,
+  account: Account,
+  content: string,
+  choices?: Choices,
+) {
+  return (await prepare(service, account, content, choices)).confirm();
+}
+
+async function messagesOf(account: Account) {
+  const chats = await repository.listConversations(account.id, ownerOf(account), 'all');
+  return (await Promise.all(chats.map(({ id }) => repository.listMessages(id)))).flat();
+}
+
+test('stores a chat once: confirmed twice, from two requests at once, and again on another day', async () => {
+  const service = startService();
+  const account = await buildAccount(database);
+  const [first, second] = [await prepare(service, account, chat), await prepare(service, account, chat)];
+  const [batch, same, other] = await Promise.all([first.confirm(), first.confirm(), second.confirm()]);
+  expect(batch).toMatchObject({
+    status: 'completed',
+    imported: 3,
+    duplicates: 0,
+    newContacts: 1,
+    newConversations: 1,
+  });
+  expect(same).toEqual(batch);
+  expect(other).toMatchObject({ imported: 0, duplicates: 3, conversations: batch.conversations });
+  expect(await importChat(startService(), account, chat)).toMatchObject({ imported: 0, newContacts: 0 });
+
+  const [conversation, ...others] = await repository.listConversations(account.id);
+  expect(others).toEqual([]);
+  expect(conversation).toMatchObject({
+    contactName: 'Ana',
+    imported: true,
+    unreadCount: 0,
+    lastMessageAt: '2026-10-15T08:02:00.000Z',
+    lastDirection: null,
+  });
+  expect(await messagesOf(account)).toMatchObject([
+    { direction: 'inbound', body: 'Hello', importSender: 'Ana', imported: true, status: 'read' },
+    { direction: 'inbound', body: 'Hello' },
+    { direction: 'outbound', body: 'Good morning', importSender: 'Li Wei' },
+  ]);
+  const { rows } = await database.query(
+    'SELECT reason FROM customer_identity_pending WHERE contact_id = $1',
+    [conversation?.contactId],
+  );
+  expect(rows).toEqual([{ reason: '号码缺失' }]);
+});
+
+test('a chat that was removed comes back under its id', async () => {
+  const service = startService();
+  const account = await buildAccount(database);
+  const [conversation] = (await importChat(service, account, chat)).conversations;
+  const id = conversation?.id ?? '';
+  await repository.changeConversationList(id, ownerOf(account), 'hide');
+  expect(await repository.removeConversationRecord(id, ownerOf(account))).toBe(true);
+  expect(await importChat(service, account, chat)).toMatchObject({
+    duplicates: 3,
+    conversations: [conversation],
+  });
+  expect(await repository.getConversation(id)).toMatchObject({ imported: true, lastMessage: 'Good morning' });
+});
+
+/** The handle, which does something else before its transaction of that number. */
+function interrupted(number: number, interrupt: () => void): Database {
+  let count = 0;
+  return {
+    kind: database.kind,
+    query: (text, params) => database.query(text, params),
+    exec: (text) => database.exec(text),
+    transaction: async (callback) => {
+      if (++count === number) interrupt();
+      return database.transaction(callback);
+    },
+    close: () => database.close(),
+  };
+}
+
+test('an import that broke off, was cancelled or lost its process is completed by the next one', async () => {
+  const account = await buildAccount(database);
+  const lines = Array.from({ length: 1100 }, (_, index) =>
+    line(index % 60, index % 3 ? 'Ana' : 'Li Wei', `Line ${index}`),
+  );
+  const long = lines.join('\n');
+  const path = join(folder, 'batches.json');
+  // The first transaction makes the contact, the others store 250 messages each.
+  const full = interrupted(3, () => {
+    throw new Error('No space left');
+  });
+  const broken = await importChat(startService({ database: full, path }), account, long);
+  expect(broken).toMatchObject({ status: 'partial', imported: 250, failed: 850 });
+  expect(broken.failureReason).toContain('本地保存失败');
+
+  const closing = startService({ database: interrupted(4, () => void closing.close()), path });
+  expect(await importChat(closing, account, long)).toMatchObject({
+    status: 'cancelled',
+    imported: 500,
+    duplicates: 250,
+  });
+
+  const records = JSON.parse(await readFile(path, 'utf8'));
+  records[broken.batchId].result.status = 'processing';
+  writeFileSync(path, JSON.stringify(records));
+  const restarted = startService({ path });
+  expect(await importChat(restarted, account, long)).toMatchObject({
+    status: 'completed',
+    imported: 350,
+    duplicates: 750,
+  });
+  expect(await messagesOf(account)).toHaveLength(1100);
+  expect(await restarted.results(ownerOf(account))).toMatchObject([
+    { status: 'partial', failureReason: '上次运行中断，已保存记录保留；请重新选择原文件及映射重试' },
+    { status: 'cancelled' },
+    { status: 'completed' },
+  ]);
+  expect(await restarted.results('somebody else')).toEqual([]);
+});
+
+test('the ZIP of a chat that is there already adds only its files', async () => {
+  const service = startService();
+  const account = await buildAccount(database);
+  const text = [
+    line(1, 'Ana', '\u200ephoto.jpg (file attached)'),
+    line(2, 'Ana', 'photo.jpg (file attached)'),
+    line(3, 'Li Wei', '<attached: offer.pdf>'),
+    line(4, 'Li Wei', '<Media omitted>'),
+  ].join('\n');
+  expect(await importChat(service, account, text)).toMatchObject({
+    status: 'partial',
+    missingAttachments: ['photo.jpg', 'offer.pdf', '未包含的媒体'],
+  });
+  const attachments = { 'Chat/photo.jpg': 'a photo', 'offer.pdf': 'an offer', 'other.pdf': 'unnamed' };
+  for (let run = 1; run <= 2; run++) {
+    expect(await importChat(service, account, text, { attachments })).toMatchObject({
+      imported: 0,
+      duplicates: 4,
+      missingAttachments: ['未包含的媒体'],
+    });
+  }
+  const messages = await messagesOf(account);
+  expect(
+    messages.map(({ messageType, media: file }) => [messageType, file?.fileName, file?.sizeBytes]),
+  ).toEqual([
+    ['file', 'photo.jpg', 7],
+    ['text', undefined, undefined],
+    ['file', 'offer.pdf', 8],
+    ['text', undefined, undefined],
+  ]);
+  const stored = await repository.getMessageMediaStorage(messages[0]?.id ?? '');
+  expect(await readFile(media.resolve(stored?.storageKey ?? ''), 'utf8')).toBe('a photo');
+  expect(await readdir(join(folder, 'media'))).toHaveLength(2);
+});
+
+test.each([
+  ['skip', 2, ['Hello', 'Hello', 'Good morning', 'Bye']],
+  ['keep', 4, ['Hello', 'Hello', 'Hello', 'Good morning', 'Good morning', 'Bye']],
+] as const)(
+  'joins a customer’s conversation, and does with likely duplicates as told: %s',
+  async (policy, imported, bodies) => {
+    const service = startService();
+    const account = await buildAccount(database);
+    // In WhatsApp she goes by another name than in the phone that exported the chat.
+    const contact = await buildContact(database, { accountId: account.id, displayName: 'Ana 🌸' });
+    const { id: target } = await buildConversation(database, contact);
+    const at = (minute: number) => ({ occurredAt: `2026-10-15T08:0${minute}:00.000Z` });
+    const known = { id: target, accountId: account.id };
+    await buildMessage(database, known, { body: 'Hello', ...at(1) });
+    await buildMessage(database, known, { body: 'Good morning', direction: 'outbound', ...at(2) });
+
+    const text = `${chat}\n${line(3, 'Ana', 'Bye')}`;
+    const undecided = await prepare(service, account, text, { target });
+    expect(undecided.preview).toMatchObject({
+      targets: [{ id: target, name: 'Ana 🌸' }],
+      duplicateCandidates: 3,
+    });
+    await expect(undecided.confirm()).rejects.toMatchObject({ code: 'HISTORY_DUPLICATE_CHOICE' });
+    expect(await importChat(service, account, text, { target, policy })).toMatchObject({
+      imported,
+      newContacts: 0,
+      conversations: [{ id: target, contactId: contact.id, name: 'Ana 🌸' }],
+    });
+    expect((await messagesOf(account)).map(({ body }) => body)).toEqual(bodies);
+  },
+);
+
+test('refuses what is unclear, in the words that the user reads', async () => {
+  const service = startService();
+  const account = await buildAccount(database);
+  const owner = ownerOf(account);
+  const preview = async (content: string, caller = owner) =>
+    (await service.preview(caller, account.id, { content, dateOrder: 'dmy', timeZone: 'UTC' })).previewId;
+  const identity = async (id: string, name: string | null, caller = owner) =>
+    service.identity(caller, id, name);
+  const confirm = (id: string) => service.confirm(owner, account.id, id);
+
+  const group = await preview(`${chat}\n${line(5, 'Diego', 'Hola')}`);
+  const own = await preview(line(1, 'Li Wei', 'Hello'));
+  const refusals = [
+    [() => preview(chat, 'somebody else'), 'ACCOUNT_NOT_FOUND'],
+    [() => preview('no chat\nat all'), 'WHATSAPP_HISTORY_EMPTY'],
+    [() => preview(line(1, 'A'.repeat(181), 'Hello')), 'WHATSAPP_HISTORY_NAME'],
+    [() => identity(own, 'Ana'), 'WHATSAPP_HISTORY_SELF'],
+    [() => identity(own, 'Li Wei'), 'WHATSAPP_HISTORY_NO_CUSTOMER'],
+    [() => identity(own, null, 'somebody else'), 'WHATSAPP_HISTORY_PREVIEW_EXPIRED'],
+    [() => confirm(group), 'WHATSAPP_HISTORY_SELF_REQUIRED'],
+    [() => service.mapping(owner, group, randomUUID()), 'HISTORY_TARGET'],
+  ] as const;
+  for (const [refused, code] of refusals) await expect(refused()).rejects.toMatchObject({ code });
+
+  await identity(group, 'Li Wei');
+  await expect(confirm(group)).rejects.toMatchObject({ code: 'HISTORY_MAPPING_REQUIRED' });
+  await service.mapping(owner, group, null);
+  await expect(confirm(group)).rejects.toMatchObject({ code: 'HISTORY_GROUP_MAPPING' });
+  await identity(group, null);
+  expect(await messagesOf(account)).toEqual([]);
+});
+
+test('holds eight files at most, and each for a quarter of an hour', async () => {
+  const service = startService();
+  const account = await buildAccount(database);
+  const done = await prepare(service, account, chat);
+  const batch = await done.confirm();
+  const waiting = [];
+  for (let count = 0; count < 8; count++) waiting.push(await prepare(service, account, chat));
+  await expect(done.confirm()).rejects.toMatchObject({ code: 'WHATSAPP_HISTORY_PREVIEW_EXPIRED' });
+  await expect(prepare(service, account, chat)).rejects.toMatchObject({ httpStatus: 429 });
+  time += 14 * 60_000;
+  expect(await waiting[0]?.confirm()).toMatchObject({ duplicates: batch.imported });
+  time += 60_000;
+  await expect(waiting[1]?.confirm()).rejects.toMatchObject({ code: 'WHATSAPP_HISTORY_PREVIEW_EXPIRED' });
+  await prepare(service, account, chat);
+  const started = waiting[0]?.preview.previewId ?? '';
+  await expect(service.mapping(ownerOf(account), started, null)).rejects.toMatchObject({ httpStatus: 409 });
+});

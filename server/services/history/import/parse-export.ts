@@ -1,0 +1,227 @@
+import { createHash } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
+import { DomainError } from '../../../../shared/domain-error.ts';
+import { phoneHistoryMaxBytes } from '../../../../shared/history/history-import.ts';
+import type { DateOrder, HistoryImportPreview } from '../../../../shared/history/history-records.ts';
+import { historyTimeZone, serverTimeZone, type WallTime, zonedHistoryTime } from './export-time.ts';
+
+// Reads the text that a phone makes of a chat. Its form depends on the phone, its language and its region.
+
+export interface ParsedMessage {
+  occurredAt: string;
+  sender: string;
+  body: string;
+}
+
+export interface ParsedHistory {
+  /** In the order of the file. */
+  messages: ParsedMessage[];
+  systemLines: number;
+  unrecognizedLines: number;
+  skippedLines: number;
+}
+
+/** So often others get their turn. */
+const LINES_AT_ONCE = 1000;
+
+/** Reads a whole chat; `onProgress` hears how many of how many lines are done. */
+export async function parseWhatsAppHistoryAsync(
+  content: string,
+  dateOrder: DateOrder,
+  options: {
+    signal?: AbortSignal | undefined;
+    onProgress?: ((processed: number, total: number) => void) | undefined;
+    /** The phone's zone; without one the server's. */
+    timeZone?: string | undefined;
+  } = {},
+): Promise<ParsedHistory> {
+  const { signal, onProgress, timeZone = serverTimeZone() } = options;
+  checkHistorySize(content);
+  const parser = historyParser(dateOrder, timeZone);
+  const lines = content.split('\n');
+  for (const [index, line] of lines.entries()) {
+    signal?.throwIfAborted();
+    parser.consume(line);
+    if (index % LINES_AT_ONCE === 0) {
+      onProgress?.(index + 1, lines.length);
+      await setImmediate();
+    }
+  }
+  signal?.throwIfAborted();
+  onProgress?.(lines.length, lines.length);
+  return parser.result();
+}
+
+export function checkHistorySize(content: string): void {
+  if (Buffer.byteLength(content) > phoneHistoryMaxBytes) throw historyTooLarge();
+}
+
+export function historyTooLarge(): DomainError {
+  return new DomainError('WHATSAPP_HISTORY_TOO_LARGE', 413, '聊天文件超过 20 MB，请拆分后导入');
+}
+
+function historyParser(dateOrder: DateOrder, timeZone: string) {
+  const zone = historyTimeZone(timeZone);
+  const messages: ParsedMessage[] = [];
+  let systemLines = 0;
+  let unrecognizedLines = 0;
+  /** The lines of the message that is being read; none after a line that might have begun another one. */
+  let body: string[] | undefined;
+
+  function finishMessage(): void {
+    const message = messages.at(-1);
+    if (message && body) message.body = body.join('\n').trim();
+    body = undefined;
+  }
+
+  function consume(rawLine: string): void {
+    const line = rawLine
+      .replace(/^[\u200e\u200f\ufeff]+/, '')
+      .replaceAll('\u202f', ' ')
+      .trimEnd();
+    if (!line) return;
+    const message = parseLine(line, dateOrder, zone);
+    if ((!message || message.sender === 'WhatsApp') && isSystemNotice(line)) {
+      systemLines++;
+    } else if (message) {
+      finishMessage();
+      messages.push(message);
+      body = [message.body];
+    } else if (body && !isDated(line)) {
+      body.push(line);
+    } else {
+      finishMessage();
+      unrecognizedLines++;
+    }
+  }
+
+  function result(): ParsedHistory {
+    finishMessage();
+    return { messages, systemLines, unrecognizedLines, skippedLines: systemLines + unrecognizedLines };
+  }
+  return { consume, result };
+}
+
+// No expression here may look at a part of a line again and again: a line can have 20 MB.
+
+/** "[15/10/2026, 08:55:12] Ana: hello", as iPhones write it; the inside of the brackets varies. */
+const bracketFrame = /^\[([^\]]+)\]([^:]+):\s?(.*)$/s;
+
+const dashStamp = String.raw`\d{1,4}[/.]\d{1,2}[/.]\d{1,4},?\s+\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:AM|PM|上午|下午))?`;
+/** "10/15/26, 8:55 PM - Ana: hello", as Android phones write it. */
+const dashFrame = new RegExp(String.raw`^(${dashStamp})\s*[-–]([^:]+):\s?(.*)$`, 'is');
+/** A notice of a kind that we don't know has no sender. */
+const dashStart = new RegExp(String.raw`^${dashStamp}\s*[-–]\s`, 'i');
+
+function parseLine(line: string, dateOrder: DateOrder, zone: Intl.DateTimeFormat): ParsedMessage | null {
+  const [, stamp = '', name = '', text = ''] = bracketFrame.exec(line) ?? dashFrame.exec(line) ?? [];
+  const sender = name.trim();
+  const wallTime = parseStamp(stamp, dateOrder);
+  if (wallTime === null || !sender) return null;
+  return { occurredAt: zonedHistoryTime(wallTime, zone), sender, body: text.trim() };
+}
+
+function parseStamp(stamp: string, dateOrder: DateOrder): WallTime | null {
+  const clock = /(\d{1,2}):(\d{2})(?::(\d{2}))?/.exec(stamp);
+  const date = parseDate(stamp, dateOrder);
+  if (!clock || !date) return null;
+  const [, hours, minutes, seconds = 0] = clock;
+  const hour = hourOfDay(Number(hours), stamp);
+  const [minute, second] = [Number(minutes), Number(seconds)];
+  if (hour > 23 || minute > 59 || second > 59) return null;
+
+  const [year, month, day] = date;
+  const wallTime = new Date(Date.UTC(year, month - 1, day, hour, minute, second));
+  const exists =
+    wallTime.getUTCFullYear() === year &&
+    wallTime.getUTCMonth() === month - 1 &&
+    wallTime.getUTCDate() === day;
+  return exists ? wallTime.getTime() : null;
+}
+
+function hourOfDay(hour: number, stamp: string): number {
+  const period = /AM|PM|上午|下午/i.exec(stamp)?.[0].toUpperCase();
+  if ((period === 'PM' || period === '下午') && hour < 12) return hour + 12;
+  if ((period === 'AM' || period === '上午') && hour === 12) return 0;
+  return hour;
+}
+
+/** Year, month and day. Only where the numbers leave the order open does the user's choice count. */
+function parseDate(stamp: string, dateOrder: DateOrder): [number, number, number] | null {
+  const yearFirst = /(\d{4})[/.](\d{1,2})[/.](\d{1,2})/.exec(stamp);
+  if (yearFirst) return [Number(yearFirst[1]), Number(yearFirst[2]), Number(yearFirst[3])];
+  const yearLast = /(\d{1,2})[/.](\d{1,2})[/.](\d{2,4})/.exec(stamp);
+  if (!yearLast) return null;
+  const [first, second, third] = [Number(yearLast[1]), Number(yearLast[2]), Number(yearLast[3])];
+  const year = third < 100 ? 2000 + third : third;
+  const isDayFirst = first > 12 || (second <= 12 && dateOrder === 'dmy');
+  return isDayFirst ? [year, second, first] : [year, first, second];
+}
+
+const systemNotice = new RegExp(
+  [
+    'messages and calls are end.to.end encrypted',
+    'created this group',
+    'created the group',
+    'joined using this group',
+    'changed the subject',
+    'changed this group',
+    'you were added',
+    'missed voice call',
+    'missed video call',
+  ].join('|'),
+  'i',
+);
+/** The second text stands somewhere after the first. */
+const splitNotices = [
+  ['消息和通话', '端到端加密'],
+  ['訊息和通話', '端對端加密'],
+  ['security code', 'changed'],
+  ['安全码', '更改'],
+] as const;
+
+/** What WhatsApp itself writes into a chat. */
+function isSystemNotice(line: string): boolean {
+  if (systemNotice.test(line)) return true;
+  const text = line.toLowerCase();
+  return splitNotices.some(([first, second]) => {
+    const start = text.indexOf(first);
+    return start >= 0 && text.includes(second, start + first.length);
+  });
+}
+
+/** Whether the line begins as messages do, so that it can't continue the one before it. */
+function isDated(line: string): boolean {
+  if (/^\[[^\]]+\][^:]+:\s/.test(line) || dashStart.test(line)) return true;
+  return /^\d{1,4}[/.]\d{1,2}[/.]\d{1,4}/.test(line) && /(?<=[-–][^:]+):\s/.test(line);
+}
+
+/** What the user sees of a chat before anything is stored. */
+export function historyPreview(history: ParsedHistory) {
+  const { messages, skippedLines, systemLines, unrecognizedLines } = history;
+  let firstMessageAt: string | null = null;
+  let lastMessageAt: string | null = null;
+  for (const { occurredAt } of messages) {
+    if (firstMessageAt === null || occurredAt < firstMessageAt) firstMessageAt = occurredAt;
+    if (lastMessageAt === null || occurredAt > lastMessageAt) lastMessageAt = occurredAt;
+  }
+  return {
+    messageCount: messages.length,
+    skippedLines,
+    systemLines,
+    unrecognizedLines,
+    participants: [...new Set(messages.map(({ sender }) => sender))],
+    firstMessageAt,
+    lastMessageAt,
+    sample: messages.slice(0, 5).map((message) => ({ ...message, body: shortened(message.body) })),
+  } satisfies Partial<HistoryImportPreview>;
+}
+
+const shortened = (body: string) => (body.length > 1000 ? `${body.slice(0, 1000)}…` : body);
+
+/** The same for the same message of the same conversation, whichever file it comes from. */
+export function historyMessageId(conversationId: string, message: ParsedMessage): string {
+  const { occurredAt, sender, body } = message;
+  const content = [conversationId, occurredAt, sender, body].join('\0');
+  return `history:${createHash('sha256').update(content).digest('hex')}`;
+}

@@ -1,0 +1,125 @@
+import { expect, test, vi } from 'vitest';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import type { DocumentChecks } from './queue-state.ts';
+
+const database = await testDatabase();
+
+test('an account that is being removed sends nothing, and one that is sending is not removed', async () => {
+  const answer = Promise.withResolvers<void>();
+  let isLeaving = false;
+  const { queue, channels, repository } = await startSendQueue(database, {
+    at: (step) => {
+      isLeaving ||= step === 'delivered';
+      return isLeaving ? answer.promise : undefined;
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const { accountId } = chat;
+  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const sending = channels.sendMessage(textFor(chat));
+  await vi.waitFor(() => expect(isLeaving).toBe(true), 10_000);
+  await expect(queue.beginAccountRemoval(accountId)).rejects.toMatchObject({ code: 'ACCOUNT_SENDING' });
+  answer.resolve();
+  await sending;
+
+  await repository.updateAccountStatus(accountId, 'reconnecting');
+  const waiting = channels.sendMessage(textFor(chat));
+  const cancelled = expect(waiting).rejects.toMatchObject({ code: 'ACCOUNT_REMOVED', httpStatus: 410 });
+  await vi.waitFor(() => expect(queue.hasPendingSend(chat.id)).toBe(true), 10_000);
+  const release = await queue.beginAccountRemoval(accountId);
+  await expect(queue.beginAccountRemoval(accountId)).rejects.toMatchObject({ code: 'ACCOUNT_DELETE_BUSY' });
+  await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject({ code: 'ACCOUNT_REMOVING' });
+  await queue.forgetAccount(accountId);
+  await cancelled;
+  expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
+  expect(queue.hasPendingSend(chat.id)).toBe(false);
+
+  release();
+  await repository.updateAccountStatus(accountId, 'connected');
+  expect(await channels.sendMessage(textFor(chat))).toMatchObject({ status: 'accepted' });
+});
+
+test('a trade document leaves only while its own request lasts, and again once the user has looked', async () => {
+  const requests = new Map<string, string>();
+  const blocked = new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, '单据发送许可已失效，请核查后显式重试');
+  const documents: DocumentChecks = {
+    async dispatchFor(_owner, _accountId, _conversationId, id, expected) {
+      if (!id.startsWith('document-')) return undefined;
+      const requestId = requests.get(id);
+      if (!requestId || (expected && expected.requestId !== requestId)) throw blocked;
+      return { id, attemptId: 'attempt', requestId };
+    },
+    assertDispatchActive({ id, requestId }) {
+      if (requests.get(id) !== requestId) throw blocked;
+    },
+    recoverSending: async () => {},
+  };
+  const { queue, channels, repository } = await startSendQueue(database, { documents });
+  const chat = await buildOpenChat(database);
+  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const document = textFor(chat, 'Quotation', `document-${chat.id}`);
+  const id = document.clientMessageId;
+  await expect(channels.sendMessage(document)).rejects.toBe(blocked);
+
+  await repository.updateAccountStatus(chat.accountId, 'reconnecting');
+  requests.set(id, 'first request');
+  const inDoubt = expect(channels.sendMessage(document)).rejects.toMatchObject({
+    code: blocked.code,
+    message: '发送状态未确认，请人工核对',
+  });
+  await vi.waitFor(() => expect(queue.hasPendingSend(chat.id)).toBe(true), 10_000);
+  const release = () => queue.releaseVerifiedNotSent(owner, chat.accountId, id);
+  await expect(release()).rejects.toMatchObject({ code: 'DOCUMENT_SENDING' });
+  requests.delete(id);
+  await repository.updateAccountStatus(chat.accountId, 'connected');
+  await inDoubt;
+  expect((await queue.status(owner)).failed).toMatchObject([{ state: 'unknown', body: 'Quotation' }]);
+
+  await release();
+  expect((await queue.status(owner)).failed).toEqual([]);
+  requests.set(id, 'second request');
+  expect(await channels.sendMessage(document)).toMatchObject({ status: 'accepted' });
+  await expect(release()).rejects.toMatchObject({ code: 'DOCUMENT_RECEIPT_EXISTS' });
+});
+
+test('an automatic reply can be called off until the last moment', async () => {
+  const { queue, channels, repository } = await startSendQueue(database);
+  const cancelled = new DomainError('RECEPTION_CANCELLED', 409, '发送前已被人工接管或关闭');
+  const paused: string[] = [];
+  channels.setReception({
+    receptionGuard:
+      async ({ receptionJobId }, preflight) =>
+      () => {
+        if (!preflight && receptionJobId === 'taken over') throw cancelled;
+      },
+    manualIntent: async (_accountId, conversationId) => {
+      paused.push(conversationId);
+    },
+    legacyAllowed: async () => false,
+  });
+  const chat = await buildOpenChat(database);
+  const { accountId } = chat;
+  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const reply = (job: string) => ({
+    ...textFor(chat, job, `reception-${chat.id}-${job}`),
+    receptionJobId: job,
+  });
+
+  await expect(channels.sendMessage(reply('taken over'))).rejects.toBe(cancelled);
+  const unsent = { status: 'failed', providerMessageId: null };
+  expect(await repository.listMessages(chat.id)).toMatchObject([unsent]);
+
+  await repository.updateAccountStatus(accountId, 'reconnecting');
+  const waiting = channels.sendMessage(reply('waiting'));
+  const calledOff = expect(waiting).rejects.toMatchObject({
+    code: 'RECEPTION_CANCELLED',
+    message: 'AI 回复已取消',
+  });
+  await vi.waitFor(() => expect(queue.hasPendingSend(chat.id)).toBe(true), 10_000);
+  await queue.cancelReception(accountId, reply('waiting').clientMessageId);
+  await calledOff;
+  expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
+  expect(paused).toEqual([]);
+});

@@ -1,0 +1,12 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { unknownText } from '../../providers/send-outcome.ts';
+
+/** Nothing was kept here: the details tell the page that the text is its own again. */
+export function sendingPaused(): DomainError {
+  return new DomainError('SEND_PAUSED', 503, '发送服务已暂停', { accepted: false });
+}
+
+/** The message may have left; only the user or the channel can tell. */
+export function inDoubt(httpStatus = 409): DomainError {
+  return new DomainError('SEND_UNKNOWN', httpStatus, unknownText);
+}

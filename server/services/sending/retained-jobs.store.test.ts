@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { buildOpenChat, startSendQueue } from '../../../test/builders/send-queue.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+
+const database = await testDatabase();
+
+const picture = { messageType: 'image', media: { fileName: 'a.png', mimeType: 'image/png', sizeBytes: 3 } };
+
+test.each([
+  // the message as the last process left it, the user's decision, a refusal or the status that comes of it
+  [{ status: 'failed' }, 'retry', 'accepted', 1],
+  [{ status: 'unknown' }, 'retry', 'SEND_UNKNOWN', 0],
+  [{ status: 'unknown' }, 'resend', 'accepted', 1],
+  [{ status: 'sending' }, 'mark-sent', 'sent', 0],
+  [{ status: 'failed', ...picture }, 'retry', 'ATTACHMENT_NOT_RETAINED', 0],
+  [{ status: 'unknown', body: '[Meta 模板] welcome (en)' }, 'resend', 'ATTACHMENT_NOT_RETAINED', 0],
+  [{ status: 'unknown', clientMessageId: 'reception-1' }, 'resend', 'RECEPTION_RETRY_BLOCKED', 0],
+  [{ status: 'unknown', clientMessageId: 'reception-2' }, 'mark-sent', 'sent', 0],
+] as const)('%o: %s gives %s', async (given, action, outcome, calls) => {
+  const chat = await buildOpenChat(database);
+  const clientMessageId = randomUUID();
+  const send = { direction: 'outbound', providerMessageId: null, clientMessageId, ...given } as const;
+  const { id } = await buildMessage(database, chat, send);
+  let leaving = 0;
+  const { queue, repository } = await startSendQueue(database, {
+    at: (step) => {
+      if (step === 'delivered') leaving++;
+    },
+  });
+  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const { failed } = await queue.status(owner);
+  expect(failed).toMatchObject([{ messageId: id, state: given.status === 'failed' ? 'failed' : 'unknown' }]);
+  const job = failed[0]?.id ?? '';
+  await expect(queue.retry('somebody else', job, action)).rejects.toMatchObject({ code: 'QUEUE_NOT_FOUND' });
+
+  const isRefusal = outcome === outcome.toUpperCase();
+  if (isRefusal) {
+    await expect(queue.retry(owner, job, action)).rejects.toMatchObject({ code: outcome });
+    expect((await queue.status(owner)).failed).toEqual(failed);
+  } else {
+    expect(await queue.retry(owner, job, action)).toEqual({ ok: true });
+    const settled = { queued: 0, failed: [] };
+    await vi.waitFor(async () => expect(await queue.status(owner)).toMatchObject(settled), 10_000);
+    expect(await repository.getMessage(id)).toMatchObject({ status: outcome });
+  }
+  expect(leaving).toBe(calls);
+  await queue.close();
+});

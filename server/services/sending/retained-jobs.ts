@@ -1,0 +1,116 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { acknowledge, ensureMessage, park } from './accounting.ts';
+import type { QueueState } from './queue-state.ts';
+import { inDoubt, sendingPaused } from './refusals.ts';
+import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
+
+/** `retry` is for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
+export type RetainedAction = 'retry' | 'resend' | 'mark-sent';
+
+/** The user's decision on a retained job. What comes of it shows in the chat and in the status. */
+export async function retry(
+  queue: QueueState,
+  owner: string,
+  id: string,
+  action: RetainedAction,
+): Promise<{ ok: true }> {
+  if (queue.isClosing) throw sendingPaused();
+  const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
+  if (!job) throw notFound();
+  const { accountId } = job.command;
+  if (isReceptionReply(job.command) && action !== 'mark-sent') {
+    const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
+    throw new DomainError('RECEPTION_RETRY_BLOCKED', 409, message);
+  }
+  if (queue.removedAccounts.has(accountId)) {
+    throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，无法重试发送');
+  }
+  if (action === 'retry' && job.state === 'unknown') throw inDoubt();
+
+  const { repository } = queue.needs;
+  const account = await repository.getAccount(accountId, owner);
+  if (!account) throw notFound();
+  const message = await ensureMessage(queue, job, job.state);
+  if (action === 'retry' && message.providerMessageId && !confirmedSend(message)) {
+    await park(queue, job, 'unknown');
+    throw inDoubt();
+  }
+  const isSent = action === 'mark-sent' || confirmedSend(message);
+  if (!isSent && job.canResend === false) {
+    throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, '原附件未保留，请重新选择文件');
+  }
+  if (!isSent && account.status !== 'connected') {
+    throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
+  }
+  const decided = await repository.updateUnconfirmedMessageStatus(message.id, isSent ? 'sent' : 'queued');
+  // The channel may have confirmed the message while the user decided.
+  if (job.receipt || confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided));
+  else {
+    job.state = 'queued';
+    queue.activate(job);
+  }
+  await queue.save();
+  queue.passes.wake();
+  return { ok: true };
+}
+
+/** Withdraws a reply of AI reception whose turn has not come yet. */
+export async function cancelReception(
+  queue: QueueState,
+  accountId: string,
+  clientMessageId: string,
+): Promise<void> {
+  const id = jobId({ accountId, clientMessageId });
+  const job = queue.jobs.find((active) => active.id === id);
+  if (job?.state !== 'queued' || !job.command.receptionJobId) return;
+  queue.remove(job);
+  try {
+    await queue.save();
+  } finally {
+    queue.answer(job, new DomainError('RECEPTION_CANCELLED', 409, 'AI 回复已取消'));
+  }
+}
+
+/** Frees a trade document for a new send, after the user has seen that it is not in the chat. */
+export async function releaseVerifiedNotSent(
+  queue: QueueState,
+  owner: string,
+  accountId: string,
+  clientMessageId: string,
+): Promise<void> {
+  const id = jobId({ accountId, clientMessageId });
+  const isActive = [...queue.jobs, ...queue.settling].some((job) => job.id === id);
+  if (queue.isClosing || isActive || queue.callers.has(id)) {
+    throw new DomainError('DOCUMENT_SENDING', 409, '发送仍在处理中，请稍后核查');
+  }
+  const { repository } = queue.needs;
+  if (!(await repository.getAccount(accountId, owner))) throw notFound();
+  const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
+  const message = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
+  if (job?.receipt || message?.providerMessageId || confirmedSend(message)) {
+    throw receiptExists('已有渠道回执，请保留发送记录并核查，不能标记为未发出');
+  }
+  if (message && !(await repository.releaseUnsentMessage(message.id))) {
+    throw receiptExists('已有渠道回执，不能标记为未发出');
+  }
+  if (job) await forget(queue, job);
+}
+
+async function forget(queue: QueueState, job: SendJob): Promise<void> {
+  queue.remove(job);
+  try {
+    await queue.save();
+  } catch (error) {
+    queue.retained.push(job);
+    throw error;
+  }
+}
+
+function notFound(): DomainError {
+  return new DomainError('QUEUE_NOT_FOUND', 404, '未找到待处理消息');
+}
+
+function receiptExists(message: string): DomainError {
+  return new DomainError('DOCUMENT_RECEIPT_EXISTS', 409, message);
+}

@@ -1,0 +1,134 @@
+import { expect, test, vi } from 'vitest';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { sendStateText } from '../../../shared/messages/send-state.ts';
+import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
+
+const database = await testDatabase();
+
+test('equal requests are one message, and its id never reaches a second conversation', async () => {
+  const left: string[] = [];
+  const { queue, channels, repository } = await startSendQueue(database, {
+    at: (step, { clientMessageId }) => {
+      if (step === 'delivered') left.push(clientMessageId);
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const other = await buildOpenChat(database, chat.accountId);
+  const text = textFor(chat);
+  const requests = Array.from({ length: 10 }, () => channels.sendMessage(text));
+  const messages = await Promise.all(requests);
+  expect(new Set(messages.map(({ id, status }) => `${id} ${status}`)).size).toBe(1);
+
+  expect((await channels.sendMessage({ ...text, body: 'Other words' })).id).toBe(messages[0]?.id);
+  const conflict = { code: 'CLIENT_MESSAGE_CONFLICT' };
+  await expect(channels.sendMessage({ ...text, conversationId: other.id })).rejects.toMatchObject(conflict);
+  const next = textFor(chat);
+  const sending = queue.send({ kind: 'text', command: next });
+  const reused = queue.send({ kind: 'text', command: { ...next, conversationId: other.id } });
+  await expect(reused).rejects.toMatchObject(conflict);
+  await sending;
+  expect(left).toEqual([text.clientMessageId, next.clientMessageId]);
+  expect(await repository.listMessages(chat.id)).toHaveLength(2);
+  expect(await repository.listMessages(other.id)).toHaveLength(0);
+});
+
+test('a conversation gets its messages in order, 3 s apart, and four conversations are served at once', async () => {
+  const clock = new ManualClock();
+  const open = Promise.withResolvers<void>();
+  const left: { conversationId: string; body: string; time: number }[] = [];
+  let started = 0;
+  const { queue, events } = await startSendQueue(database, {
+    clock,
+    delayMs: 3000,
+    at: (step, command) => {
+      if (step === 'checked') started++;
+      if (step === 'stored') return open.promise;
+      if (step !== 'delivered' || !('body' in command)) return;
+      left.push({ conversationId: command.conversationId, body: command.body, time: clock.now() });
+    },
+  });
+  const first = await buildOpenChat(database);
+  const chats = [first];
+  while (chats.length < 6) chats.push(await buildOpenChat(database, first.accountId));
+  const texts = ['one', 'two', 'three'].flatMap((body) => chats.map((chat) => textFor(chat, body)));
+  const sends = Promise.all(texts.map((command) => queue.send({ kind: 'text', command })));
+  await clock.until(() => started === 4);
+  for (let second = 0; second < 20; second++) await clock.pass(1000);
+  expect(started).toBe(4);
+  open.resolve();
+  await clock.during(sends);
+
+  for (const chat of chats) {
+    const own = left.filter(({ conversationId }) => conversationId === chat.id);
+    expect(own.map(({ body }) => body)).toEqual(['one', 'two', 'three']);
+    const pauses = own.slice(1).map(({ time }, index) => time - (own[index]?.time ?? 0));
+    expect(Math.min(...pauses)).toBeGreaterThanOrEqual(3000);
+  }
+  const notice = expect.stringMatching(/^为避免触发风控，已放慢发送速度（还需等待 [1-3] 秒）$/);
+  expect(events).toContainEqual({
+    type: 'sending.queued',
+    accountId: first.accountId,
+    data: expect.objectContaining({ message: notice, queued: expect.any(Number) }),
+  });
+});
+
+const refused = new DomainError('TEMPLATE_REQUIRED', 409, 'An approved template is required');
+const uncertain = new DomainError('META_SEND_UNCERTAIN', 502, 'HTTP 500');
+const broken = new Error('socket closed');
+const inDoubt = { code: 'SEND_UNKNOWN', httpStatus: 502, message: '发送状态未确认，请人工核对' };
+
+test.each([
+  // where the channel fails, how, what the caller hears, what is kept, what a repeat hears
+  ['checked', refused, refused, 'failed', 'MESSAGE_ALREADY_FAILED'],
+  ['checked', broken, inDoubt, 'unknown', 'SEND_UNKNOWN'],
+  ['stored', refused, refused, 'failed', 'MESSAGE_ALREADY_FAILED'],
+  ['delivered', broken, inDoubt, 'unknown', 'SEND_UNKNOWN'],
+  ['delivered', uncertain, { ...inDoubt, code: 'META_SEND_UNCERTAIN' }, 'unknown', 'SEND_UNKNOWN'],
+] as const)('%s, then "%s"', async (failingStep, error, answer, state, repeat) => {
+  let calls = 0;
+  const clock = new ManualClock();
+  const { queue, channels, repository } = await startSendQueue(database, {
+    clock,
+    at: (step) => {
+      if (step === 'checked') calls++;
+      if (step === failingStep) throw error;
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const text = textFor(chat);
+  await expect(clock.during(channels.sendMessage(text))).rejects.toMatchObject({
+    code: answer.code,
+    httpStatus: answer.httpStatus,
+    message: answer.message,
+  });
+  const [message] = await repository.listMessages(chat.id);
+  expect(message).toMatchObject({ status: state, body: 'Hello', clientMessageId: text.clientMessageId });
+  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const kept = { state, messageId: message?.id, canResend: true, reason: sendStateText(state) };
+  expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [kept] });
+  await expect(channels.sendMessage(text)).rejects.toMatchObject({ code: repeat });
+  expect(calls).toBe(1);
+  if (state === 'failed') return;
+
+  // Only the channel's own word ends the doubt.
+  await repository.updateMessageStatus(message?.id ?? '', 'delivered');
+  await clock.pass(1000);
+  await vi.waitFor(async () => expect((await queue.status(owner)).failed).toEqual([]), 10_000);
+  expect(await clock.during(channels.sendMessage(text))).toMatchObject({
+    id: message?.id,
+    status: 'delivered',
+  });
+  expect(calls).toBe(1);
+});
+
+test('more than ten new conversations within ten minutes are a warning', async () => {
+  const { queue, repository } = await startSendQueue(database);
+  const { accountId } = await buildOpenChat(database);
+  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  for (let count = 2; count <= 10; count++) await buildOpenChat(database, accountId);
+  expect((await queue.status(owner)).warnings).toEqual([]);
+  await buildOpenChat(database, accountId);
+  expect((await queue.status(owner)).warnings).toEqual(['10 分钟内新建会话超过 10 个，请控制主动联系频率']);
+});

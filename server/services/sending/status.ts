@@ -1,0 +1,86 @@
+import { sendStateText } from '../../../shared/messages/send-state.ts';
+import type { RetainedSend, SendQueueStatus } from '../../../shared/sending/send-queue-status.ts';
+import type { OutgoingSend } from '../../providers/channel-provider.ts';
+import { recordingText } from '../../providers/send-outcome.ts';
+import type { QueueState } from './queue-state.ts';
+import { isReceptionReply, jobId, type SendJob } from './send-job.ts';
+
+const TEN_MINUTES_MS = 600_000;
+const MOST_NEW_CONVERSATIONS = 10;
+const MOST_EQUAL_TEXTS = 30;
+
+export async function status(queue: QueueState, owner: string): Promise<SendQueueStatus> {
+  const isOwn = (job: SendJob) => job.owner === owner;
+  const active = new Set([...queue.jobs, ...queue.settling].filter(isOwn));
+  const shown = [...queue.retained, ...queue.jobs.filter(({ state }) => state === 'sent')].filter(isOwn);
+  return {
+    settings: queue.needs.settings.settings(owner),
+    warnings: await warnings(queue, owner),
+    queued: active.size,
+    failed: await describe(queue, owner, shown),
+  };
+}
+
+async function warnings(queue: QueueState, owner: string): Promise<string[]> {
+  const now = queue.clock.now();
+  const newConversations = await queue.needs.repository.countConversationsSince(owner, now - TEN_MINUTES_MS);
+  const own = queue.recentHistory().filter((entry) => entry.owner === owner);
+  const repeats = Object.values(Object.groupBy(own, ({ template }) => template));
+  return [
+    ...(newConversations > MOST_NEW_CONVERSATIONS ? ['10 分钟内新建会话超过 10 个，请控制主动联系频率'] : []),
+    ...(repeats.some((entries = []) => entries.length > MOST_EQUAL_TEXTS)
+      ? ['同一模板消息 1 小时内已发送超过 30 条，请避免群发']
+      : []),
+  ];
+}
+
+async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Promise<RetainedSend[]> {
+  if (jobs.length === 0) return [];
+  const { repository } = queue.needs;
+  const accounts = new Map((await repository.listAccounts(owner)).map(({ id, name }) => [id, name]));
+  const messages = await repository.findSends(jobs.map(({ command }) => command));
+  const messageIds = new Map(messages.map((message) => [jobId(message), message.id]));
+  const customers = new Map<string, string>();
+  for (const { conversationId } of jobs.map(({ command }) => command)) {
+    if (customers.has(conversationId)) continue;
+    const conversation = await repository.getConversation(conversationId, owner);
+    customers.set(conversationId, conversation?.contactName ?? '原会话已移除');
+  }
+  return jobs.map((job) => {
+    const { accountId, conversationId } = job.command;
+    const state = job.state === 'sent' || job.state === 'unknown' ? job.state : 'failed';
+    return {
+      id: job.id,
+      conversationId,
+      accountId,
+      accountName: accounts.get(accountId) ?? '原账号已移除',
+      customerName: customers.get(conversationId) ?? '',
+      createdAt: job.createdAt,
+      messageId: messageIds.get(job.id) ?? null,
+      body: describeContent(job),
+      attachmentName: job.kind === 'media' ? job.command.fileName : null,
+      state,
+      canResend: job.canResend !== false && !isReceptionReply(job.command),
+      reason: state === 'sent' ? recordingText : (job.reason ?? sendStateText(state)),
+    };
+  });
+}
+
+function describeContent(send: OutgoingSend): string {
+  switch (send.kind) {
+    case 'text':
+      return send.command.body;
+    case 'media':
+      return send.command.caption;
+    case 'template': {
+      const { templateName, languageCode, bodyParameters } = send.command;
+      const parameters = bodyParameters.map((text, index) => `${index + 1}. ${JSON.stringify(text)}`);
+      return [
+        `[模板] ${templateName}`,
+        `语言：${languageCode}`,
+        `正文参数（按模板占位顺序）：${parameters.length === 0 ? '无' : ''}`,
+        ...parameters,
+      ].join('\n');
+    }
+  }
+}

@@ -1,0 +1,157 @@
+import { gzipSync } from 'node:zlib';
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const heading = (page: Page) => page.getByRole('heading', { level: 1 });
+
+test('a start that takes too long is told, and can be repeated', async () => {
+  const { open, setServing } = await openWorkbench();
+  setServing(false);
+  const page = await open('', (fresh) => fresh.clock.install());
+  await page.getByText('正在启动服务').waitFor();
+  await page.clock.runFor(15_000);
+  await page.getByText('启动失败').waitFor();
+
+  await page.getByRole('button', { name: '查看诊断' }).click();
+  await page.getByText('服务尚未就绪').waitFor();
+  expect(await heading(page).textContent()).toBe('诊断与备份');
+  expect(await page.getByRole('navigation', { name: '主导航' }).count()).toBe(0);
+
+  await page.getByRole('button', { name: '重试启动' }).click();
+  await page.clock.runFor(10_000);
+  await page.getByText('正在启动服务').waitFor();
+  setServing(true);
+  await page.clock.runFor(2000);
+  await page.getByRole('navigation', { name: '主导航' }).waitFor();
+});
+
+test('a settings page that was opened too early goes on working when the server is there', async () => {
+  const { open, setServing } = await openWorkbench();
+  setServing(false);
+  const page = await open('?view=about#updates');
+  await page.getByText('高级：更新源设置').click();
+  await page.getByLabel('版本清单地址').fill('https://updates.example/feed.json');
+  setServing(true);
+  await page.getByRole('navigation', { name: '主导航' }).waitFor();
+  expect(await page.getByLabel('版本清单地址').inputValue()).toBe('https://updates.example/feed.json');
+});
+
+test('every place has an address; one that leads nowhere opens the chat', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  const rail = page.getByRole('navigation', { name: '主导航' });
+  for (const [address, current, rewritten] of [
+    ['?view=settings', '设置', '?view=accounts'],
+    ['?view=network', '设置', '?view=access#network'],
+    ['?view=sending#send-protection', '设置', '?view=accounts'],
+    ['?view=contacts', '通讯录', '?view=contacts'],
+    ['?view=nowhere&accountId=unknown#there', '会话', '?accountId=unknown'],
+  ] as const) {
+    await page.goto(new URL(address, page.url()).href);
+    await rail.locator('[aria-current=page]').waitFor();
+    expect(await rail.locator('[aria-current=page]').textContent()).toBe(current);
+    const { search, hash } = new URL(page.url());
+    expect(search + hash).toBe(rewritten);
+  }
+
+  await page.goto(new URL('?view=diagnostics#service-details', page.url()).href);
+  await page.setViewportSize({ width: 1024, height: 400 });
+  const details = page.locator('#service-details');
+  await expect.poll(async () => (await details.boundingBox())?.y).toBeLessThan(200);
+});
+
+test('what changed while the connection was cut is there when it is back', async () => {
+  const { open, cutConnections, runtime } = await openWorkbench();
+  const page = await open('?view=accounts');
+  const connected = page.waitForEvent('websocket');
+  await page.getByText('当前使用').waitFor();
+  await connected;
+  await cutConnections(() => runtime.database.query("UPDATE channel_accounts SET name = '新的名字'", []));
+  await page.getByRole('heading', { name: '新的名字' }).first().waitFor({ timeout: 12_000 });
+});
+
+test('what was typed for an account goes with the account', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open('?view=accounts');
+  await page.getByText('当前使用').waitFor();
+  const accountId = (await runtime.repository.listAccounts('u_admin'))[0]?.id ?? '';
+  await page.evaluate((id) => {
+    sessionStorage.setItem(`vorn.unsent-draft.v1:${id}:c1`, '还没有发');
+    sessionStorage.setItem('vorn.unsent-draft.v1:other:c1', '还没有发');
+  }, accountId);
+  const kept = () => page.evaluate(() => Object.keys(sessionStorage));
+  // The page may still be connecting.
+  await expect
+    .poll(async () => {
+      runtime.publish('account.deleted', accountId, {});
+      return kept();
+    })
+    .toEqual(['vorn.unsent-draft.v1:other:c1']);
+});
+
+test('a storm of events asks for each list a few times, and for none that is not shown', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open();
+  const asked = new Map<string, number>();
+  page.on('request', (request) => {
+    const path = new URL(request.url()).pathname.replace('/quendral/api/v1/', '');
+    asked.set(path, (asked.get(path) ?? 0) + 1);
+  });
+  const [account] = await runtime.repository.listAccounts('u_admin');
+  async function thousandEvents() {
+    await page.waitForLoadState('networkidle');
+    asked.clear();
+    for (let sent = 0; sent < 1000; sent += 50) {
+      for (let event = 0; event < 50; event++) runtime.publish('message.received', account?.id ?? null, {});
+      await page.waitForTimeout(45);
+    }
+    await page.waitForTimeout(500);
+    expect(Math.max(...asked.values())).toBeLessThanOrEqual(10);
+    return asked;
+  }
+
+  expect((await thousandEvents()).get('conversations')).toBeGreaterThan(1);
+  await page.getByRole('button', { name: '设置' }).click();
+  await page.getByText('当前使用').waitFor();
+  const whileHidden = await thousandEvents();
+  expect(whileHidden.get('accounts')).toBeGreaterThan(1);
+  expect(whileHidden.has('conversations')).toBe(false);
+});
+
+test('the first page needs little script, and every other page brings its own', async () => {
+  const { open } = await openWorkbench();
+  const scripts: Promise<number>[] = [];
+  const page = await open('', async (fresh) => {
+    fresh.on('response', (response) => {
+      if (!response.url().endsWith('.js')) return;
+      scripts.push(response.body().then((body) => gzipSync(body).length));
+    });
+  });
+  await page.waitForLoadState('networkidle');
+  const first = await Promise.all(scripts);
+  expect(first.reduce((sum, bytes) => sum + bytes, 0)).toBeLessThanOrEqual(250 * 1024);
+  await page.getByRole('button', { name: '设置' }).click();
+  await heading(page).waitFor();
+  expect(scripts.length).toBeGreaterThan(first.length);
+});
+
+test('a browser that keeps nothing still shows the chosen colours', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=appearance', (fresh) =>
+    fresh.addInitScript(() => {
+      for (const name of ['localStorage', 'sessionStorage']) {
+        Object.defineProperty(globalThis, name, {
+          get: () => {
+            throw new DOMException('Access is denied', 'SecurityError');
+          },
+        });
+      }
+    }),
+  );
+  await page.getByText('白色导航与浅灰聊天画布').click();
+  await page.getByText('已保存到账号，下次登录会保持一致。 浏览器未允许本地存储。').waitFor();
+  expect(await page.locator('html').getAttribute('data-color-theme')).toBe('light');
+  await page.reload();
+  await page.getByText(/当前显示：浅色/).waitFor();
+});

@@ -1,0 +1,20 @@
+import { accountRoutes } from './routes/accounts.ts';
+import { contactRoutes } from './routes/contacts.ts';
+import { conversationRoutes } from './routes/conversations.ts';
+import { historyRoutes } from './routes/history.ts';
+import { messageRoutes } from './routes/messages.ts';
+import { runtimeRoutes } from './routes/runtime.ts';
+import { settingsRoutes } from './routes/settings.ts';
+
+/** Everything the page asks of the API server, one function for each route. They work without the object too. */
+export const apiClient = {
+  ...runtimeRoutes,
+  ...accountRoutes,
+  ...contactRoutes,
+  ...conversationRoutes,
+  ...messageRoutes,
+  ...historyRoutes,
+  ...settingsRoutes,
+};
+
+export type ApiClient = typeof apiClient;

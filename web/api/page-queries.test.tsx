@@ -1,0 +1,88 @@
+import { useQuery } from '@tanstack/react-query';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { PageActiveContext } from '../ui/page-active.ts';
+import { PreservedView } from '../ui/preserved-view.tsx';
+import { PageQueries } from './page-queries.tsx';
+import { queryClient } from './query-client.ts';
+import { refreshSoon } from './refresh-soon.ts';
+import { usePolling } from './use-polling.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  queryClient.clear();
+});
+
+/** A list that each of two pages shows, and how often the server was asked for it. */
+function lists(answerMs = 0) {
+  const asked = { chat: 0, contacts: 0 };
+  function List({ name }: { name: keyof typeof asked }) {
+    const { data } = useQuery({
+      queryKey: ['lists', name],
+      queryFn: async () => {
+        const answer = ++asked[name];
+        await new Promise((resolve) => setTimeout(resolve, answerMs));
+        return answer;
+      },
+      refetchInterval: usePolling(15_000),
+    });
+    return <p>{`${name} ${data}`}</p>;
+  }
+  const pages = (shown: string) =>
+    (['chat', 'contacts'] as const).map((name) => (
+      <PreservedView key={name} name={name} active={name === shown}>
+        <List name={name} />
+      </PreservedView>
+    ));
+  return { asked, pages, List };
+}
+
+test('a hidden page asks for nothing, and at once when it is shown again', async () => {
+  const { asked, pages } = lists();
+  const { rerender, getByText } = await render(pages('chat'));
+  await vi.advanceTimersByTimeAsync(100);
+  await rerender(pages('contacts'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  refreshSoon(['lists']);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(asked.chat).toBe(1);
+  expect(asked.contacts).toBeGreaterThan(4);
+  expect(getByText('chat 1').query()).not.toBeNull();
+
+  await rerender(pages('chat'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(asked.chat).toBe(2);
+});
+
+test('what is first drawn on a hidden page reads when the page is shown', async () => {
+  const { asked, List } = lists();
+  const page = (isShown: boolean) => (
+    <PageActiveContext value={isShown}>
+      <PageQueries>
+        <List name="chat" />
+      </PageQueries>
+    </PageActiveContext>
+  );
+  const { rerender } = await render(page(false));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(asked.chat).toBe(0);
+  await rerender(page(true));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(asked.chat).toBe(1);
+});
+
+test('a thousand events within a second ask for a list a few times, and no answer is given up', async () => {
+  const { asked, pages } = lists(350);
+  const { getByText } = await render(pages('chat'));
+  for (let event = 1; event <= 1000; event++) {
+    refreshSoon(['lists']);
+    if (event % 20 === 0) await vi.advanceTimersByTimeAsync(20);
+  }
+  expect(getByText('chat 2').query()).not.toBeNull();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(asked.chat).toBeLessThanOrEqual(6);
+  expect(getByText(`chat ${asked.chat}`).query()).not.toBeNull();
+});

@@ -1,0 +1,10 @@
+import { QueryClient } from '@tanstack/react-query';
+
+/** What the page has read from the server, kept under the keys of `queryKeys`. */
+export const queryClient = new QueryClient({
+  defaultOptions: {
+    // The API server runs on this computer: it answers without the internet, too.
+    queries: { staleTime: 3000, retry: 1, networkMode: 'always' },
+    mutations: { retry: false, networkMode: 'always' },
+  },
+});

@@ -1,0 +1,47 @@
+import type { QueryKey } from '@tanstack/react-query';
+import { queryClient } from './query-client.ts';
+
+/**
+ * What a write makes stale. A screen names the group that it wrote to, never a list of its own, and hands it to its
+ * mutation: `onSettled: refreshProducts`.
+ */
+function group(...families: QueryKey[]): () => Promise<void> {
+  return async () => {
+    await Promise.all(families.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+  };
+}
+
+/** Next steps, tasks, stages, names and sales of customers, wherever they show. */
+export const refreshCustomerWork = group(
+  ['conversations'],
+  ['contacts'],
+  ['intelligence'],
+  ['client-panel'],
+  ['customer-sales'],
+  ['crm-customers'],
+  ['crm-customer'],
+  ['crm-customer-timeline'],
+  ['crm-overview'],
+  ['today-coach'],
+);
+
+export const refreshDocuments = group(['documents'], ['document-versions'], ['messages'], ['client-panel']);
+
+export const refreshProducts = group(
+  ['workbench', 'products'],
+  ['document-products'],
+  ['product-drafts'],
+  ['quantity-pricing'],
+  ['landed-quote'],
+);
+
+export const refreshPricing = group(['landed-quote'], ['exchange-rates']);
+
+export const refreshKnowledge = group(['knowledge'], ['knowledge-entry']);
+
+export const refreshModels = group(
+  ['ai-providers'],
+  ['ai-default-provider'],
+  ['translation-preference'],
+  ['product-intake-providers'],
+);

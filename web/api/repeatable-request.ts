@@ -1,0 +1,33 @@
+import { ApiError } from './request.ts';
+
+/**
+ * Names a write, so that the server does it once however often its answer is lost. Repeating the same content keeps
+ * the name; new content is a new write.
+ */
+export class RepeatableRequest {
+  #id: string | undefined;
+  #content: string | undefined;
+
+  idFor(content: unknown): string {
+    const text = JSON.stringify(content);
+    if (!this.#id || text !== this.#content) {
+      this.#id = crypto.randomUUID();
+      this.#content = text;
+    }
+    return this.#id;
+  }
+
+  /** After an answer that settles the write, the next one is new even with the same content. */
+  forget(): void {
+    this.#id = undefined;
+  }
+}
+
+const transportCodes = ['REQUEST_TIMEOUT', 'NETWORK_UNAVAILABLE', 'RESPONSE_INTERRUPTED'];
+
+/** Whether the write may have happened although it failed. */
+export function isOutcomeUnknown(error: unknown): boolean {
+  if (!(error instanceof ApiError)) return false;
+  const { code = '', status = 0 } = error;
+  return transportCodes.includes(code) || status === 408 || status >= 500;
+}

@@ -1,0 +1,40 @@
+import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
+import type { Contact, Conversation, CrmContact } from '../../../shared/types.ts';
+import { request, withJson } from '../request.ts';
+
+/** A contact that was just added, with its chat. */
+export interface ProvisionedContact {
+  contact: Contact;
+  conversation: Conversation;
+  crmContact: CrmContact | null;
+}
+
+interface CrmContactImport {
+  crmContactId: string;
+  accountId: string;
+  externalContact?: ExternalContact;
+}
+
+export const contactRoutes = {
+  /** Of all accounts unless one is named. */
+  contacts: (accountId?: string) =>
+    request<Contact[]>(
+      accountId ? `/v1/contacts?accountId=${encodeURIComponent(accountId)}` : '/v1/contacts',
+    ),
+  createContact: (input: { accountId: string; displayName: string; phone: string }) =>
+    request<ProvisionedContact>('/v1/contacts', withJson('POST', input)),
+  saveContactDetails: (id: string, input: { phone: string; company: string }) =>
+    request<Contact>(`/v1/contacts/${id}/details`, withJson('PATCH', input)),
+  updateContactAlias: (id: string, alias: string) =>
+    request<Contact>(`/v1/contacts/${id}/alias`, withJson('PATCH', { alias })),
+  createContactConversation: (id: string) =>
+    request<Conversation>(`/v1/contacts/${id}/conversation`, { method: 'POST' }),
+
+  createCrmContact: (id: string) => request<CrmContact>(`/v1/contacts/${id}/crm-create`, { method: 'POST' }),
+  crmContacts: () => request<CrmContact[]>('/v1/crm/contacts'),
+  importCrmContact: ({ crmContactId, ...input }: CrmContactImport) =>
+    request<ProvisionedContact>(
+      `/v1/crm/contacts/${encodeURIComponent(crmContactId)}/import`,
+      withJson('POST', input),
+    ),
+};

@@ -1,0 +1,42 @@
+import type { z } from 'zod';
+import type {
+  mediaRetentionSchema,
+  mediaUploadSchema,
+  messageSchema,
+  templateMessageSchema,
+} from '../../../shared/messages/message-inputs.ts';
+import type { MediaRetentionPolicy, Message } from '../../../shared/types.ts';
+import { apiRoot, request, withJson } from '../request.ts';
+
+type Upload = Omit<z.input<typeof mediaUploadSchema>, 'fileName' | 'mimeType'> & { file: File };
+
+/** A send is answered when it has settled, so it waits for as long as the connection lasts. */
+export const messageRoutes = {
+  sendMessage: (conversationId: string, input: z.input<typeof messageSchema>) =>
+    request<Message>(`/v1/conversations/${conversationId}/messages`, withJson('POST', input)),
+  sendMedia: (conversationId: string, { accountId, clientMessageId, kind, file, caption = '' }: Upload) => {
+    const mimeType = file.type || 'application/octet-stream';
+    const query = { accountId, clientMessageId, kind, fileName: file.name, mimeType, caption };
+    return request<Message>(`/v1/conversations/${conversationId}/media?${new URLSearchParams(query)}`, {
+      method: 'POST',
+      headers: { 'content-type': mimeType },
+      body: file,
+    });
+  },
+  sendTemplateMessage: (conversationId: string, input: z.input<typeof templateMessageSchema>) =>
+    request<Message>(`/v1/conversations/${conversationId}/template-messages`, withJson('POST', input)),
+  revokeMessage: (id: string, accountId: string) =>
+    request<Message>(`/v1/messages/${id}/revoke`, withJson('POST', { accountId })),
+
+  /** An address for pictures, players and downloads; it asks for nothing itself. */
+  mediaUrl: (id: string) => `${apiRoot}/v1/messages/${id}/media`,
+  recoverMessageMedia: (id: string) =>
+    request<{ requested: true }>(`/v1/messages/${id}/media/retry`, { method: 'POST' }),
+  mediaRetention: () => request<MediaRetentionPolicy>('/v1/media-retention'),
+  updateMediaRetention: (input: z.input<typeof mediaRetentionSchema>) =>
+    request<MediaRetentionPolicy>('/v1/media-retention', withJson('PUT', input)),
+
+  /** Lets the user of a demo account play a customer. */
+  simulateInbound: (input: { accountId: string; displayName: string; phone: string; body: string }) =>
+    request<Message>('/v1/demo/inbound', withJson('POST', input)),
+};

@@ -1,0 +1,38 @@
+import { useEffect, useEffectEvent } from 'react';
+import { io } from 'socket.io-client';
+import { type RealtimeEvent, realtimeEventName } from '../../shared/realtime-event.ts';
+import { realtimePath, webBasePath } from '../../shared/web-paths.ts';
+import { outgoingSends } from '../sending/outgoing-sends.ts';
+import { queryClient } from './query-client.ts';
+import { queryKeys } from './query-keys.ts';
+import { refreshSoon } from './refresh-soon.ts';
+import { staleKeysFor } from './stale-keys.ts';
+
+/** What may have changed while no connection told of it. */
+const missedFamilies = ['accounts', 'conversations', 'messages', 'contacts', 'history-sync', 'reception'];
+
+/** Keeps what the page shows in step with the server; used once, by the shell. */
+export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): void {
+  const handle = useEffectEvent((event: RealtimeEvent) => {
+    onEvent?.(event);
+    if (event.eventType === 'account.deleted' && event.accountId) {
+      outgoingSends.removeAccount(event.accountId);
+      queryClient.invalidateQueries();
+      return;
+    }
+    for (const queryKey of staleKeysFor(event.eventType)) refreshSoon(queryKey);
+    // A send that stopped or went through shows in the notices, whatever the event is about.
+    refreshSoon(queryKeys.operationSafety);
+  });
+
+  useEffect(() => {
+    const socket = io({ path: webBasePath + realtimePath });
+    socket.on('connect', () => {
+      for (const family of missedFamilies) queryClient.invalidateQueries({ queryKey: [family] });
+    });
+    socket.on(realtimeEventName, handle);
+    return () => {
+      socket.disconnect();
+    };
+  }, []);
+}

@@ -1,0 +1,110 @@
+import { useMutation } from '@tanstack/react-query';
+import { CircleAlert, CircleQuestionMark } from 'lucide-react';
+import type { RetainedSend } from '../../shared/sending/send-queue-status.ts';
+import { apiClient } from '../api/api-client.ts';
+import { queryClient } from '../api/query-client.ts';
+import { queryKeys } from '../api/query-keys.ts';
+import { formatLocalClock, formatLocalDay } from '../format/dates.ts';
+import { useOpenConversation } from '../shell/use-open-conversation.ts';
+import { Button } from '../ui/button.tsx';
+import { Fold } from '../ui/fold.tsx';
+import { AlertLine } from '../ui/notes.tsx';
+import { Notice } from '../ui/notice.tsx';
+
+type Decision = 'retry' | 'resend' | 'mark-sent';
+
+const questions: Record<Decision, string> = {
+  retry: '确认重试这一条消息？',
+  resend: '请先核对对方是否已收到。确定重新发送？这可能产生重复消息。',
+  'mark-sent': '请在原聊天核对对方已收到。确认仅标记为已发送？此操作不会发送。',
+};
+
+/** A message that did not leave, or of which nobody knows. Only the user decides whether it is sent again. */
+export function FailedSendNotice({ send }: { send: RetainedSend }) {
+  const openConversation = useOpenConversation();
+  const decide = useMutation({
+    mutationFn: (decision: Decision) =>
+      decision === 'retry'
+        ? apiClient.retryQueuedSend(send.id)
+        : apiClient.resolveQueuedSend({ id: send.id, action: decision }),
+    onSuccess: () =>
+      Promise.all([
+        queryClient.invalidateQueries({ queryKey: queryKeys.operationSafety }),
+        queryClient.invalidateQueries({ queryKey: ['messages'] }),
+      ]),
+  });
+  const open = useMutation({
+    mutationFn: () => openConversation(send.conversationId, send.messageId ?? undefined),
+  });
+  const isUnknown = send.state === 'unknown';
+  const error = decide.error ?? open.error;
+
+  function ask(decision: Decision) {
+    if (confirm(`${description(send).join('\n')}\n\n${questions[decision]}`)) decide.mutate(decision);
+  }
+
+  const attachment = send.attachmentName ? `附件 ${send.attachmentName} · ` : '';
+  return (
+    <Notice
+      tone={isUnknown ? 'attention' : 'bad'}
+      icon={isUnknown ? <CircleQuestionMark /> : <CircleAlert />}
+      actions={
+        <>
+          {isUnknown && (
+            <>
+              <Button size="small" disabled={decide.isPending} onClick={() => ask('mark-sent')}>
+                标记为已发送
+              </Button>
+              <Button
+                size="small"
+                disabled={decide.isPending || !send.canResend}
+                title={
+                  send.canResend
+                    ? '请先核对对方是否已收到，重新发送可能产生重复消息'
+                    : '原附件未保留，请重新选择文件'
+                }
+                onClick={() => ask('resend')}
+              >
+                重新发送
+              </Button>
+            </>
+          )}
+          {send.state === 'failed' && (
+            <Button size="small" disabled={decide.isPending || !send.canResend} onClick={() => ask('retry')}>
+              重试发送
+            </Button>
+          )}
+          <Button size="small" kind="plain" disabled={open.isPending} onClick={() => open.mutate()}>
+            查看聊天与原消息
+          </Button>
+        </>
+      }
+    >
+      <p className="clip">
+        {send.accountName} → {send.customerName} · {timeOf(send)} · {send.reason} · 消息已保留
+      </p>
+      <Fold form="line" title={attachment + (send.body.slice(0, 100) || '查看消息详情')}>
+        <div className="note">
+          {description(send).map((line) => (
+            <p key={line}>{line}</p>
+          ))}
+        </div>
+      </Fold>
+      {error && <AlertLine>{error.message}</AlertLine>}
+    </Notice>
+  );
+}
+
+function description(send: RetainedSend): string[] {
+  return [
+    `账号：${send.accountName}`,
+    `客户：${send.customerName}`,
+    `时间：${timeOf(send)}`,
+    ...(send.attachmentName ? [`附件：${send.attachmentName}`] : []),
+    `原文：${send.body || '无文本正文'}`,
+  ];
+}
+
+function timeOf({ createdAt }: RetainedSend): string {
+  return `${formatLocalDay(createdAt)} ${formatLocalClock(createdAt)}`;
+}

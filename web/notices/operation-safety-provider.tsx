@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react';
+import { StatusLine } from '../ui/notes.tsx';
+import { LoadError } from '../ui/placeholders.tsx';
+import styles from './operation-safety-provider.module.css';
+import { useOperationStatus } from './use-operation-status.ts';
+
+interface OperationSafetyProviderProps {
+  /** False while the server is still starting. */
+  active: boolean;
+  children: ReactNode;
+}
+
+/**
+ * Lets the user work only once it is known what the server still has to send: otherwise a message that may have gone
+ * out could be written a second time.
+ */
+export function OperationSafetyProvider({ active, children }: OperationSafetyProviderProps) {
+  const { data, isError, refetch } = useOperationStatus();
+  const isWaiting = active && !data;
+  return (
+    <>
+      {isWaiting && (
+        <main className={styles.waiting}>
+          {isError ? (
+            <LoadError message="无法读取发送状态，请重试" onRetry={refetch} />
+          ) : (
+            <StatusLine busy>正在读取发送状态…</StatusLine>
+          )}
+        </main>
+      )}
+      <div className={styles.frame} hidden={isWaiting}>
+        {children}
+      </div>
+    </>
+  );
+}

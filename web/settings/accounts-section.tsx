@@ -1,0 +1,5 @@
+import { MyAccountsCard } from './my-accounts-card.tsx';
+
+export function AccountsSection() {
+  return <MyAccountsCard />;
+}

@@ -1,0 +1,5 @@
+import { RuntimeCard } from './runtime-card.tsx';
+
+export function ConnectionSection() {
+  return <RuntimeCard />;
+}

@@ -1,0 +1,86 @@
+import { Plus } from 'lucide-react';
+import type { Account } from '../../shared/types.ts';
+import { useAccounts } from '../api/queries.ts';
+import { formatLocalDateTime } from '../format/dates.ts';
+import { useShell } from '../shell/shell-context.ts';
+import { AccountStatusBadge } from '../ui/account-status-badge.tsx';
+import { Avatar } from '../ui/avatar.tsx';
+import { Button } from '../ui/button.tsx';
+import { Card, CardBody, ListRow, RowText } from '../ui/card.tsx';
+import { LatinText } from '../ui/latin-text.tsx';
+import { LoadError, SkeletonList } from '../ui/placeholders.tsx';
+import styles from './my-accounts-card.module.css';
+
+/** The numbers of this owner, and which of them the chat works with. */
+export function MyAccountsCard() {
+  const { data: accounts, error, refetch } = useAccounts();
+  const { linkAccount } = useShell();
+  return (
+    <Card
+      title="我的账号"
+      note="选择用于聊天的账号，登录状态独立保存。"
+      actions={
+        <Button kind="primary" onClick={() => linkAccount()}>
+          <Plus />
+          添加账号
+        </Button>
+      }
+    >
+      {!accounts && !error && <SkeletonList rows={2} />}
+      {!accounts && error && <LoadError message={error.message} onRetry={refetch} />}
+      {accounts?.length === 0 && (
+        <CardBody>
+          <p className="soft">添加一个账号，用手机扫码即可开始。</p>
+        </CardBody>
+      )}
+      {accounts?.map((account) => (
+        <AccountRow
+          key={account.id}
+          account={account}
+          isNumberShared={accounts.some(
+            (other) => other.id !== account.id && account.phone && other.phone === account.phone,
+          )}
+        />
+      ))}
+    </Card>
+  );
+}
+
+function AccountRow({ account, isNumberShared }: { account: Account; isNumberShared: boolean }) {
+  const { selectedAccountId, selectAccount, linkAccount } = useShell();
+  const { id, name, phone, avatarUrl, provider, status, lastConnectedAt } = account;
+  const isSelected = id === selectedAccountId;
+  return (
+    <ListRow>
+      <Avatar name={name} jid={phone || id} url={avatarUrl} size={40} />
+      <RowText>
+        <h3 className="strong clip" title={name}>
+          {name}
+        </h3>
+        <p className="note clip">
+          {phone ? <LatinText text={phone} /> : '尚未登录'} · {provider}
+          {isSelected && ' · 当前使用'}
+        </p>
+        <p className="note clip">
+          {lastConnectedAt ? `最近连接：${formatLocalDateTime(lastConnectedAt)}` : '尚未连接'}
+          {isNumberShared && ' · 同号码有多个账号，请核对通道与状态'}
+        </p>
+      </RowText>
+      <span className={styles.status}>
+        <AccountStatusBadge status={status} />
+      </span>
+      <span className={styles.actions}>
+        {provider === 'whatsapp_web' && status !== 'connected' && (
+          <Button size="small" onClick={() => linkAccount(id)}>
+            扫码登录
+          </Button>
+        )}
+        {!isSelected && (
+          <Button size="small" kind="plain" onClick={() => selectAccount(id)}>
+            设为当前
+          </Button>
+        )}
+      </span>
+    </ListRow>
+  );
+}

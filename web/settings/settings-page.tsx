@@ -1,0 +1,75 @@
+import { Info, type LucideIcon, Palette, Plug, Stethoscope, UserRound } from 'lucide-react';
+import { type ComponentType, Fragment, useRef, useState } from 'react';
+import { useShell } from '../shell/shell-context.ts';
+import { StatusLine } from '../ui/notes.tsx';
+import { AboutSection } from './about-section.tsx';
+import { AccountsSection } from './accounts-section.tsx';
+import { AppearanceCard } from './appearance-card.tsx';
+import { ConnectionSection } from './connection-section.tsx';
+import { DiagnosticsSection } from './diagnostics-section.tsx';
+import { SettingsFeedbackContext } from './settings-feedback.ts';
+import styles from './settings-page.module.css';
+import { type SettingsSection, settingsNavigation, settingsSections } from './settings-sections.ts';
+import { useSettingsAnchor } from './use-settings-anchor.ts';
+
+const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentType }> = {
+  accounts: { icon: UserRound, Content: AccountsSection },
+  appearance: { icon: Palette, Content: AppearanceCard },
+  connection: { icon: Plug, Content: ConnectionSection },
+  diagnostics: { icon: Stethoscope, Content: DiagnosticsSection },
+  about: { icon: Info, Content: AboutSection },
+};
+
+export function WorkbenchSettingsPage() {
+  const { route, openSettings } = useShell();
+  const section = route.settingsSection;
+  const { Content } = contents[section];
+  const page = useRef<HTMLDivElement>(null);
+  const [feedback, setFeedback] = useState('');
+  useSettingsAnchor(page, section, route.anchor);
+
+  return (
+    <div className={styles.settings}>
+      <nav className={styles.navigation} aria-label="设置分区">
+        {settingsNavigation.map(([id, { group, label }], index) => {
+          const { icon: Icon } = contents[id];
+          return (
+            <Fragment key={id}>
+              {group !== settingsNavigation[index - 1]?.[1].group && <p className={styles.group}>{group}</p>}
+              <button
+                type="button"
+                className={styles.link}
+                aria-current={id === section || undefined}
+                onClick={() => {
+                  setFeedback('');
+                  openSettings(id);
+                }}
+              >
+                <span className="note">{numberOf(id)}</span>
+                <Icon />
+                {label}
+              </button>
+            </Fragment>
+          );
+        })}
+      </nav>
+      <div key={section} ref={page} className={styles.scroll}>
+        <div className={styles.content}>
+          <header>
+            <p className="note">{numberOf(section)}</p>
+            <h1 className="page-title">{settingsSections[section].label}</h1>
+          </header>
+          <SettingsFeedbackContext value={setFeedback}>
+            <Content />
+          </SettingsFeedbackContext>
+          {feedback && <StatusLine tone="good">{feedback}</StatusLine>}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function numberOf(section: SettingsSection): string {
+  const place = settingsNavigation.findIndex(([id]) => id === section);
+  return String(place + 1).padStart(2, '0');
+}

@@ -1,0 +1,100 @@
+import { Suspense, useEffect, useRef } from 'react';
+import type { Account } from '../../shared/types.ts';
+import { useAccounts } from '../api/queries.ts';
+import { useRealtimeEvents } from '../api/use-realtime-events.ts';
+import { OperationSafetyProvider } from '../notices/operation-safety-provider.tsx';
+import { SendingNotices } from '../notices/sending-notices.tsx';
+import { UpdateNotice } from '../notices/update-notice.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
+import { PageActiveContext } from '../ui/page-active.ts';
+import styles from './app-shell.module.css';
+import { rememberEvent } from './last-event.ts';
+import { NavigationRail } from './navigation-rail.tsx';
+import { useShell } from './shell-context.ts';
+import { ShellPages } from './shell-pages.tsx';
+import { ShellProvider } from './shell-provider.tsx';
+import { StartNotice, StartScreen } from './start-screen.tsx';
+import { useStartGate } from './use-start-gate.ts';
+
+const AccountLinkingPage = onDemand(
+  async () => (await import('../accounts/account-linking-page.tsx')).AccountLinkingPage,
+);
+
+/** Everything that the user sees around the pages. */
+export function AppShell() {
+  return (
+    <ShellProvider>
+      <Frame />
+    </ShellProvider>
+  );
+}
+
+function Frame() {
+  const { state, retry } = useStartGate();
+  const { route, linking } = useShell();
+  const isReady = state === 'ready';
+  useRealtimeEvents(rememberEvent);
+
+  // The settings can be read before the server answers; they are where a start that fails is looked into.
+  if (!isReady && route.page !== 'settings') return <StartScreen state={state} onRetry={retry} />;
+  return (
+    <OperationSafetyProvider active={isReady}>
+      {isReady && <Linking />}
+      <PageActiveContext value={!linking}>
+        <div className={styles.app} hidden={linking !== undefined}>
+          {isReady && <NavigationRail />}
+          <div className={styles.main}>
+            <section className={styles.notices} aria-label="提醒">
+              {isReady ? <Notices /> : <StartNotice onRetry={retry} />}
+            </section>
+            <ShellPages />
+          </div>
+        </div>
+      </PageActiveContext>
+    </OperationSafetyProvider>
+  );
+}
+
+/** What stands above every page, the most urgent first. */
+function Notices() {
+  return (
+    <>
+      <SendingNotices />
+      <UpdateNotice />
+    </>
+  );
+}
+
+/** Links a number over the whole page. Offered by itself once, when the program starts and no number is online. */
+function Linking() {
+  const { data: accounts } = useAccounts();
+  const { route, linking, linkAccount, endLinking, selectAccount, openPage } = useShell();
+  const isOffered = useRef(false);
+
+  useEffect(() => {
+    if (!accounts || isOffered.current) return;
+    isOffered.current = true;
+    if (accounts.some(isLinked) || route.page === 'settings') return;
+    linkAccount(accounts.find(({ provider }) => provider === 'whatsapp_web')?.id);
+  });
+
+  if (!linking) return null;
+  return (
+    <Suspense>
+      <AccountLinkingPage
+        key={linking.accountId ?? 'new'}
+        accountId={linking.accountId}
+        onLater={endLinking}
+        onConnected={(accountId) => {
+          selectAccount(accountId);
+          openPage('chat');
+        }}
+      />
+    </Suspense>
+  );
+}
+
+function isLinked({ status, lastConnectedAt }: Account): boolean {
+  if (status === 'connecting') return lastConnectedAt !== null;
+  return status === 'connected' || status === 'reconnecting';
+}

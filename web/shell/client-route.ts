@@ -1,0 +1,51 @@
+import { type SettingsSection, sectionOfView, settingsSections } from '../settings/settings-sections.ts';
+
+export type Page = 'chat' | 'contacts' | 'settings';
+
+/** What the page shows. It is kept in the address, so that every place can be linked to and gone back to. */
+export interface ClientRoute {
+  page: Page;
+  settingsSection: SettingsSection;
+  /** A place inside a settings section, without "#"; empty for none. */
+  anchor: string;
+}
+
+const chat: ClientRoute = { page: 'chat', settingsSection: 'accounts', anchor: '' };
+
+/** The section and place that an address of the settings means, older addresses included. */
+export function resolveSettingsView(
+  view: string,
+  hash: string,
+): { section: SettingsSection; anchor: string } | undefined {
+  const section = sectionOfView(view);
+  if (!section) return undefined;
+  const anchor = hash.replace(/^#/, '');
+  if (view === 'network') return { section, anchor: 'network' };
+  if (view === 'sending' || anchor === 'send-protection') return { section, anchor: '' };
+  return { section, anchor };
+}
+
+/** Whatever the address doesn't name is the chat. */
+export function parseRoute(url: URL): ClientRoute {
+  const view = url.searchParams.get('view') ?? '';
+  const settings = resolveSettingsView(view, url.hash);
+  if (settings) return { page: 'settings', settingsSection: settings.section, anchor: settings.anchor };
+  return view === 'contacts' ? { ...chat, page: 'contacts' } : chat;
+}
+
+/** The address of the route. Parameters that speak of something else stay. */
+export function routeUrl(url: URL, route: ClientRoute): URL {
+  const next = new URL(url);
+  const isSettings = route.page === 'settings';
+  next.hash = isSettings ? route.anchor : '';
+  next.searchParams.delete('view');
+  if (isSettings) next.searchParams.set('view', settingsSections[route.settingsSection].view);
+  else if (route.page !== 'chat') next.searchParams.set('view', route.page);
+  return next;
+}
+
+export function sameRoute(left: ClientRoute, right: ClientRoute): boolean {
+  return (
+    left.page === right.page && left.settingsSection === right.settingsSection && left.anchor === right.anchor
+  );
+}

@@ -1,0 +1,37 @@
+import { BookUser, MessagesSquare, Settings } from 'lucide-react';
+import { webBasePath } from '../../shared/web-paths.ts';
+import { AccountSwitcher } from './account-switcher.tsx';
+import styles from './navigation-rail.module.css';
+import { RailButton } from './rail-button.tsx';
+import { useShell } from './shell-context.ts';
+import { UsageHelpDialog } from './usage-help-dialog.tsx';
+
+/** The pages, in the order of the rail. */
+export const railItems = [
+  { id: 'chat', label: '会话', icon: MessagesSquare },
+  { id: 'contacts', label: '通讯录', icon: BookUser },
+  { id: 'settings', label: '设置', icon: Settings },
+] as const;
+
+export function NavigationRail() {
+  const { route, openPage, openSettings } = useShell();
+  return (
+    <nav className={styles.rail} aria-label="主导航">
+      <img className={styles.brand} src={`${webBasePath}/brand-symbol.png`} alt="KELVRA" />
+      <AccountSwitcher />
+      {railItems.map(({ id, label, icon }) => (
+        <RailButton
+          key={id}
+          icon={icon}
+          label={label}
+          data-navigation={id}
+          aria-current={route.page === id ? 'page' : undefined}
+          onClick={() => (id === 'settings' ? openSettings() : openPage(id))}
+        />
+      ))}
+      <div className={styles.foot}>
+        <UsageHelpDialog compact />
+      </div>
+    </nav>
+  );
+}

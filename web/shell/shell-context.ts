@@ -1,0 +1,45 @@
+import { createContext, useContext } from 'react';
+import type { SettingsSection } from '../settings/settings-sections.ts';
+import type { ClientRoute } from './client-route.ts';
+
+/** A conversation that the chat is to open, and the message in it to point at. */
+export interface ConversationRequest {
+  conversationId?: string | undefined;
+  messageId?: string | undefined;
+}
+
+/** What every screen may ask of the frame around it. */
+export interface Shell {
+  route: ClientRoute;
+  /** Opens a page other than the settings. */
+  openPage: (page: 'chat' | 'contacts') => void;
+  openSettings: (section?: SettingsSection, anchor?: string) => void;
+  /** Opens an address of this page without loading it anew. */
+  follow: (address: string) => void;
+
+  /** Absent while the accounts are read, and when there are none. */
+  selectedAccountId: string | undefined;
+  selectAccount: (accountId: string) => void;
+
+  /** Opens the linking of a number over the whole page: again for the given account, or for a new one. */
+  linkAccount: (accountId?: string) => void;
+  /** Absent while no number is being linked. */
+  linking: { accountId?: string | undefined } | undefined;
+  endLinking: () => void;
+
+  /** For a conversation that is known to be in its account's list; `useOpenConversation` is for all others. */
+  showConversation: (accountId: string, conversationId: string, messageId?: string) => void;
+  request: ConversationRequest;
+  /** The chat opened the conversation, or pointed at the message. */
+  settleRequest: (part: keyof ConversationRequest) => void;
+  /** The chat tells which conversation is open, so that the address names it. */
+  conversationShown: (accountId: string, conversationId: string) => void;
+}
+
+export const ShellContext = createContext<Shell | undefined>(undefined);
+
+export function useShell(): Shell {
+  const shell = useContext(ShellContext);
+  if (!shell) throw new Error('The shell is required.');
+  return shell;
+}

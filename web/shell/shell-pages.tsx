@@ -1,0 +1,53 @@
+import { type ReactNode, Suspense } from 'react';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
+import { PreservedView } from '../ui/preserved-view.tsx';
+import styles from './app-shell.module.css';
+import { useShell } from './shell-context.ts';
+
+// Each page comes when it is first opened.
+const ChatWorkspace = onDemand(async () => (await import('../chat/chat-workspace.tsx')).ChatWorkspace);
+const SettingsPage = onDemand(
+  async () => (await import('../settings/settings-page.tsx')).WorkbenchSettingsPage,
+);
+
+/** The pages. One that was shown stays as it was left while another is open. */
+export function ShellPages() {
+  const { page } = useShell().route;
+  return (
+    <main className={styles.page}>
+      <ShellPage name="chat" active={page === 'chat' || page === 'contacts'} loading="正在打开聊天…">
+        <ChatWorkspace centerView={page === 'contacts' ? 'contacts' : 'messages'} />
+      </ShellPage>
+      <ShellPage name="settings" active={page === 'settings'} loading="正在读取设置">
+        <SettingsPage />
+      </ShellPage>
+    </main>
+  );
+}
+
+interface ShellPageProps {
+  name: string;
+  active: boolean;
+  loading: string;
+  children: ReactNode;
+}
+
+function ShellPage({ name, active, loading, children }: ShellPageProps) {
+  return (
+    <PreservedView name={name} active={active}>
+      <ErrorBoundary title="页面暂时无法显示" description="重新加载后继续，已保存的内容不受影响。">
+        <Suspense fallback={<Loading>{loading}</Loading>}>{children}</Suspense>
+      </ErrorBoundary>
+    </PreservedView>
+  );
+}
+
+function Loading({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.start}>
+      <StatusLine busy>{children}</StatusLine>
+    </div>
+  );
+}

@@ -1,0 +1,74 @@
+import { useQuery } from '@tanstack/react-query';
+import { CircleQuestionMark } from 'lucide-react';
+import { useState } from 'react';
+import { apiClient } from '../api/api-client.ts';
+import { queryKeys } from '../api/query-keys.ts';
+import { Button } from '../ui/button.tsx';
+import { Fold } from '../ui/fold.tsx';
+import { LatinText } from '../ui/latin-text.tsx';
+import { Modal } from '../ui/modal.tsx';
+import { RailButton } from './rail-button.tsx';
+
+/** A short guide behind its button; `compact` is the button's form in the navigation. */
+export function UsageHelpDialog({ compact = false }: { compact?: boolean }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const open = () => setIsOpen(true);
+  return (
+    <>
+      {compact ? (
+        <RailButton
+          icon={CircleQuestionMark}
+          label="帮助"
+          title="使用帮助"
+          aria-label="使用帮助"
+          onClick={open}
+        />
+      ) : (
+        <Button onClick={open}>使用帮助</Button>
+      )}
+      {isOpen && <Guide onClose={() => setIsOpen(false)} />}
+    </>
+  );
+}
+
+function Guide({ onClose }: { onClose: () => void }) {
+  const { data: runtime } = useQuery({ queryKey: queryKeys.runtime, queryFn: apiClient.runtimeInfo });
+  return (
+    <Modal title="Quorvel · 使用帮助" width="large" onClose={onClose}>
+      {topics.map(({ title, paragraphs }) => (
+        <section key={title} className="stack" data-gap="tight">
+          <h3 className="heading">{title}</h3>
+          {paragraphs.map((paragraph) => (
+            <p key={paragraph} className="soft">
+              {paragraph}
+            </p>
+          ))}
+        </section>
+      ))}
+      <Fold title="数据保存在哪里">
+        <p className="soft">聊天、账号登录和附件都保存在运行本软件的电脑上，密钥加密保存。</p>
+        <p className="soft">
+          当前数据库：
+          {runtime ? <LatinText text={runtime.storage.database} /> : '正在读取…'}
+        </p>
+      </Fold>
+    </Modal>
+  );
+}
+
+const topics = [
+  {
+    title: '1. 网络检测与关联',
+    paragraphs: [
+      '关联前先检测能否连接 WhatsApp。需要本地代理时，到“设置 → 接入与端口 → 网络代理”填写，保存后立即生效，不用重启。',
+      '用手机 WhatsApp 的“已关联的设备”扫描二维码；也可以填写手机号，再在手机上输入 8 位配对码。',
+    ],
+  },
+  {
+    title: '2. 回复与跟进',
+    paragraphs: [
+      '在输入框写好内容，按 Enter 发送。图片、视频和文件可以选择、拖入或粘贴。没有发出的消息会留在窗口顶部，由你决定是否再次发送。',
+      '在消息上选择“设为下一步”，记下要做的事和提醒时间，到期的客户会排在会话列表最前面。',
+    ],
+  },
+];

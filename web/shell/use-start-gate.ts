@@ -1,0 +1,51 @@
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { apiClient } from '../api/api-client.ts';
+import { useAccounts } from '../api/queries.ts';
+import { queryClient } from '../api/query-client.ts';
+
+const START_LIMIT_MS = 15_000;
+
+export type StartState = 'loading' | 'failed' | 'ready';
+
+/** Waits for the API server, which may still be starting, and for the accounts. Once open, the gate stays open. */
+export function useStartGate(): { state: StartState; retry: () => void } {
+  const [state, setState] = useState<StartState>('loading');
+  const [attempt, setAttempt] = useState(0);
+  const isWaiting = state === 'loading';
+  // With the attempt in its name, no answer to an earlier one counts.
+  const server = useQuery({
+    queryKey: ['startup-ready', attempt],
+    queryFn: apiClient.ready,
+    enabled: isWaiting,
+    refetchInterval: 1000,
+    refetchIntervalInBackground: true,
+    retry: false,
+  });
+  const { isSuccess: hasAccounts } = useAccounts();
+  const isServerReady = server.isSuccess && server.data.ready;
+
+  if (isWaiting && isServerReady && hasAccounts) setState('ready');
+
+  // What the page asked for before the server was there has failed, and would wait for its next turn.
+  useEffect(() => {
+    if (!isServerReady) return;
+    queryClient.refetchQueries(
+      { type: 'active', predicate: ({ state }) => state.status === 'error' },
+      { cancelRefetch: false },
+    );
+  }, [isServerReady, server.dataUpdatedAt]);
+
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = setTimeout(() => setState('failed'), START_LIMIT_MS);
+    return () => clearTimeout(timer);
+  }, [isWaiting, attempt]);
+
+  function retry() {
+    setAttempt(attempt + 1);
+    setState('loading');
+  }
+
+  return { state, retry };
+}
