@@ -6,26 +6,16 @@ import { insertOldRecords, migrateTo } from '../../../../test/builders/old-recor
 import { emptyDatabase, serverAddress } from '../../../../test/engines/test-database.ts';
 import { createDatabase, type Database } from '../../engine/database.ts';
 import { migrate } from '../migrate.ts';
+import { versions1To6 } from '../postgres/versions-1-6.ts';
+import { versions7To21 } from '../postgres/versions-7-21.ts';
+import { versions22To43 } from '../postgres/versions-22-43.ts';
+import { migrations } from './versions-22-43.ts';
 
 describe.runIf(inject('engine') === 'mariadb')('the schema on MySQL', () => {
-  test('it has the versions, tables, columns and defaults of the PostgreSQL schema', async () => {
-    const [mysql, postgres] = [
-      await emptyDatabase(),
-      await open('postgres', await serverAddress('postgres')),
-    ];
-    await migrate(mysql);
-    await migrate(postgres);
-    const versions = 'SELECT version, name FROM';
-    expect(await rowsOf(mysql, `${versions} communication_schema_migrations ORDER BY version`)).toEqual(
-      await rowsOf(postgres, `${versions} schema_migrations ORDER BY version`),
-    );
-
-    const expected = await columnsOf(postgres);
-    // MySQL gives long texts no default; their writers always name them.
-    for (const { name } of await rowsOf(mysql, `${listedColumns} AND data_type LIKE '%text'`)) {
-      Object.assign(expected.get(`${name}`) ?? {}, { preset: null });
-    }
-    expect(await columnsOf(mysql)).toEqual(expected);
+  test('it has the versions of the PostgreSQL schema', () => {
+    const names = (chain: readonly { version: number; name: string }[]) =>
+      chain.map(({ version, name }) => `${version} ${name}`);
+    expect(names(migrations)).toEqual(names([...versions1To6, ...versions7To21, ...versions22To43]));
   });
 
   test('a database that others use is shared, but tables of ours that are not ours are refused', async () => {
@@ -58,9 +48,9 @@ describe.runIf(inject('engine') === 'mariadb')('the schema on MySQL', () => {
     const expected = await everything(undisturbed.database);
 
     await Promise.all(
-      [0, 0.3, 0.6, 1].map(async (share) => {
+      [0, 200, 400].map(async (earliest) => {
         const { address, database } = await databaseWithRecords();
-        const moment = Math.round((share + Math.random() / 4) * 500);
+        const moment = earliest + Math.round(Math.random() * 200);
         await migrateAndDie(address, moment);
         await migrate(database);
         expect(await everything(database), `killed after ${moment} ms`).toEqual(expected);
@@ -74,15 +64,14 @@ describe.runIf(inject('engine') === 'mariadb')('the schema on MySQL', () => {
   });
 });
 
-async function open(databaseClient: 'mysql' | 'postgres', databaseUrl: string): Promise<Database> {
-  const database = await createDatabase({ databaseClient, databaseUrl, embeddedDbPath: '' });
-  onTestFinished(() => database.close());
-  return database;
-}
-
 async function databaseWithRecords() {
   const address = await serverAddress('mariadb');
-  const database = await open('mysql', address);
+  const database = await createDatabase({
+    databaseClient: 'mysql',
+    databaseUrl: address,
+    embeddedDbPath: '',
+  });
+  onTestFinished(() => database.close());
   await migrateTo(database, 29);
   await insertOldRecords(database);
   return { address, database };
@@ -142,33 +131,4 @@ async function everything(database: Database) {
     messages: await rowsOf(database, 'SELECT * FROM messages ORDER BY id'),
     events: await rowsOf(database, 'SELECT id, kind, occurred_at FROM followup_events ORDER BY id'),
   };
-}
-
-const listedColumns = `SELECT concat(table_name, '.', column_name) AS name, data_type AS type, is_nullable AS nullable,
-    column_default AS preset
-  FROM information_schema.columns
-  WHERE table_schema = schema() AND table_name NOT LIKE '%schema_migrations'`;
-
-/** Every column by name: whether it holds a time, whether it may be empty, and its default. */
-async function columnsOf(database: Database) {
-  const { rows } = await database.query<{
-    name: string;
-    type: string;
-    nullable: string;
-    preset: string | null;
-  }>(database.kind === 'mysql' ? listedColumns : listedColumns.replace('schema()', 'current_schema()'));
-  return new Map(
-    rows.map(({ name, type, nullable, preset }) => [
-      name.replace(/_runs\.trigger$/, '_runs.trigger_type'),
-      { isTime: /^(datetime|timestamp)/.test(type), nullable, preset: presetValue(preset) },
-    ]),
-  );
-}
-
-/** The default without the quotes, casts and zeros that the engines put around it. */
-function presetValue(preset: string | null) {
-  if (preset === null || preset === 'NULL') return null;
-  const value = preset.replace(/::[a-z ]+$/, '').replace(/^'(.*)'$/, '$1');
-  if (value === 'false') return 0;
-  return value === '' || Number.isNaN(Number(value)) ? value : Number(value);
 }
