@@ -120,7 +120,8 @@ export interface RoutingResolution {
   selectionReason: 'preferred_online' | 'fallback_online' | 'no_online_account' | null;
 }
 
-export type ContactOrigin = 'whatsapp_sync' | 'inbound_message' | 'manual' | 'crm_import' | 'imported';
+export type ContactOrigin =
+  'whatsapp_sync' | 'inbound_message' | 'manual' | 'crm_import' | 'history_import' | 'imported';
 
 /** One party as one account's channel knows it; the customer behind it may have contacts on several accounts. */
 export interface Contact {

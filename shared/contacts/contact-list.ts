@@ -16,14 +16,19 @@ export type ContactOrder = 'name' | 'recent';
 
 type Orderable = Named & Pick<Contact, 'id' | 'createdAt'>;
 
-const pinyin = new Intl.Collator('zh-CN-u-co-pinyin', { sensitivity: 'base', numeric: true });
+/** The order of a Chinese directory. */
+export const nameCollator = new Intl.Collator('zh-CN-u-co-pinyin', { sensitivity: 'base', numeric: true });
 
-/** By name as a Chinese directory has them, or the newest first. */
-export function orderContacts<Row extends Orderable>(contacts: readonly Row[], order: ContactOrder): Row[] {
+/** By name, which a list may take from elsewhere, or the newest first. */
+export function orderContacts<Row extends Orderable>(
+  contacts: readonly Row[],
+  order: ContactOrder,
+  nameOf: (contact: Row) => string = contactName,
+): Row[] {
   const compare =
     order === 'recent'
       ? (left: Row, right: Row) => compareText(right.createdAt, left.createdAt)
-      : (left: Row, right: Row) => pinyin.compare(contactName(left), contactName(right));
+      : (left: Row, right: Row) => nameCollator.compare(nameOf(left), nameOf(right));
   return contacts.toSorted((left, right) => compare(left, right) || compareText(left.id, right.id));
 }
 

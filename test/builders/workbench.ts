@@ -18,7 +18,9 @@ Object.assign(process.env, { VORN_DATA_ROOT: root, WHATSAPP_STANDALONE: 'true', 
 const { loadConfig } = await import('../../server/config.ts');
 const { createAppRuntime } = await import('../../server/runtime/create-runtime.ts');
 const { createDesktopWeb } = await import('../../desktop/web-host.ts');
-const { applicationRoot } = await import('../../tools/runtime/roots.ts');
+const { applicationRoot, projectRoot } = await import('../../tools/runtime/roots.ts');
+if (projectRoot !== root)
+  throw new Error('Import the workbench first: this test would write into real data.');
 
 let browser: Browser;
 let runtime: Awaited<ReturnType<typeof createAppRuntime>>;
@@ -26,7 +28,15 @@ let apiPort: number;
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: chromiumPath ?? '' });
-  const settings = { NODE_ENV: 'test', ALLOW_DEMO_PROVIDER: 'true', SEED_DEMO: 'true', WEB_ORIGIN };
+  const settings = {
+    NODE_ENV: 'test',
+    ALLOW_DEMO_PROVIDER: 'true',
+    SEED_DEMO: 'true',
+    WEB_ORIGIN,
+    // Nobody outside is reached.
+    WA_WEB_PROXY_URL: 'http://127.0.0.1:9/',
+    META_PROXY_URL: 'http://127.0.0.1:9/',
+  };
   runtime = await createAppRuntime(loadConfig(settings));
   await new Promise<void>((resolve) => runtime.server.listen(0, '127.0.0.1', resolve));
   apiPort = (runtime.server.address() as AddressInfo).port;

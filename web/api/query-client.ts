@@ -1,4 +1,7 @@
-import { QueryClient } from '@tanstack/react-query';
+import { notifyManager, QueryClient } from '@tanstack/react-query';
+
+// Otherwise the page learns a moment later that a request runs, and the second click of a double click sends it again.
+notifyManager.setScheduler(queueMicrotask);
 
 /** What the page has read from the server, kept under the keys of `queryKeys`. */
 export const queryClient = new QueryClient({

@@ -15,6 +15,7 @@ function group(...families: QueryKey[]): () => Promise<void> {
 export const refreshCustomerWork = group(
   ['conversations'],
   ['contacts'],
+  ['crm-contacts'],
   ['intelligence'],
   ['client-panel'],
   ['customer-sales'],

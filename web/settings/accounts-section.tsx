@@ -1,5 +1,48 @@
+import { Suspense, useState } from 'react';
+import { useShell } from '../shell/shell-context.ts';
+import { Button } from '../ui/button.tsx';
+import { Fold } from '../ui/fold.tsx';
+import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
+import { useMediaRetention } from './accounts/attachment-retention.tsx';
 import { MyAccountsCard } from './my-accounts-card.tsx';
 
+const AccountsPage = onDemand(async () => (await import('./accounts/accounts-page.tsx')).AccountsPage);
+
 export function AccountsSection() {
-  return <MyAccountsCard />;
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <MyAccountsCard />
+      <Fold id="more-accounts" form="card" title="更多账号操作" open={isOpen} onToggle={setIsOpen}>
+        {isOpen && <MoreAccountActions />}
+      </Fold>
+    </>
+  );
+}
+
+function MoreAccountActions() {
+  const { openPage } = useShell();
+  const { data: retention } = useMediaRetention();
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <div className="spread">
+        <p className="soft">联系人添加、同步与管理统一在通讯录处理。</p>
+        <Button onClick={() => openPage('contacts')}>打开通讯录</Button>
+      </div>
+      <Fold
+        title="账号维护"
+        summary={retention && (retention.mode === 'days' ? `附件保留 ${retention.days} 天` : '附件不保留')}
+        open={isOpen}
+        onToggle={setIsOpen}
+      >
+        {isOpen && (
+          <Suspense fallback={<StatusLine busy>正在读取账号操作…</StatusLine>}>
+            <AccountsPage />
+          </Suspense>
+        )}
+      </Fold>
+    </>
+  );
 }

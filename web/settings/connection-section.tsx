@@ -1,5 +1,27 @@
+import { Suspense, useState } from 'react';
+import { NetworkProxyCard } from '../network/network-proxy-card.tsx';
+import { Fold } from '../ui/fold.tsx';
+import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
 import { RuntimeCard } from './runtime-card.tsx';
 
+const ChannelAccessSettings = onDemand(
+  async () => (await import('./accounts/channel-access-settings.tsx')).ChannelAccessSettings,
+);
+
 export function ConnectionSection() {
-  return <RuntimeCard />;
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <NetworkProxyCard />
+      <RuntimeCard />
+      <Fold id="channels" form="card" title="更多通道配置" open={isOpen} onToggle={setIsOpen}>
+        {isOpen && (
+          <Suspense fallback={<StatusLine busy>正在读取…</StatusLine>}>
+            <ChannelAccessSettings />
+          </Suspense>
+        )}
+      </Fold>
+    </>
+  );
 }

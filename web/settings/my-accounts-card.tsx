@@ -1,4 +1,5 @@
 import { Plus } from 'lucide-react';
+import { useState } from 'react';
 import type { Account } from '../../shared/types.ts';
 import { useAccounts } from '../api/queries.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
@@ -8,8 +9,11 @@ import { Avatar } from '../ui/avatar.tsx';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody, ListRow, RowText } from '../ui/card.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
+import { MenuButton } from '../ui/menu.tsx';
 import { LoadError, SkeletonList } from '../ui/placeholders.tsx';
+import { AccountRemovalDialog } from './accounts/account-removal-dialog.tsx';
 import styles from './my-accounts-card.module.css';
+import { useSettingsFeedback } from './settings-feedback.ts';
 
 /** The numbers of this owner, and which of them the chat works with. */
 export function MyAccountsCard() {
@@ -50,6 +54,8 @@ function AccountRow({ account, isNumberShared }: { account: Account; isNumberSha
   const { selectedAccountId, selectAccount, linkAccount } = useShell();
   const { id, name, phone, avatarUrl, provider, status, lastConnectedAt } = account;
   const isSelected = id === selectedAccountId;
+  const [isManaged, setIsManaged] = useState(false);
+  const sayBelow = useSettingsFeedback();
   return (
     <ListRow>
       <Avatar name={name} jid={phone || id} url={avatarUrl} size={40} />
@@ -80,7 +86,15 @@ function AccountRow({ account, isNumberShared }: { account: Account; isNumberSha
             设为当前
           </Button>
         )}
+        <MenuButton items={[{ label: '管理 / 删除账号', kind: 'danger', action: () => setIsManaged(true) }]}>
+          <Button size="small" kind="plain" aria-label={`更多：${name}`}>
+            更多
+          </Button>
+        </MenuButton>
       </span>
+      {isManaged && (
+        <AccountRemovalDialog account={account} onClose={() => setIsManaged(false)} onNotice={sayBelow} />
+      )}
     </ListRow>
   );
 }

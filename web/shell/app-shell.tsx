@@ -5,6 +5,7 @@ import { useRealtimeEvents } from '../api/use-realtime-events.ts';
 import { OperationSafetyProvider } from '../notices/operation-safety-provider.tsx';
 import { SendingNotices } from '../notices/sending-notices.tsx';
 import { UpdateNotice } from '../notices/update-notice.tsx';
+import { useLayer, useReturnFocus } from '../ui/modal-stack.ts';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PageActiveContext } from '../ui/page-active.ts';
 import styles from './app-shell.module.css';
@@ -70,6 +71,9 @@ function Linking() {
   const { data: accounts } = useAccounts();
   const { route, linking, linkAccount, endLinking, selectAccount, openPage } = useShell();
   const isOffered = useRef(false);
+  // Left by its own buttons only: a code on the screen may be half typed on the phone.
+  const layer = useLayer(linking !== undefined, () => {});
+  useReturnFocus(linking !== undefined, layer);
 
   useEffect(() => {
     if (!accounts || isOffered.current) return;

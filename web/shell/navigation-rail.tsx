@@ -1,5 +1,6 @@
 import { BookUser, MessagesSquare, Settings } from 'lucide-react';
 import { webBasePath } from '../../shared/web-paths.ts';
+import { HistoryTaskCentre } from '../history/history-task-centre.tsx';
 import { AccountSwitcher } from './account-switcher.tsx';
 import styles from './navigation-rail.module.css';
 import { RailButton } from './rail-button.tsx';
@@ -29,6 +30,7 @@ export function NavigationRail() {
           onClick={() => (id === 'settings' ? openSettings() : openPage(id))}
         />
       ))}
+      <HistoryTaskCentre />
       <div className={styles.foot}>
         <UsageHelpDialog compact />
       </div>

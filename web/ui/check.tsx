@@ -3,7 +3,8 @@ import styles from './check.module.css';
 
 interface CheckProps extends Omit<ComponentProps<'input'>, 'className' | 'type'> {
   type?: 'checkbox' | 'radio';
-  children: ReactNode;
+  /** Left out in a table, where `aria-label` names it. */
+  children?: ReactNode;
 }
 
 /** A tick box, or one of several choices, with its words. */
@@ -11,7 +12,7 @@ export function Check({ type = 'checkbox', children, ...rest }: CheckProps) {
   return (
     <label className={styles.check}>
       <input {...rest} type={type} />
-      <span>{children}</span>
+      {children && <span>{children}</span>}
     </label>
   );
 }

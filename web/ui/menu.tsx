@@ -40,11 +40,13 @@ interface MenuListProps {
 
 export function MenuList({ items, onClose, returnFocus, anchor }: MenuListProps) {
   useLayer(true, onClose);
+  const isChosen = useRef(false);
   const first = items.find((item) => !item.disabled);
 
   function choose(item: MenuItem) {
     // Before the action: a window that it opens gives the focus back to whatever has it now.
     returnFocus();
+    isChosen.current = true;
     onClose();
     item.action();
   }
@@ -58,7 +60,11 @@ export function MenuList({ items, onClose, returnFocus, anchor }: MenuListProps)
         sideOffset={4}
         collisionPadding={8}
       >
-        <Menu.Popup className={styles.menu}>
+        <Menu.Popup
+          className={styles.menu}
+          // What the action moved the focus to keeps it.
+          finalFocus={() => !isChosen.current}
+        >
           {items.map((item) => (
             <Menu.Item
               key={item.label}

@@ -10,9 +10,9 @@ export function Spinner() {
 }
 
 /** Takes the place of a list while it is read, in the same shape. */
-export function SkeletonList({ rows = 4 }: { rows?: number }) {
+export function SkeletonList({ rows = 4, label = '正在加载' }: { rows?: number; label?: string }) {
   return (
-    <div role="status" aria-label="正在加载">
+    <div role="status" aria-label={label}>
       {Array.from({ length: rows }, (_, row) => (
         <div key={row} className={styles.row}>
           <span className={styles.picture} />
@@ -45,14 +45,22 @@ export function EmptyState({ icon, title, description, action }: EmptyStateProps
   );
 }
 
+interface LoadErrorProps {
+  message: ReactNode;
+  onRetry: () => void;
+  retryLabel?: string;
+  /** Whether it is being read again right now. */
+  busy?: boolean;
+}
+
 /** A block that could not be read, and the way to read it again. */
-export function LoadError({ message, onRetry }: { message: ReactNode; onRetry: () => void }) {
+export function LoadError({ message, onRetry, retryLabel = '重试', busy = false }: LoadErrorProps) {
   return (
     <div className={styles.failed}>
       <AlertLine>{message}</AlertLine>
-      <Button size="small" onClick={onRetry}>
-        <RotateCw />
-        重试
+      <Button size="small" busy={busy} onClick={onRetry}>
+        {!busy && <RotateCw />}
+        {retryLabel}
       </Button>
     </div>
   );

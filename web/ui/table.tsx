@@ -1,11 +1,16 @@
 import type { ComponentProps } from 'react';
 import styles from './table.module.css';
 
+interface TableProps extends Omit<ComponentProps<'table'>, 'className'> {
+  /** A long one scrolls under its headings. */
+  long?: boolean;
+}
+
 /** A table with the usual `thead` and `tbody`; a wide one scrolls inside its frame. */
-export function Table(props: Omit<ComponentProps<'table'>, 'className'>) {
+export function Table({ long, ...rest }: TableProps) {
   return (
-    <div className={styles.frame}>
-      <table {...props} className={styles.table} />
+    <div className={styles.frame} data-long={long || undefined}>
+      <table {...rest} className={styles.table} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
-import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
+import type { z } from 'zod';
+import type { ExternalContact, manualContactSchema } from '../../../shared/contacts/contact-inputs.ts';
 import type { Contact, Conversation, CrmContact } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
 
@@ -21,7 +22,7 @@ export const contactRoutes = {
     request<Contact[]>(
       accountId ? `/v1/contacts?accountId=${encodeURIComponent(accountId)}` : '/v1/contacts',
     ),
-  createContact: (input: { accountId: string; displayName: string; phone: string }) =>
+  createContact: (input: z.input<typeof manualContactSchema>) =>
     request<ProvisionedContact>('/v1/contacts', withJson('POST', input)),
   saveContactDetails: (id: string, input: { phone: string; company: string }) =>
     request<Contact>(`/v1/contacts/${id}/details`, withJson('PATCH', input)),

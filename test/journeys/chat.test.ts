@@ -1,0 +1,241 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const field = (page: Page) => page.getByRole('textbox', { name: '消息输入框' });
+const received = (page: Page) => page.getByLabel('收到的消息正文');
+const sent = (page: Page) => page.getByLabel('已发送消息正文');
+const files = (page: Page) => page.getByRole('list', { name: /待发附件/ }).getByRole('listitem');
+
+async function openChat(page: Page, name: string) {
+  await page.getByRole('button', { name, exact: true }).click();
+  await page.getByRole('region', { name: `${name} 的聊天` }).waitFor();
+}
+
+test('what a customer writes counts as unread until it has really been seen', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open();
+  await page.getByRole('button', { name: '模拟来信' }).click();
+  await page.getByRole('button', { name: '发送入站消息' }).click();
+  const unread = page.locator('li', { hasText: 'Sofia Almeida' }).getByLabel('1 条未读');
+  await unread.waitFor();
+  await openChat(page, 'Sofia Almeida');
+  await received(page).getByText('Can you send the latest catalog?').waitFor();
+  await unread.waitFor({ state: 'detached' });
+
+  await received(page).hover();
+  await page.getByRole('button', { name: '打开消息操作' }).click();
+  await page.getByRole('menuitem', { name: '设为下一步' }).click();
+  const [account] = (await runtime.repository.listAccounts()).filter(({ name }) => name === '欧洲销售');
+  const sofia = { accountId: account?.id ?? '', displayName: 'Sofia Almeida', phone: '+351210550147' };
+  await runtime.demo.simulateInbound({ ...sofia, body: 'Hello?' });
+  await received(page).getByText('Hello?').waitFor();
+  await page.waitForTimeout(1000);
+  expect(await unread.count()).toBe(1);
+  await page.getByRole('button', { name: '保存下一步' }).click();
+  await unread.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: '待跟进' }).click();
+  await expect.poll(() => page.getByRole('list', { name: '会话列表' }).getByRole('listitem').count()).toBe(1);
+});
+
+test('two chats send side by side, and a text whose answer was lost arrives once', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  const ids: string[] = [];
+  const { promise: release, resolve: answer } = Promise.withResolvers<void>();
+  await page.route(/\/messages$/, async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    const isFirst = ids.push(route.request().postDataJSON().clientMessageId) === 1;
+    const response = await route.fetch();
+    await release;
+    return isFirst ? route.abort() : route.fulfill({ response });
+  });
+
+  await openChat(page, 'Carmen Ruiz');
+  await field(page).fill('The price is USD 4.20');
+  await field(page).press('Enter');
+  await openChat(page, 'Oliver Bennett');
+  await field(page).fill('Two weeks');
+  await field(page).press('Enter');
+  await expect.poll(() => ids.length).toBe(2);
+  answer();
+  await sent(page).getByText('Two weeks').waitFor();
+  await field(page).and(page.locator(':focus')).waitFor();
+
+  await openChat(page, 'Carmen Ruiz');
+  await page.getByRole('alert').getByText('连接中断').waitFor();
+  expect(await field(page).inputValue()).toBe('The price is USD 4.20');
+  await field(page).press('Enter');
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  await page.getByRole('alert').waitFor({ state: 'detached' });
+  expect(ids[2]).toBe(ids[0]);
+  expect(await sent(page).getByText('The price is USD 4.20').count()).toBe(1);
+});
+
+test('files are dropped, pasted and chosen; what fails keeps its reason, and the rest goes out', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  await openChat(page, 'Oliver Bennett');
+  const transfer = (...given: [name: string, content: string, type: string][]) =>
+    field(page).evaluateHandle(({ ownerDocument }, list) => {
+      const data = new ownerDocument.defaultView.DataTransfer();
+      for (const [name, content, type] of list) data.items.add(new File([content], name, { type }));
+      return data;
+    }, given);
+
+  const dropped = await transfer(['offer.pdf', 'PDF', ''], ['setup.exe', 'MZ', ''], ['empty.txt', '', '']);
+  await field(page).dispatchEvent('dragover', { dataTransfer: dropped });
+  await page.getByText('松开即可添加').waitFor();
+  await field(page).dispatchEvent('drop', { dataTransfer: dropped });
+  expect(await page.getByRole('alert').textContent()).toContain(
+    'setup.exe：该文件类型不允许发送；empty.txt：文件为空，无法发送',
+  );
+
+  // The server takes no picture that does not call itself one.
+  const pasted = await transfer(['photo.png', 'not a picture', 'text/plain']);
+  await field(page).evaluate((element, clipboardData) => {
+    const { ClipboardEvent } = element.ownerDocument.defaultView;
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, pasted);
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'prices.csv', mimeType: 'text/csv', buffer: Buffer.from('a,b') });
+  expect(await files(page).count()).toBe(3);
+
+  await field(page).fill('Our offer');
+  await field(page).press('Enter');
+  await sent(page).getByText('Our offer').waitFor();
+  await page.getByRole('alert').getByText('图片附件的 MIME 类型无效').waitFor();
+  expect(await files(page).allTextContents()).toEqual([
+    expect.stringContaining('发送失败，可重试'),
+    expect.stringContaining('prices.csv'),
+  ]);
+  await page.getByRole('button', { name: '移除附件 photo.png' }).click();
+  await page.getByRole('button', { name: '发送输入框内容' }).click();
+  await page.getByRole('article').getByText('prices.csv').waitFor();
+  await files(page).waitFor({ state: 'detached' });
+
+  // The desktop shell hands over what was copied in the file manager.
+  await page.evaluate(() => {
+    const bytes = new Uint8Array([1]);
+    const copied = {
+      files: [{ name: 'copied.txt', bytes, lastModified: 0 }],
+      errors: ['folder：不是可发送的文件'],
+    };
+    Object.assign(globalThis, { vornClipboard: { hasFiles: () => true, readFiles: async () => copied } });
+  });
+  await field(page).press('Control+v');
+  await files(page).getByText('copied.txt').waitFor();
+  await page.getByRole('alert').getByText('folder：不是可发送的文件').waitFor();
+});
+
+test('a chat that was put away opens again only when it is asked for', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  await openChat(page, 'Oliver Bennett');
+  const address = page.url();
+  await page.getByRole('button', { name: 'Oliver Bennett', exact: true }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除会话' }).click();
+  await page.getByRole('button', { name: '移除会话' }).click();
+  await page.getByText('从左侧选择一个客户开始').waitFor();
+
+  await page.goto(address);
+  await page.getByRole('region', { name: /的聊天/ }).waitFor();
+  expect(await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).count()).toBe(0);
+  await page.getByRole('button', { name: '更多会话筛选' }).click();
+  await page.getByRole('menuitem', { name: '已移除' }).click();
+  await page.getByRole('button', { name: '恢复' }).click();
+  await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).waitFor();
+});
+
+test('a chat that cannot be drawn offers to try again, and keeps what was typed', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  await openChat(page, 'Carmen Ruiz');
+  await field(page).fill('Half a sent');
+  const format = await page.evaluateHandle(() => {
+    const { prototype } = Intl.DateTimeFormat;
+    const working = Object.getOwnPropertyDescriptor(prototype, 'format') ?? {};
+    const get = () => {
+      throw new Error('No dates today');
+    };
+    Object.defineProperty(prototype, 'format', { ...working, get });
+    return working;
+  });
+  await page.getByRole('button', { name: 'Oliver Bennett', exact: true }).click();
+  await page.getByRole('alert').getByText('聊天暂时无法显示').waitFor();
+  await page.evaluate((working) => {
+    Object.defineProperty(Intl.DateTimeFormat.prototype, 'format', working);
+  }, format);
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await openChat(page, 'Carmen Ruiz');
+  expect(await field(page).inputValue()).toBe('Half a sent');
+});
+
+test('among thousands of messages and chats typing, finding and moving cost the same', async () => {
+  const { open, runtime } = await openWorkbench();
+  const { database, repository } = runtime;
+  const chats = await repository.listConversations();
+  async function fill(name: string, count: number): Promise<string> {
+    const chat = chats.find(({ contactName }) => contactName === name);
+    await database.query(
+      `INSERT INTO messages
+         (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
+       SELECT $2 || '-' || n, $1, $2, 'inbound', 'text', 'Message ' || n, 'read', now(), now()
+       FROM generate_series(1, ${count}) n`,
+      [chat?.accountId, chat?.id],
+    );
+    return `?accountId=${chat?.accountId}&conversationId=${chat?.id}`;
+  }
+  const page = await open(await fill('Carmen Ruiz', 100));
+  const usual = await typingCost(page);
+
+  const address = await fill('Diego Morales', 10_000);
+  await database.query(
+    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, source, created_at, updated_at)
+     SELECT 'p' || n, $1, 'p' || n, 'Customer ' || n, '+49' || n, 'demo', now(), now()
+     FROM generate_series(1, 10000) n`,
+    [new URLSearchParams(address).get('accountId')],
+  );
+  await database.query(
+    `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, created_at, updated_at)
+     SELECT 'c' || substr(id, 2), account_id, id, id, created_at, updated_at FROM contacts WHERE id LIKE 'p%'`,
+  );
+  const crowded = await open(address);
+  expect(await typingCost(crowded)).toBeLessThan(1.5 * usual);
+  expect(await crowded.locator('main *').count()).toBeLessThan(1500);
+
+  await crowded.getByRole('button', { name: '搜聊天记录' }).click();
+  await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Message 77');
+  await crowded.getByRole('button', { name: /Message 77$/ }).click();
+  const found = received(crowded).getByText('Message 77', { exact: true });
+  await found.click({ trial: true });
+  const place = await found.boundingBox();
+  await crowded.getByRole('button', { name: '设置' }).click();
+  await crowded.getByRole('heading', { level: 1, name: '账号' }).waitFor();
+  await crowded.getByRole('button', { name: '会话', exact: true }).click();
+  expect(await found.boundingBox()).toEqual(place);
+
+  await crowded.getByRole('button', { name: 'Diego Morales', exact: true }).focus();
+  await crowded.keyboard.press('Home');
+  await crowded.keyboard.press('Enter');
+  await crowded.getByRole('region', { name: 'Customer 1 的聊天' }).waitFor();
+});
+
+/** Of ten letters, in milliseconds. The best of many rounds tells least of what else the machine does. */
+async function typingCost(page: Page): Promise<number> {
+  await received(page).first().waitFor();
+  return field(page).evaluate((element) => {
+    element.focus();
+    const rounds = Array.from({ length: 60 }, () => {
+      const start = performance.now();
+      for (let letter = 0; letter < 10; letter++) {
+        element.ownerDocument.execCommand('insertText', false, 'a');
+        element.getBoundingClientRect();
+      }
+      return performance.now() - start;
+    });
+    return Math.min(...rounds);
+  });
+}

@@ -1,0 +1,106 @@
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { hasCopiedFiles, readCopiedFiles } from './clipboard-bridge.ts';
+
+/** While files are held over the zone, the browser tells of it many times a second. */
+const DRAG_ENDS_AFTER_MS = 800;
+
+interface AttachmentDropNeeds {
+  enabled: boolean;
+  onFiles: (files: File[], errors: string[]) => void;
+  onError: (text: string) => void;
+}
+
+/**
+ * Takes files that are dropped on the zone or pasted into it. `handlers` belong on the zone. A file that is dropped
+ * beside it does nothing: the browser would leave the page to open it.
+ */
+export function useAttachmentDrop<Zone extends HTMLElement>({
+  enabled,
+  onFiles,
+  onError,
+}: AttachmentDropNeeds) {
+  const zone = useRef<Zone>(null);
+  const [isDragging, setIsDragging] = useState(false);
+
+  function add({ files, errors }: { files: File[]; errors: string[] }) {
+    if (enabled) onFiles(files, errors);
+    else onError('当前无法添加附件，请等待发送完成或连接账号后重试');
+  }
+
+  const onDragOver = useEffectEvent((event: DragEvent) => {
+    if (!event.dataTransfer || !holdsFiles(event.dataTransfer)) return;
+    event.preventDefault();
+    const isTarget = enabled && isInside(zone.current, event.target);
+    event.dataTransfer.dropEffect = isTarget ? 'copy' : 'none';
+    setIsDragging(isTarget);
+  });
+
+  const onDrop = useEffectEvent((event: DragEvent) => {
+    if (!event.dataTransfer || !holdsFiles(event.dataTransfer)) return;
+    event.preventDefault();
+    if (isInside(zone.current, event.target)) add(filesOf(event.dataTransfer));
+  });
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const end = () => {
+      clearTimeout(timer);
+      setIsDragging(false);
+    };
+    const over = (event: DragEvent) => {
+      onDragOver(event);
+      clearTimeout(timer);
+      timer = setTimeout(end, DRAG_ENDS_AFTER_MS);
+    };
+    const drop = (event: DragEvent) => {
+      end();
+      onDrop(event);
+    };
+    // Before any other handler: nothing on the page may let the browser open the file.
+    window.addEventListener('dragover', over, true);
+    window.addEventListener('drop', drop, true);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener('dragover', over, true);
+      window.removeEventListener('drop', drop, true);
+    };
+  }, []);
+
+  return {
+    zone,
+    isDragging: isDragging && enabled,
+    handlers: {
+      onPaste(event: ClipboardEvent) {
+        if (!holdsFiles(event.clipboardData)) return;
+        const pasted = filesOf(event.clipboardData);
+        if (pasted.files.length === 0 && pasted.errors.length === 0) return;
+        event.preventDefault();
+        add(pasted);
+      },
+      async onKeyDownCapture(event: KeyboardEvent) {
+        const isPaste = event.key.toLowerCase() === 'v' && (event.ctrlKey || event.metaKey) && !event.altKey;
+        if (!isPaste || !hasCopiedFiles()) return;
+        event.preventDefault();
+        add(enabled ? await readCopiedFiles() : { files: [], errors: [] });
+      },
+    },
+  };
+}
+
+function isInside(zone: HTMLElement | null, target: EventTarget | null): boolean {
+  return target instanceof Node && zone?.contains(target) === true;
+}
+
+function holdsFiles({ types, items, files }: DataTransfer): boolean {
+  return types.includes('Files') || files.length > 0 || Array.from(items).some(({ kind }) => kind === 'file');
+}
+
+function filesOf({ items, files }: DataTransfer): { files: File[]; errors: string[] } {
+  const given = Array.from(items).filter(({ kind }) => kind === 'file');
+  if (given.length === 0) return { files: Array.from(files), errors: [] };
+  const isFolder = (item: DataTransferItem) => item.webkitGetAsEntry()?.isDirectory === true;
+  return {
+    files: given.filter((item) => !isFolder(item)).flatMap((item) => item.getAsFile() ?? []),
+    errors: given.some(isFolder) ? ['暂不支持文件夹，请把里面的文件拖进来'] : [],
+  };
+}

@@ -1,0 +1,100 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
+import { Suspense, useEffect } from 'react';
+import { apiClient } from '../api/api-client.ts';
+import { useAccounts } from '../api/queries.ts';
+import { queryKeys } from '../api/query-keys.ts';
+import { refreshSoon } from '../api/refresh-soon.ts';
+import { usePolling } from '../api/use-polling.ts';
+import { useShell } from '../shell/shell-context.ts';
+import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
+import { SkeletonList } from '../ui/placeholders.tsx';
+import { PreservedView } from '../ui/preserved-view.tsx';
+import { ChatErrorBoundary } from './chat-error-boundary.tsx';
+import styles from './chat-workspace.module.css';
+import { ConversationPane } from './conversations/conversation-pane.tsx';
+import { Talk } from './talk.tsx';
+import { useChatSelection } from './use-chat-selection.ts';
+import { useHighlightedMessages } from './use-highlighted-messages.ts';
+
+const ContactsPage = onDemand(async () => (await import('../contacts/contacts-page.tsx')).ContactsPage);
+
+interface ChatWorkspaceProps {
+  /** What stands beside the conversations: the open one, or the contacts. */
+  centerView: 'messages' | 'contacts';
+}
+
+/** The page on which the user talks to customers. */
+export function ChatWorkspace(props: ChatWorkspaceProps) {
+  return (
+    <ChatErrorBoundary>
+      <Workspace {...props} />
+    </ChatErrorBoundary>
+  );
+}
+
+function Workspace({ centerView }: ChatWorkspaceProps) {
+  const { selectedAccountId } = useShell();
+  const { data: accounts } = useAccounts();
+  const account = accounts?.find(({ id }) => id === selectedAccountId);
+  const conversations = useQuery({
+    queryKey: [...queryKeys.conversations(selectedAccountId), 'with-list-states'],
+    queryFn: () => apiClient.conversations(selectedAccountId, 'all'),
+    enabled: selectedAccountId !== undefined,
+    refetchInterval: usePolling(30_000),
+  });
+  const { open, isListOpen, openList, putAway } = useChatSelection(conversations.data);
+  const messages = useQuery({
+    queryKey: queryKeys.messages(open?.id),
+    queryFn: open && centerView === 'messages' ? () => apiClient.messages(open.id) : skipToken,
+    refetchInterval: usePolling(15_000),
+  });
+  const { highlightedIds, highlight } = useHighlightedMessages(messages.data);
+
+  // The list shows the last message of each conversation and counts the unread ones.
+  useEffect(() => {
+    if (messages.data) refreshSoon(['conversations']);
+  }, [messages.data]);
+
+  return (
+    <div className={styles.chat} data-list={isListOpen && centerView === 'messages' ? 'open' : undefined}>
+      <ConversationPane
+        account={account}
+        conversations={conversations}
+        open={open}
+        messages={messages.data}
+        onPutAway={putAway}
+        onHighlight={highlight}
+      />
+      <div className={styles.center}>
+        <PreservedView name="messages-center" active={centerView === 'messages'}>
+          {open && account ? (
+            <Talk
+              key={open.id}
+              account={account}
+              conversation={open}
+              messages={messages}
+              highlightedIds={highlightedIds}
+              onBack={openList}
+            />
+          ) : (
+            !conversations.isLoading && <NothingOpen />
+          )}
+        </PreservedView>
+        <PreservedView name="contacts-center" active={centerView === 'contacts'}>
+          <Suspense fallback={<SkeletonList rows={8} label="正在打开通讯录" />}>
+            <ContactsPage />
+          </Suspense>
+        </PreservedView>
+      </div>
+    </div>
+  );
+}
+
+function NothingOpen() {
+  return (
+    <div className={styles.nothingOpen}>
+      <StatusLine>从左侧选择一个客户开始</StatusLine>
+    </div>
+  );
+}

@@ -1,0 +1,169 @@
+import { useQuery } from '@tanstack/react-query';
+import { Paperclip, SendHorizontal } from 'lucide-react';
+import { type KeyboardEvent, type SubmitEvent, useLayoutEffect, useRef } from 'react';
+import type { Account, Conversation } from '../../../shared/types.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { AccountStatusBadge } from '../../ui/account-status-badge.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { AlertLine } from '../../ui/notes.tsx';
+import { Spinner } from '../../ui/placeholders.tsx';
+import { AttachmentChip } from '../attachments/attachment-chip.tsx';
+import { useAttachmentDrop } from '../attachments/use-attachment-drop.ts';
+import { MAX_ATTACHMENTS } from '../attachments/validate-attachments.ts';
+import styles from './composer.module.css';
+import { TemplateButton } from './template-button.tsx';
+import { useComposerSend } from './use-composer-send.ts';
+
+const ACCEPTED = 'image/*,video/*,.pdf,.doc,.docx,.xls,.xlsx,.ppt,.pptx,.csv,.txt,.zip';
+
+interface ComposerProps {
+  account: Account;
+  conversation: Conversation;
+  /** False for a demo account on a server without demo accounts. */
+  providerEnabled: boolean;
+  onSent: () => void;
+}
+
+/** Where the next message is written. Made anew for each conversation; what is unsent is still there. */
+export function Composer({ account, conversation, providerEnabled, onSent }: ComposerProps) {
+  const { text, items, inFlight, error, uploadingId, ...composer } = useComposerSend(conversation, onSent);
+  const { data: retention } = useQuery({
+    queryKey: queryKeys.mediaRetention,
+    queryFn: apiClient.mediaRetention,
+  });
+  const isUsable = providerEnabled && account.status === 'connected';
+  const canSend = isUsable && !inFlight && (text.trim() !== '' || items.length > 0);
+  const { zone, isDragging, handlers } = useAttachmentDrop<HTMLFormElement>({
+    enabled: !inFlight,
+    onFiles: composer.attach,
+    onError: composer.refuse,
+  });
+  const chooser = useRef<HTMLInputElement>(null);
+  const field = useFocusAfterSending(inFlight);
+
+  function submit(event?: SubmitEvent) {
+    event?.preventDefault();
+    if (canSend) composer.send();
+  }
+
+  function sendOnEnter(event: KeyboardEvent) {
+    // Enter also ends the choice of a Chinese character; some input methods tell that by the number only.
+    const isComposing = event.nativeEvent.isComposing || event.keyCode === 229;
+    if (event.key !== 'Enter' || event.shiftKey || isComposing) return;
+    event.preventDefault();
+    submit();
+  }
+
+  return (
+    <form ref={zone} className={styles.composer} onSubmit={submit} {...handlers}>
+      {isDragging && (
+        <p className={styles.drop} role="status">
+          松开即可添加
+        </p>
+      )}
+      {error && (
+        <div className="spread">
+          <AlertLine>
+            {error}
+            {items.length > 0 && ' · 未发送附件已保留'}
+          </AlertLine>
+          {items.length > 0 && (
+            <Button size="small" disabled={!canSend} onClick={() => submit()}>
+              重试发送
+            </Button>
+          )}
+        </div>
+      )}
+      {items.length > 0 && (
+        <ul className={styles.attachments} aria-label={`待发附件 ${items.length}/${MAX_ATTACHMENTS}`}>
+          {items.map((item) => (
+            <AttachmentChip
+              key={item.id}
+              item={item}
+              busy={inFlight}
+              sending={item.id === uploadingId}
+              retention={retention?.mode === 'days' ? `本地保留 ${retention.days} 天` : '发送后清理本地副本'}
+              onRemove={() => composer.detach(item.id)}
+            />
+          ))}
+        </ul>
+      )}
+      <div className={styles.box}>
+        <IconButton
+          label={
+            account.provider === 'meta'
+              ? '官方通道：只能给最近 24 小时内回过消息的客户发附件，超出窗口需改用已审核模板'
+              : '添加图片、视频或文件'
+          }
+          disabled={inFlight}
+          onClick={() => chooser.current?.click()}
+        >
+          <Paperclip />
+        </IconButton>
+        <input
+          ref={chooser}
+          type="file"
+          multiple
+          hidden
+          accept={ACCEPTED}
+          onChange={({ target }) => {
+            composer.attach(Array.from(target.files ?? []));
+            // The same file can be chosen again.
+            target.value = '';
+          }}
+        />
+        <textarea
+          ref={field}
+          className={styles.text}
+          rows={1}
+          dir="auto"
+          aria-label="消息输入框"
+          placeholder={placeholder(providerEnabled, isUsable)}
+          disabled={inFlight}
+          value={text}
+          onChange={({ target }) => composer.type(target.value)}
+          onKeyDown={sendOnEnter}
+        />
+        {account.provider === 'meta' && (
+          <TemplateButton
+            account={account}
+            conversation={conversation}
+            disabled={!isUsable}
+            onSent={onSent}
+          />
+        )}
+        <button
+          type="submit"
+          className={styles.send}
+          disabled={!canSend}
+          aria-label={isUsable ? '发送输入框内容' : '离线，连接后发送'}
+          title="发送输入框内容（Enter）"
+        >
+          {inFlight ? <Spinner /> : <SendHorizontal />}
+        </button>
+      </div>
+      <div className="spread note">
+        <span role="status">{isUsable ? '发送：输入框原文（Enter）' : '连接后请手动发送。'}</span>
+        <AccountStatusBadge status={account.status}>{account.name}</AccountStatusBadge>
+      </div>
+    </form>
+  );
+}
+
+function placeholder(providerEnabled: boolean, isUsable: boolean): string {
+  if (isUsable) return '输入消息';
+  return providerEnabled ? '账号离线，连接后才能发送' : '当前环境已停用此 Provider';
+}
+
+/** The field is locked while its text is sent, which takes the focus from it; the user goes on where they were. */
+function useFocusAfterSending(inFlight: boolean) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const wasSending = useRef(false);
+  useLayoutEffect(() => {
+    const isFree = document.activeElement === null || document.activeElement === document.body;
+    if (wasSending.current && !inFlight && isFree) field.current?.focus({ preventScroll: true });
+    wasSending.current = inFlight;
+  }, [inFlight]);
+  return field;
+}

@@ -1,0 +1,42 @@
+import { LayoutTemplate } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import type { Account, Conversation } from '../../../shared/types.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { onDemand } from '../../ui/on-demand.tsx';
+
+const TemplateMessageForm = onDemand(
+  async () => (await import('./template-message-form.tsx')).TemplateMessageForm,
+);
+
+interface TemplateButtonProps {
+  account: Account;
+  conversation: Conversation;
+  disabled: boolean;
+  onSent: () => void;
+}
+
+/** On an official account only templates reach customers who have not written for a day. */
+export function TemplateButton({ account, conversation, disabled, onSent }: TemplateButtonProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const close = () => setIsOpen(false);
+  return (
+    <>
+      <IconButton label="发送已审核模板" disabled={disabled} onClick={() => setIsOpen(true)}>
+        <LayoutTemplate />
+      </IconButton>
+      {isOpen && (
+        <Suspense>
+          <TemplateMessageForm
+            account={account}
+            conversation={conversation}
+            onClose={close}
+            onSent={() => {
+              close();
+              onSent();
+            }}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}

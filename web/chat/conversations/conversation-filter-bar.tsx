@@ -1,0 +1,37 @@
+import { ChevronDown } from 'lucide-react';
+import { MenuButton } from '../../ui/menu.tsx';
+import { Chip, Chips } from '../../ui/segments.tsx';
+import type { ConversationFilter } from '../visible-conversations.ts';
+
+const always = { all: '全部', unread: '未读', followup: '待跟进' };
+const seldom = { archived: '已归档', removed: '已移除' };
+
+interface ConversationFilterBarProps {
+  value: ConversationFilter;
+  onChange: (filter: ConversationFilter) => void;
+}
+
+export function ConversationFilterBar({ value, onChange }: ConversationFilterBarProps) {
+  const chosenSeldom = value === 'archived' || value === 'removed' ? seldom[value] : undefined;
+  return (
+    <Chips label="筛选会话">
+      {entries(always).map(([filter, label]) => (
+        <Chip key={filter} aria-pressed={filter === value} onClick={() => onChange(filter)}>
+          {label}
+        </Chip>
+      ))}
+      <MenuButton
+        items={entries(seldom).map(([filter, label]) => ({ label, action: () => onChange(filter) }))}
+      >
+        <Chip aria-label="更多会话筛选" aria-pressed={chosenSeldom !== undefined}>
+          {chosenSeldom ?? '更多'}
+          <ChevronDown />
+        </Chip>
+      </MenuButton>
+    </Chips>
+  );
+}
+
+function entries<Key extends string>(labels: Record<Key, string>) {
+  return Object.entries(labels) as [Key, string][];
+}

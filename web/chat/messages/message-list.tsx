@@ -1,0 +1,170 @@
+import { useMutation } from '@tanstack/react-query';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { MessagesSquare } from 'lucide-react';
+import { useCallback, useLayoutEffect, useState } from 'react';
+import type { Account, Message } from '../../../shared/types.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { formatLocalDay } from '../../format/dates.ts';
+import { useOperationStatus } from '../../notices/use-operation-status.ts';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { EmptyState } from '../../ui/placeholders.tsx';
+import { preservedList } from '../../ui/preserved-list.ts';
+import styles from './message-list.module.css';
+import { MessageMenu } from './message-menu.tsx';
+import { MessageRow } from './message-row.tsx';
+import { RevokeDialog } from './revoke-dialog.tsx';
+import { useCopying } from './use-copying.ts';
+import { useMarkVisibleRead } from './use-mark-visible-read.ts';
+import { useStickToBottom } from './use-stick-to-bottom.ts';
+
+/** Of a message of one line, with the time below it. */
+const USUAL_HEIGHT = 78;
+
+interface MessageListProps {
+  account: Account;
+  /** Oldest first. */
+  messages: readonly Message[];
+  loading: boolean;
+  highlightedIds?: readonly string[];
+  onSetNextStep?: (message: Message) => void;
+  onRevoked: () => void;
+}
+
+export function MessageList({ loading, messages, ...rest }: MessageListProps) {
+  const [newest] = messages.slice(-1);
+  if (newest) return <Messages messages={messages} conversationId={newest.conversationId} {...rest} />;
+  return (
+    <div className={styles.placeholder}>
+      {loading ? (
+        <StatusLine busy>加载聊天记录</StatusLine>
+      ) : (
+        <EmptyState
+          icon={<MessagesSquare />}
+          title="暂无消息"
+          description="发送第一条消息后，聊天记录会显示在这里。"
+        />
+      )}
+    </div>
+  );
+}
+
+interface MessagesProps extends Omit<MessageListProps, 'loading'> {
+  conversationId: string;
+}
+
+/** Stays at the newest message while the user is there. Draws the messages in sight only: there may be thousands. */
+function Messages({
+  account,
+  conversationId,
+  messages,
+  highlightedIds = [],
+  onSetNextStep,
+  onRevoked,
+}: MessagesProps) {
+  const [list, setList] = useState<HTMLDivElement | null>(null);
+  const [menu, setMenu] = useState<{ message: Message; selectedText: string; x: number; y: number }>();
+  const [revoking, setRevoking] = useState<Message>();
+  const revoke = useMutation({
+    mutationFn: ({ id }: Message) => apiClient.revokeMessage(id, account.id),
+    onSuccess() {
+      setRevoking(undefined);
+      onRevoked();
+    },
+  });
+  const { copy, copied } = useCopying();
+  const { data: operations } = useOperationStatus();
+  const unrecorded = operations?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
+  useMarkVisibleRead(list, conversationId);
+
+  const rows = useVirtualizer<Element, Element>({
+    ...preservedList,
+    count: messages.length,
+    getScrollElement: () => list,
+    getItemKey: useCallback((index: number) => messages[index]?.id ?? index, [messages]),
+    estimateSize: () => USUAL_HEIGHT,
+    overscan: 6,
+    paddingEnd: 12,
+    // Older messages can come in above those that are being read.
+    anchorTo: 'end',
+  });
+  useStickToBottom(list, highlightedIds.length > 0);
+
+  useLayoutEffect(() => {
+    if (list) rows.scrollToEnd();
+  }, [list, rows]);
+
+  useLayoutEffect(() => {
+    if (!list || highlightedIds.length === 0) return;
+    const place = messages.findIndex(({ id }) => highlightedIds.includes(id));
+    if (place !== -1) rows.scrollToIndex(place, { align: 'center' });
+  }, [list, rows, highlightedIds]);
+
+  const drawn = rows.getVirtualItems();
+  return (
+    <div ref={setList} className={styles.list}>
+      <div className={styles.all} style={{ height: rows.getTotalSize() }}>
+        <div style={{ transform: `translateY(${drawn[0]?.start ?? 0}px)` }}>
+          {drawn.map(({ index, key }) => {
+            const message = messages[index];
+            if (!message) return null;
+            const before = messages[index - 1];
+            const day = formatLocalDay(message.occurredAt);
+            const isNewDay = !before || formatLocalDay(before.occurredAt) !== day;
+            return (
+              <div key={key} data-index={index} ref={rows.measureElement}>
+                {isNewDay && (
+                  <p className={styles.day}>{day === formatLocalDay(Date.now()) ? '今天' : day}</p>
+                )}
+                <MessageRow
+                  message={message}
+                  continues={before?.direction === message.direction}
+                  highlighted={highlightedIds.includes(message.id)}
+                  isUnrecorded={
+                    unrecorded?.includes(`${message.accountId}:${message.clientMessageId}`) ?? false
+                  }
+                  onMenu={(x, y, selectedText) => setMenu({ message, selectedText, x, y })}
+                  note={copied?.messageId === message.id && <CopyNote hasFailed={copied.hasFailed} />}
+                >
+                  {revoke.error && revoke.variables.id === message.id && (
+                    <AlertLine>{revoke.error.message}</AlertLine>
+                  )}
+                </MessageRow>
+              </div>
+            );
+          })}
+        </div>
+      </div>
+      {menu && (
+        <MessageMenu
+          {...menu}
+          account={account}
+          isRevoking={revoke.isPending}
+          onCopy={copy}
+          onSetNextStep={onSetNextStep}
+          onRevoke={setRevoking}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+      {revoking && (
+        <RevokeDialog
+          pending={revoke.isPending}
+          error={revoke.error?.message}
+          onConfirm={() => revoke.mutate(revoking)}
+          onClose={() => {
+            if (!revoke.isPending) setRevoking(undefined);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+function CopyNote({ hasFailed }: { hasFailed: boolean }) {
+  return hasFailed ? (
+    <span className="text-bad" role="alert">
+      复制失败，请选中文字后按 Ctrl+C
+    </span>
+  ) : (
+    <span role="status">已复制</span>
+  );
+}

@@ -1,0 +1,112 @@
+import { Ellipsis } from 'lucide-react';
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import type { Message } from '../../../shared/types.ts';
+import { formatLocalClock } from '../../format/dates.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { MessageMediaCard } from '../attachments/message-media-card.tsx';
+import styles from './message-row.module.css';
+import { MessageState } from './message-state.tsx';
+import { readMarker } from './seen-messages.ts';
+
+interface MessageRowProps {
+  message: Message;
+  /** The message before it came from the same side. */
+  continues: boolean;
+  highlighted: boolean;
+  isUnrecorded: boolean;
+  onMenu: (x: number, y: number, selectedText: string) => void;
+  /** Stands for a moment beside the time, where it moves nothing. */
+  note: ReactNode;
+  /** What is to be read below the message. */
+  children: ReactNode;
+}
+
+export function MessageRow({
+  message,
+  continues,
+  highlighted,
+  isUnrecorded,
+  onMenu,
+  note,
+  children,
+}: MessageRowProps) {
+  const { id, body, direction, revokedAt, occurredAt, media } = message;
+  const isOutgoing = direction === 'outbound';
+
+  function openMenuAtPointer(event: MouseEvent<HTMLElement>) {
+    if (revokedAt || (event.target as Element).closest('input, textarea')) return;
+    event.preventDefault();
+    onMenu(event.clientX, event.clientY, selectedTextIn(event.currentTarget));
+  }
+
+  function openMenuBelow({ currentTarget }: MouseEvent) {
+    const { left, bottom } = currentTarget.getBoundingClientRect();
+    const row = currentTarget.closest('article');
+    onMenu(left, bottom + 4, row ? selectedTextIn(row) : '');
+  }
+
+  return (
+    <article
+      id={`message-${id}`}
+      data-message-id={id}
+      className={styles.message}
+      data-side={isOutgoing ? 'out' : 'in'}
+      data-continues={continues || undefined}
+      data-found={highlighted || undefined}
+      data-revoked={revokedAt ? true : undefined}
+      onContextMenu={openMenuAtPointer}
+    >
+      <div className={styles.line}>
+        <div className={styles.bubble}>
+          {revokedAt ? (
+            '你撤回了一条消息'
+          ) : (
+            <>
+              <MessageMediaCard message={message} />
+              {media?.fileName !== body && (
+                // biome-ignore lint/a11y/useSemanticElements: a fieldset is for controls.
+                <div
+                  role="group"
+                  className={styles.body}
+                  dir="auto"
+                  tabIndex={-1}
+                  aria-label={isOutgoing ? '已发送消息正文' : '收到的消息正文'}
+                  onKeyDown={selectOnlyThis}
+                >
+                  {body}
+                </div>
+              )}
+            </>
+          )}
+        </div>
+        {!revokedAt && (
+          <span className={styles.actions}>
+            <IconButton label="打开消息操作" onClick={openMenuBelow}>
+              <Ellipsis />
+            </IconButton>
+          </span>
+        )}
+      </div>
+      <p className={styles.meta}>
+        {formatLocalClock(occurredAt)}
+        {isOutgoing && !revokedAt && <MessageState message={message} isUnrecorded={isUnrecorded} />}
+        {note}
+      </p>
+      {children}
+      {!isOutgoing && <span className={styles.readMarker} {...readMarker(id)} />}
+    </article>
+  );
+}
+
+function selectedTextIn(element: Element): string {
+  const selection = getSelection();
+  const isInside =
+    selection && element.contains(selection.anchorNode) && element.contains(selection.focusNode);
+  return isInside ? selection.toString() : '';
+}
+
+function selectOnlyThis(event: KeyboardEvent): void {
+  if (event.key.toLowerCase() !== 'a' || !(event.ctrlKey || event.metaKey)) return;
+  event.preventDefault();
+  getSelection()?.selectAllChildren(event.currentTarget);
+}

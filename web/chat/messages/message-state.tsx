@@ -1,0 +1,31 @@
+import { Check, CheckCheck } from 'lucide-react';
+import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
+import type { Message, MessageStatus } from '../../../shared/types.ts';
+import styles from './message-row.module.css';
+
+interface MessageStateProps {
+  message: Message;
+  /** It left, and the server is still writing that down. */
+  isUnrecorded: boolean;
+}
+
+/** How far a sent message has come. */
+export function MessageState({ message, isUnrecorded }: MessageStateProps) {
+  const { status } = message;
+  if (isUnrecorded) return '已发出但未记账，正在补记';
+  if (!confirmedSend(message)) return <span className={tones[status]}>{sendStateText(status)}</span>;
+  if (status !== 'read' && status !== 'delivered') return <Check role="img" aria-label="已发送" />;
+  return (
+    <>
+      <CheckCheck className={status === 'read' ? styles.read : undefined} />
+      {status === 'read' ? '已读' : '已送达'}
+    </>
+  );
+}
+
+/** Of what a person has to look at. */
+const tones: Partial<Record<MessageStatus, string>> = {
+  failed: 'text-bad',
+  unknown: 'text-attention',
+  accepted: 'text-attention',
+};

@@ -1,0 +1,94 @@
+import { type UseQueryResult, useMutation } from '@tanstack/react-query';
+import { ArrowLeft } from 'lucide-react';
+import { useState } from 'react';
+import type { WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
+import type { Account, Conversation, Message } from '../../shared/types.ts';
+import { apiClient } from '../api/api-client.ts';
+import { useCapabilities } from '../api/queries.ts';
+import { queryClient } from '../api/query-client.ts';
+import { queryKeys } from '../api/query-keys.ts';
+import { refreshCustomerWork } from '../api/refresh.ts';
+import { AliasHeading } from '../contacts/alias-heading.tsx';
+import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
+import { Avatar } from '../ui/avatar.tsx';
+import { IconButton } from '../ui/button.tsx';
+import { LoadError } from '../ui/placeholders.tsx';
+import { Composer } from './composer/composer.tsx';
+import { MessageList } from './messages/message-list.tsx';
+import { NextStepDialog } from './next-step-dialog.tsx';
+import styles from './talk.module.css';
+
+interface TalkProps {
+  account: Account;
+  conversation: Conversation;
+  messages: UseQueryResult<Message[]>;
+  highlightedIds: readonly string[];
+  onBack: () => void;
+}
+
+/** The open conversation; made anew for each. */
+export function Talk({ account, conversation, messages, highlightedIds, onBack }: TalkProps) {
+  const { id, contactName, contactPhone, contactAvatarUrl, providerConversationId } = conversation;
+  const { data: capabilities } = useCapabilities();
+  const [nextStepFor, setNextStepFor] = useState<Message>();
+  const saveNextStep = useMutation({
+    mutationFn: (step: WorkflowPatch) => apiClient.updateConversationWorkflow(id, step),
+    onSuccess() {
+      setNextStepFor(undefined);
+      refreshCustomerWork();
+    },
+  });
+
+  function refresh() {
+    queryClient.invalidateQueries({ queryKey: queryKeys.messages(id) });
+    refreshCustomerWork();
+  }
+
+  return (
+    <section className={styles.talk} aria-label={`${contactName} 的聊天`}>
+      <header className={styles.head}>
+        <span className={styles.back}>
+          <IconButton label="返回会话列表" onClick={onBack}>
+            <ArrowLeft />
+          </IconButton>
+        </span>
+        <Avatar name={contactName} jid={providerConversationId} url={contactAvatarUrl} size={26} />
+        <AliasHeading conversation={conversation} />
+        <span className="note">
+          <WhatsAppWebLink phone={contactPhone} />
+        </span>
+      </header>
+      {messages.error && (
+        <div className={styles.failed}>
+          <LoadError message={messages.error.message} onRetry={messages.refetch} />
+        </div>
+      )}
+      <MessageList
+        account={account}
+        messages={messages.data ?? []}
+        loading={messages.isLoading}
+        highlightedIds={highlightedIds}
+        onSetNextStep={setNextStepFor}
+        onRevoked={refresh}
+      />
+      <Composer
+        account={account}
+        conversation={conversation}
+        providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
+        onSent={refresh}
+      />
+      {nextStepFor && (
+        <NextStepDialog
+          message={nextStepFor}
+          conversation={conversation}
+          pending={saveNextStep.isPending}
+          error={saveNextStep.error?.message}
+          onSave={saveNextStep.mutate}
+          onClose={() => {
+            if (!saveNextStep.isPending) setNextStepFor(undefined);
+          }}
+        />
+      )}
+    </section>
+  );
+}

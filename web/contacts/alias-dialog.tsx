@@ -1,0 +1,66 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { Conversation } from '../../shared/types.ts';
+import { apiClient } from '../api/api-client.ts';
+import { refreshCustomerWork } from '../api/refresh.ts';
+import { Button } from '../ui/button.tsx';
+import { Field, Input } from '../ui/field.tsx';
+import { LatinText } from '../ui/latin-text.tsx';
+import { Modal } from '../ui/modal.tsx';
+import { AlertLine } from '../ui/notes.tsx';
+import { ALIAS_LIMIT } from './inline-alias-editor.tsx';
+
+interface AliasDialogProps {
+  conversation: Conversation;
+  onClose: () => void;
+}
+
+/** What the owner calls the customer of this chat. */
+export function AliasDialog({ conversation, onClose }: AliasDialogProps) {
+  const { contactId, contactAlias, contactDisplayName, contactPhone } = conversation;
+  const [alias, setAlias] = useState(contactAlias);
+  const save = useMutation({
+    mutationFn: () => apiClient.updateContactAlias(contactId, alias.trim()),
+    async onSuccess() {
+      await refreshCustomerWork();
+      onClose();
+    },
+  });
+  const close = () => {
+    if (!save.isPending) onClose();
+  };
+  return (
+    <Modal
+      title="修改客户备注"
+      width="small"
+      onClose={close}
+      onSubmit={save.mutate}
+      actions={
+        <>
+          <Button disabled={save.isPending} onClick={close}>
+            取消
+          </Button>
+          <Button type="submit" kind="primary" busy={save.isPending}>
+            保存备注
+          </Button>
+        </>
+      }
+    >
+      <p className="soft">
+        WhatsApp 名称：
+        <LatinText text={contactDisplayName || contactPhone} />
+      </p>
+      <Field label="本地备注" hint="仅自己可见。清空后显示 WhatsApp 名称，不会修改对方资料。">
+        <Input
+          autoFocus
+          aria-label="客户备注"
+          maxLength={ALIAS_LIMIT}
+          placeholder="例如：美国客户 - ABC 贸易"
+          value={alias}
+          onChange={(event) => setAlias(event.target.value)}
+        />
+      </Field>
+      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+    </Modal>
+  );
+}

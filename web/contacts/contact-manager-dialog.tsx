@@ -1,0 +1,177 @@
+import { useMutation } from '@tanstack/react-query';
+import { Download } from 'lucide-react';
+import { useState } from 'react';
+import { contactMatches, contactName } from '../../shared/contacts/contact-list.ts';
+import { csvDocument } from '../../shared/crm/crm-export.ts';
+import type { Contact } from '../../shared/types.ts';
+import { apiClient } from '../api/api-client.ts';
+import { refreshCustomerWork } from '../api/refresh.ts';
+import { downloadCsv } from '../format/download.ts';
+import { Button } from '../ui/button.tsx';
+import { Check } from '../ui/check.tsx';
+import { Input, SearchField } from '../ui/field.tsx';
+import { LatinText } from '../ui/latin-text.tsx';
+import { Modal } from '../ui/modal.tsx';
+import { AlertLine, StatusLine } from '../ui/notes.tsx';
+import { Toolbar } from '../ui/page.tsx';
+import { Table } from '../ui/table.tsx';
+import { useRowsInSight } from '../ui/use-rows-in-sight.ts';
+import { ALIAS_LIMIT } from './inline-alias-editor.tsx';
+
+interface ContactManagerDialogProps {
+  contacts: readonly Contact[];
+  onClose: () => void;
+}
+
+/** Changes many aliases at once, and takes the directory out as a table. */
+export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialogProps) {
+  const [search, setSearch] = useState('');
+  const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set());
+  const [aliases, setAliases] = useState<Readonly<Record<string, string>>>({});
+  const [savedCount, setSavedCount] = useState<number>();
+  const found = contacts.filter((contact) => contactMatches(contact, search));
+  const selected = contacts.filter(({ id }) => selectedIds.has(id));
+  const rows = useRowsInSight({ count: found.length, height: 53 });
+
+  const save = useMutation({
+    async mutationFn() {
+      setSavedCount(undefined);
+      let saved = 0;
+      try {
+        for (const { id, alias } of selected) {
+          const text = (aliases[id] ?? alias).trim();
+          if (text === alias) continue;
+          await apiClient.updateContactAlias(id, text);
+          saved++;
+        }
+      } finally {
+        await refreshCustomerWork();
+        setSavedCount(saved);
+      }
+    },
+  });
+
+  function select(changed: readonly Contact[], isOn: boolean) {
+    const ids = new Set(selectedIds);
+    for (const { id } of changed) {
+      if (isOn) ids.add(id);
+      else ids.delete(id);
+    }
+    setSelectedIds(ids);
+  }
+
+  return (
+    <Modal
+      title="通讯录管理"
+      width="wide"
+      onClose={() => {
+        if (!save.isPending) onClose();
+      }}
+      status={`已选 ${selected.length} 位`}
+      actions={
+        <>
+          <Button
+            disabled={save.isPending || found.length === 0}
+            onClick={() => exportContacts(selected.length > 0 ? selected : found)}
+          >
+            <Download />
+            导出 CSV
+          </Button>
+          <Button
+            kind="primary"
+            busy={save.isPending}
+            disabled={selected.length === 0}
+            onClick={() => save.mutate()}
+          >
+            保存所选备注
+          </Button>
+        </>
+      }
+    >
+      <Toolbar>
+        <SearchField
+          label="搜索管理联系人"
+          placeholder="搜索备注、WhatsApp 名或号码"
+          value={search}
+          onChange={setSearch}
+        />
+        {savedCount !== undefined && <StatusLine tone="good">已保存 {savedCount} 条备注。</StatusLine>}
+      </Toolbar>
+      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+      <Table long aria-rowcount={found.length + 1} style={{ tableLayout: 'fixed' }}>
+        <thead>
+          <tr>
+            <th style={{ width: 40 }}>
+              <Check
+                aria-label="选择全部搜索结果"
+                checked={found.length > 0 && found.every(({ id }) => selectedIds.has(id))}
+                disabled={save.isPending}
+                onChange={(event) => select(found, event.target.checked)}
+              />
+            </th>
+            <th>WhatsApp 名／号码</th>
+            <th>本地备注</th>
+          </tr>
+        </thead>
+        <tbody ref={rows.listRef}>
+          {rows.before > 0 && <tr style={{ height: rows.before }} />}
+          {rows.indexes.map((index) => {
+            const contact = found[index];
+            if (!contact) return null;
+            const { id, displayName, phone, alias } = contact;
+            const label = contactName(contact);
+            return (
+              <tr
+                key={id}
+                ref={rows.measure}
+                data-index={index}
+                aria-rowindex={index + 2}
+                aria-selected={selectedIds.has(id)}
+              >
+                <td>
+                  <Check
+                    aria-label={`选择 ${label}`}
+                    checked={selectedIds.has(id)}
+                    disabled={save.isPending}
+                    onChange={(event) => select([contact], event.target.checked)}
+                  />
+                </td>
+                <td>
+                  <p className="strong clip" title={displayName}>
+                    <LatinText text={displayName || phone} />
+                  </p>
+                  <p className="note">
+                    <LatinText text={phone} />
+                  </p>
+                </td>
+                <td>
+                  <Input
+                    aria-label={`${label} 的备注`}
+                    maxLength={ALIAS_LIMIT}
+                    value={aliases[id] ?? alias}
+                    disabled={save.isPending}
+                    onChange={(event) => setAliases({ ...aliases, [id]: event.target.value })}
+                  />
+                </td>
+              </tr>
+            );
+          })}
+          {rows.after > 0 && <tr style={{ height: rows.after }} />}
+          {found.length === 0 && (
+            <tr>
+              <td colSpan={3}>暂无匹配联系人。</td>
+            </tr>
+          )}
+        </tbody>
+      </Table>
+      <p className="note">
+        修改备注不会覆盖 WhatsApp 名称。未勾选联系人时导出当前搜索结果，勾选后只导出所选联系人。
+      </p>
+    </Modal>
+  );
+}
+
+function exportContacts(contacts: readonly Contact[]): void {
+  const rows = contacts.map(({ alias, displayName, phone }) => [alias, displayName, phone]);
+  downloadCsv(csvDocument([['备注名', 'WhatsApp 名', '号码'], ...rows]), '通讯录.csv');
+}

@@ -1,0 +1,102 @@
+import { useMutation } from '@tanstack/react-query';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { contactName } from '../../shared/contacts/contact-list.ts';
+import type { Contact } from '../../shared/types.ts';
+import { apiClient } from '../api/api-client.ts';
+import { Input } from '../ui/field.tsx';
+import { LatinText } from '../ui/latin-text.tsx';
+import { AlertLine } from '../ui/notes.tsx';
+import { showChangedContact } from './cached-contacts.ts';
+import styles from './inline-alias-editor.module.css';
+
+/** The longest alias that the server takes. */
+export const ALIAS_LIMIT = 160;
+
+interface InlineAliasEditorProps {
+  contact: Contact;
+  editing: boolean;
+  onEdit: () => void;
+  onDone: () => void;
+  /** Shows the alias alone: the contact's own name stands elsewhere. */
+  aliasOnly?: boolean;
+}
+
+/** A contact's name; a double-click makes a field of it. */
+export function InlineAliasEditor({ editing, ...rest }: InlineAliasEditorProps) {
+  if (editing) return <AliasField key={rest.contact.id} contact={rest.contact} onDone={rest.onDone} />;
+  return <AliasText {...rest} />;
+}
+
+function AliasText({ contact, onEdit, aliasOnly }: Omit<InlineAliasEditorProps, 'editing' | 'onDone'>) {
+  const alias = contact.alias.trim();
+  const name = aliasOnly ? alias || '—' : contactName(contact);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a short cut; the contact's menu offers the same.
+    <span className={`${styles.name} clip`} title={`${name} · 双击修改备注`} onDoubleClick={onEdit}>
+      <span className={aliasOnly ? undefined : 'strong'}>
+        <LatinText text={name} />
+      </span>
+      {!aliasOnly && alias && (
+        <span className={styles.own}>
+          <LatinText text={contact.displayName} />
+        </span>
+      )}
+    </span>
+  );
+}
+
+/** Enter and leaving the field save, Escape doesn't. */
+function AliasField({ contact, onDone }: { contact: Contact; onDone: () => void }) {
+  const input = useRef<HTMLInputElement>(null);
+  const [alias, setAlias] = useState(contact.alias);
+  /** Enter is followed by leaving the field: what ended editing must not end it once more. */
+  const isLeaving = useRef(false);
+  const { mutate, error, isPending } = useMutation({
+    mutationFn: (text: string) => apiClient.updateContactAlias(contact.id, text),
+    onSuccess(changed) {
+      showChangedContact(changed);
+      onDone();
+    },
+  });
+
+  useEffect(() => {
+    input.current?.focus({ preventScroll: true });
+    input.current?.select();
+  }, []);
+
+  useEffect(() => {
+    if (!error) return;
+    isLeaving.current = false;
+    input.current?.focus();
+  }, [error]);
+
+  function leave(isSaving: boolean) {
+    if (isLeaving.current) return;
+    isLeaving.current = true;
+    const text = alias.trim();
+    if (isSaving && text !== contact.alias) mutate(text);
+    else onDone();
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') leave(true);
+    if (event.key === 'Escape') leave(false);
+  }
+
+  return (
+    <span>
+      <Input
+        ref={input}
+        aria-label={`修改 ${contactName(contact)} 的备注`}
+        maxLength={ALIAS_LIMIT}
+        value={alias}
+        disabled={isPending}
+        onChange={(event) => setAlias(event.target.value)}
+        onBlur={() => leave(true)}
+        onKeyDown={onKeyDown}
+      />
+      {error && <AlertLine>{error.message}</AlertLine>}
+    </span>
+  );
+}

@@ -1,0 +1,95 @@
+import { useState } from 'react';
+import { useShell } from '../shell/shell-context.ts';
+import { Button } from '../ui/button.tsx';
+import { Field, Fields } from '../ui/field.tsx';
+import { Modal } from '../ui/modal.tsx';
+import { LoadError } from '../ui/placeholders.tsx';
+import { Select } from '../ui/select.tsx';
+import { Tabs } from '../ui/tabs.tsx';
+import { ChatExportImportPanel } from './chat-export-import-panel.tsx';
+import { DeviceHistorySection } from './device-history-section.tsx';
+import { ImportBatchList } from './import-batch-list.tsx';
+import { useHistoryTasks } from './use-history-tasks.ts';
+
+interface HistoryTaskDialogProps {
+  active: boolean;
+  onClose: () => void;
+}
+
+/** What brings earlier chats over, account by account: from the phone, and from files. */
+export function HistoryTaskDialog({ active, onClose }: HistoryTaskDialogProps) {
+  const { selectedAccountId } = useShell();
+  const tasks = useHistoryTasks();
+  const [chosenId, setChosenId] = useState<string>();
+  const [tab, setTab] = useState<'tasks' | 'files'>('tasks');
+  const accounts = tasks.data?.accounts ?? [];
+  const account =
+    accounts.find(({ id }) => id === chosenId) ??
+    accounts.find(({ id }) => id === selectedAccountId) ??
+    accounts[0];
+
+  return (
+    <Modal
+      title="历史记录 / 任务中心"
+      width="wide"
+      active={active}
+      onClose={onClose}
+      actions={<Button onClick={onClose}>关闭界面，后台继续</Button>}
+    >
+      <p className="soft">
+        后台任务仅在软件运行期间执行。关闭此界面不取消任务；退出软件后请在此核对中断情况。
+      </p>
+      <Fields size="wide">
+        <Field label="所属账号">
+          <Select
+            aria-label="历史任务账号"
+            value={account?.id ?? ''}
+            onChange={(event) => setChosenId(event.target.value)}
+          >
+            {accounts.map(({ id, name, status }) => (
+              <option key={id} value={id}>
+                {name} · {status === 'connected' ? '在线' : '未连接'}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      </Fields>
+      {tasks.error && (
+        <LoadError
+          message={`无法读取任务：${tasks.error.message}`}
+          retryLabel="重新读取"
+          onRetry={tasks.refetch}
+        />
+      )}
+      <Tabs
+        label="历史任务分类"
+        value={tab}
+        onChange={setTab}
+        tabs={[
+          { value: 'tasks', label: '任务与覆盖范围' },
+          { value: 'files', label: '选择文件导入' },
+        ]}
+      >
+        {tab === 'tasks' ? (
+          <div key={account?.id} className="stack" data-gap="wide">
+            <DeviceHistorySection account={account} active={active} />
+            <ImportBatchList
+              accountId={account?.id}
+              batches={tasks.data?.imports ?? []}
+              onShowImport={() => setTab('files')}
+            />
+          </div>
+        ) : (
+          account && (
+            <ChatExportImportPanel
+              key={account.id}
+              accounts={[account]}
+              defaultAccountId={account.id}
+              onOpenChat={onClose}
+            />
+          )
+        )}
+      </Tabs>
+    </Modal>
+  );
+}

@@ -1,0 +1,78 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { AccountRemovalRequest } from '../../../shared/accounts/account-removal.ts';
+import type { Account } from '../../../shared/types.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
+import { ApiError } from '../../api/request.ts';
+import { outgoingSends } from '../../sending/outgoing-sends.ts';
+
+/** After these the user has to look at the account anew before it can go. */
+const changedCodes = [
+  'ACCOUNT_DELETE_CHANGED',
+  'ACCOUNT_ROUTING_CONFIRM',
+  'ACCOUNT_ROUTING_SHARED',
+  'ACCOUNT_DELETE_RESTORED',
+];
+
+interface RemovalHandlers {
+  onRemoved: (isCleanupPending: boolean) => void;
+  /** What the user was shown of the account is no longer true. */
+  onChanged: () => void;
+}
+
+/** Counts what goes with an account, and removes it once, however often an answer is lost. */
+export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: RemovalHandlers) {
+  const [request] = useState(() => new RepeatableRequest());
+  const impact = useQuery({
+    queryKey: queryKeys.accountRemovalImpact(accountId),
+    queryFn: () => apiClient.accountRemovalImpact(accountId),
+    retry: false,
+    refetchOnWindowFocus: false,
+    gcTime: 0,
+  });
+  const counts = impact.isFetching || impact.error ? undefined : impact.data;
+
+  const removal = useMutation({
+    mutationFn: (body: AccountRemovalRequest) => apiClient.removeLocalAccount(accountId, body),
+    onSuccess({ cleanupPending }) {
+      outgoingSends.removeAccount(accountId);
+      queryClient.setQueryData<Account[]>(queryKeys.accounts, (accounts) =>
+        accounts?.filter(({ id }) => id !== accountId),
+      );
+      queryClient.invalidateQueries();
+      onRemoved(cleanupPending);
+    },
+    onError(error) {
+      if (!changedCodes.includes(codeOf(error))) return;
+      request.forget();
+      impact.refetch();
+      onChanged();
+    },
+  });
+
+  return {
+    impact,
+    /** Absent while they are read. */
+    counts,
+    error: removal.error,
+    isPending: removal.isPending,
+    /** The account may be gone although the request failed. */
+    isUnknown: isOutcomeUnknown(removal.error) || codeOf(removal.error) === 'ACCOUNT_DELETE_BUSY',
+    remove(confirmation: string, removeRoutingRules: boolean) {
+      if (!counts) return;
+      const content = { confirmation, impactToken: counts.impactToken, removeRoutingRules };
+      removal.mutate({ ...content, acknowledged: true, requestId: request.idFor(content) });
+    },
+    /** Asks for the same removal again; the server answers with what became of it. */
+    repeat() {
+      if (removal.variables) removal.mutate(removal.variables);
+    },
+  };
+}
+
+function codeOf(error: unknown): string {
+  return (error instanceof ApiError && error.code) || '';
+}
