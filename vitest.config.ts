@@ -62,6 +62,8 @@ export default defineConfig({
         'Chromium',
         {
           plugins: [react()],
+          // Found only while the tests run, it would reload them in the middle.
+          optimizeDeps: { include: ['@tanstack/react-virtual'] },
           test: {
             name: 'web',
             include: ['web/**/*.test.tsx'],

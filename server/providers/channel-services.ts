@@ -7,7 +7,7 @@ export interface ChannelServices {
   repository: Repository;
   publish: PublishEvent;
   /** Translates what a customer wrote, if the owner wants that. */
-  translateIncoming?: (message: Message) => Promise<void>;
+  translateIncoming?: (message: Message) => Promise<unknown>;
   /** Hands over what a customer wrote to those who answer by themselves. */
   onInbound?: (message: Message) => void;
 }

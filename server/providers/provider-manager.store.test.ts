@@ -14,7 +14,7 @@ function startChannels(settings: { demoProviderEnabled?: boolean; officialOnly?:
   const channel = new ChannelStandIn({ repository, publish: () => {} });
   const channels = new ProviderManager({
     repository,
-    providers: { demo: channel, whatsapp_web: channel },
+    providers: { demo: channel, whatsapp_web: channel, meta: channel },
     demoProviderEnabled: true,
     officialOnly: false,
     ...settings,

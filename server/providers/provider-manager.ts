@@ -28,7 +28,7 @@ export interface QueueChannels {
 
 interface ManagerNeeds {
   repository: Repository;
-  providers: { [Name in Provider]?: ChannelProvider };
+  providers: Record<Provider, ChannelProvider>;
   demoProviderEnabled: boolean;
   /** Switches WhatsApp Web off. */
   officialOnly: boolean;
@@ -77,9 +77,7 @@ export class ProviderManager {
   }
 
   forProvider(name: Provider): ChannelProvider {
-    const provider = this.#needs.providers[name];
-    if (!provider) throw new DomainError('CHANNEL_UNAVAILABLE', 501, '当前版本尚未提供此通道');
-    return provider;
+    return this.#needs.providers[name];
   }
 
   async connect(accountId: string): Promise<void> {

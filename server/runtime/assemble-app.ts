@@ -12,6 +12,8 @@ import { linkedDeviceRoutes } from '../routes/accounts/linked-device.ts';
 import { metaAppRoutes } from '../routes/accounts/meta-apps.ts';
 import { metaWebhookRoutes } from '../routes/accounts/meta-webhooks.ts';
 import { routingRuleRoutes } from '../routes/accounts/routing-rules.ts';
+import { aiProfileRoutes } from '../routes/ai-models/ai-profiles.ts';
+import { aiProviderRoutes } from '../routes/ai-models/ai-providers.ts';
 import { contactRoutes } from '../routes/contacts/contacts.ts';
 import { crmContactRoutes } from '../routes/contacts/crm-contacts.ts';
 import { conversationRoutes } from '../routes/conversations.ts';
@@ -79,7 +81,8 @@ export function assembleApp(services: AppServices, isShuttingDown: () => boolean
   app.use('/api/v1', contactRoutes(needs), conversationRoutes(needs), intelligenceRoutes(needs));
   app.use('/api/v1/imports/whatsapp-text', phoneHistoryRoutes(needs));
   app.use('/api/v1', messageRoutes(needs), mediaRoutes(needs));
-  app.use('/api/v1', translationRoutes(needs), routingRuleRoutes(needs), crmContactRoutes(needs));
+  app.use('/api/v1', aiProviderRoutes(needs), aiProfileRoutes(needs), translationRoutes(needs));
+  app.use('/api/v1', routingRuleRoutes(needs), crmContactRoutes(needs));
   if (demoProviderEnabled) app.use('/api/v1', demoRoutes(needs));
 
   if (config.nodeEnv === 'production') serveClient(app);

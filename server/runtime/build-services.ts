@@ -26,6 +26,7 @@ import { MediaStorageService } from '../services/messages/media-storage.ts';
 import { OperationSettingsStore } from '../services/operations/operation-settings-store.ts';
 import { UpdateChecker } from '../services/operations/update-checker.ts';
 import { SendProtection } from '../services/sending/send-protection.ts';
+import { TranslationService } from '../services/translation/translation-service.ts';
 import { afterSendSteps } from './after-send.ts';
 import { buildChannels } from './build-channels.ts';
 
@@ -68,6 +69,7 @@ export async function buildServices({ config, logger, database }: Foundation) {
   await network.load();
   const avatars = new ContactAvatars({ repository, folder: config.avatarStoragePath });
   const historySync = new HistorySyncService({ database, publish });
+  const translation = new TranslationService({ config, repository, encryption, publish });
   const { demo, whatsAppWeb, meta, channels } = buildChannels({
     config,
     logger,
@@ -78,6 +80,7 @@ export async function buildServices({ config, logger, database }: Foundation) {
     media,
     avatars,
     history: historySync,
+    translateIncoming: (message) => translation.processIncoming(message),
   });
 
   const settings = new OperationSettingsStore(recordFile('operations.json'));
@@ -141,6 +144,7 @@ export async function buildServices({ config, logger, database }: Foundation) {
     network,
     avatars,
     historySync,
+    translation,
     demo,
     whatsAppWeb,
     meta,

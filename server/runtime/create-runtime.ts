@@ -5,6 +5,7 @@ import { assembleApp } from './assemble-app.ts';
 import { buildServices } from './build-services.ts';
 import { closeRuntime } from './close-runtime.ts';
 import { sweepExpiredMedia } from './expired-media.ts';
+import { logOutput } from './log-output.ts';
 import { logNetworkStatus } from './network-status-line.ts';
 import { refuseUnsafeProduction } from './production-checks.ts';
 import { startRecoveries } from './start-recoveries.ts';
@@ -27,10 +28,8 @@ export type AppRuntime = Awaited<ReturnType<typeof createAppRuntime>>;
 /** Builds the whole server, ready to listen. When a step fails, what was begun is closed again. */
 export async function createAppRuntime(config: AppConfig) {
   refuseUnsafeProduction(config);
-  const logger = pino({
-    enabled: config.nodeEnv !== 'test',
-    redact: { paths: secretFields, censor: '[Redacted]' },
-  });
+  const isTest = config.nodeEnv === 'test';
+  const logger = pino({ enabled: !isTest, redact: { paths: secretFields, censor: '[Redacted]' } }, logOutput);
   const database = await openDatabase(config);
   const services = await orClose(buildServices({ config, logger, database }), () => database.close());
   logNetworkStatus(services, 'u_admin');

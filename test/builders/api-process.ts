@@ -11,13 +11,19 @@ import { freePort } from '../engines/server-process.ts';
 /** An empty data root, removed when the running test ends. */
 export function newDataRoot(): string {
   const root = mkdtempSync(join(tmpdir(), 'quorvel-root-'));
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  // Programs that a test has ended by force may still write for a moment.
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
   return root;
 }
 
 /** One of the product's programs as a process of its own, ended with the running test at the latest. */
-export async function startProgram(entry: string, root: string, environment: Record<string, string> = {}) {
-  const program = spawn(process.execPath, [entry], {
+export async function startProgram(
+  entry: string,
+  root: string,
+  environment: Record<string, string> = {},
+  ...args: string[]
+) {
+  const program = spawn(process.execPath, [entry, ...args], {
     env: {
       PATH: process.env.PATH,
       VORN_DATA_ROOT: root,

@@ -10,6 +10,8 @@ import { accountRoutes } from '../../server/routes/accounts/accounts.ts';
 import { channelPreferenceRoutes } from '../../server/routes/accounts/channel-preference.ts';
 import { metaAppRoutes } from '../../server/routes/accounts/meta-apps.ts';
 import { routingRuleRoutes } from '../../server/routes/accounts/routing-rules.ts';
+import { aiProfileRoutes } from '../../server/routes/ai-models/ai-profiles.ts';
+import { aiProviderRoutes } from '../../server/routes/ai-models/ai-providers.ts';
 import { contactRoutes } from '../../server/routes/contacts/contacts.ts';
 import { crmContactRoutes } from '../../server/routes/contacts/crm-contacts.ts';
 import { conversationRoutes } from '../../server/routes/conversations.ts';
@@ -23,6 +25,7 @@ import { CrmWorkflowStore } from '../../server/services/crm/crm-workflow-store.t
 import { MediaStorageService } from '../../server/services/messages/media-storage.ts';
 import { OperationSettingsStore } from '../../server/services/operations/operation-settings-store.ts';
 import { SendProtection } from '../../server/services/sending/send-protection.ts';
+import { TranslationService } from '../../server/services/translation/translation-service.ts';
 import type { PublishEvent } from '../../shared/realtime-event.ts';
 import { buildWhatsAppWeb } from './whatsapp-web.ts';
 
@@ -30,7 +33,15 @@ import { buildWhatsAppWeb } from './whatsapp-web.ts';
  * The routes of accounts, contacts and conversations over the database, with demo accounts as the channel. `events`
  * is what they publish; what is given to the `queue` waits there for ever.
  */
-export function coreRoutes(database: Database, { officialOnly = false, demoProviderEnabled = true } = {}) {
+export function coreRoutes(
+  database: Database,
+  {
+    officialOnly = false,
+    demoProviderEnabled = true,
+    allowPrivateAiEndpoints = false,
+    modelLimits = { requestMs: 10_000, retryAfterMs: [5, 10] },
+  } = {},
+) {
   const repository = new Repository(database);
   const events: Parameters<PublishEvent>[] = [];
   const publish = (...event: Parameters<PublishEvent>) => {
@@ -38,7 +49,8 @@ export function coreRoutes(database: Database, { officialOnly = false, demoProvi
   };
   const demo = new DemoProvider({ repository, publish });
   const switches = { officialOnly, demoProviderEnabled };
-  const channels = new ProviderManager({ repository, providers: { demo }, ...switches });
+  const providers = { demo, whatsapp_web: demo, meta: demo };
+  const channels = new ProviderManager({ repository, providers, ...switches });
   const settings = new OperationSettingsStore(undefined);
   const queue = new SendProtection({
     repository,
@@ -57,9 +69,11 @@ export function coreRoutes(database: Database, { officialOnly = false, demoProvi
   });
   const workflow = new CrmWorkflowStore({ path: undefined });
   const { whatsAppWeb } = buildWhatsAppWeb(database);
+  const encryption = new EncryptionService(Buffer.alloc(32, 1));
+  const models = { config: { allowPrivateAiEndpoints }, repository, encryption, limits: modelLimits };
   const needs = {
     ...switches,
-    repository,
+    ...models,
     whatsAppWeb,
     publish,
     channels,
@@ -67,8 +81,9 @@ export function coreRoutes(database: Database, { officialOnly = false, demoProvi
     demo,
     workflow,
     hub: { registerAccountOwner: () => {} },
-    encryption: new EncryptionService(Buffer.alloc(32, 1)),
     queue,
+    translation: new TranslationService({ ...models, publish }),
+    now: () => Date.now(),
   };
   const routes = Router().use(
     accountRoutes(needs),
@@ -79,6 +94,8 @@ export function coreRoutes(database: Database, { officialOnly = false, demoProvi
     crmContactRoutes(needs),
     conversationRoutes(needs),
     intelligenceRoutes(needs),
+    aiProviderRoutes(needs),
+    aiProfileRoutes(needs),
     translationRoutes(needs),
     demoRoutes(needs),
     settingsRoutes({ workbench: new WorkbenchRepository(database) }),

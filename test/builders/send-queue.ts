@@ -17,7 +17,7 @@ import { buildConversation } from './conversations.ts';
 
 type Options = Partial<SendingNeeds> & {
   at?: ConstructorParameters<typeof ChannelStandIn>[1];
-  /** Without it, only accounts of the demo channel can send. */
+  /** The channel of Meta accounts, if it is to be another one. */
   meta?: ChannelProvider;
 };
 
@@ -36,9 +36,10 @@ export async function startSendQueue(database: Database, { at, meta, ...needs }:
     ...needs,
   });
   await queue.load();
+  const channel = new ChannelStandIn({ repository, publish }, at);
   const channels = new ProviderManager({
     repository,
-    providers: { demo: new ChannelStandIn({ repository, publish }, at), ...(meta && { meta }) },
+    providers: { demo: channel, whatsapp_web: channel, meta: meta ?? channel },
     demoProviderEnabled: true,
     officialOnly: false,
   });

@@ -53,7 +53,7 @@ function draftOf(path: string): string {
 }
 
 /** On Windows a virus scanner or a backup program may hold the target for a moment. */
-async function renameOver(from: string, to: string): Promise<void> {
+export async function renameOver(from: string, to: string): Promise<void> {
   const giveUpAt = performance.now() + WINDOWS_RENAME_LIMIT_MS;
   for (;;) {
     try {

@@ -143,9 +143,12 @@ async function editAiProfile(
     ],
   );
   const profile = await getAiProfile(handle, id, owner);
-  if (!profile) return null;
-  const { apiKeyCipher: _, ...visible } = profile;
-  return visible;
+  return profile && withoutKey(profile);
+}
+
+/** As its owner may see it. */
+export function withoutKey({ apiKeyCipher: _, ...profile }: AiProfileSecret): AiProfile {
+  return profile;
 }
 
 async function updateAiProfileTest(

@@ -1,3 +1,4 @@
+import { contactName } from '../../../shared/contacts/contact-list.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { Message, MessageStatus } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
@@ -11,6 +12,7 @@ export const unsettledSends = {
   findSends,
   newestSendTime,
   countConversationsSince,
+  listCustomerNames,
   releaseUnsentMessage,
 };
 
@@ -64,6 +66,28 @@ async function countConversationsSince(
     [owner, dbTime(since)],
   );
   return Number(rows[0]?.total);
+}
+
+/** What the owner calls the customers of these conversations, by conversation. */
+async function listCustomerNames(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversations: readonly string[],
+): Promise<Map<string, string>> {
+  const { rows } = await handle.query<{
+    id: string;
+    alias: string;
+    displayName: string;
+    phone: string | null;
+  }>(
+    `SELECT c.id, p.alias, p.display_name AS "displayName", p.phone
+     FROM conversations c
+     JOIN contacts p ON p.id = c.contact_id
+     JOIN channel_accounts a ON a.id = c.account_id
+     WHERE a.owner_user_id = $1 AND c.id IN (${parameterList(conversations, 2)})`,
+    [owner, ...conversations],
+  );
+  return new Map(rows.map(({ id, phone, ...names }) => [id, contactName({ ...names, phone: phone ?? '' })]));
 }
 
 /** Lets a message be sent anew. False, and nothing changed, when there is a sign that it has left. */

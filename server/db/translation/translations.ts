@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-inputs.ts';
 import type { Translation } from '../../../shared/types.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
@@ -18,8 +19,6 @@ export const translations = {
   editTranslation,
 };
 
-/** An attempt that has not answered for so long is taken for dead. */
-const leaseMs = 90_000;
 /** How long a failed translation rests, unless the user asks for it. */
 const retryAfterMs = 30_000;
 
@@ -35,15 +34,20 @@ async function createPendingTranslation(
   request: TranslationRequest,
 ): Promise<Translation> {
   const { messageId, targetLanguage, profileId, model } = request;
-  const [edited] = await select(
-    handle,
-    `t.message_id = $1 AND t.target_language = $2 AND t.profile_id = $3 AND t.edited_by_user = true
-     ORDER BY t.updated_at DESC LIMIT 1`,
-    [messageId, targetLanguage, profileId],
-  );
-  if (edited) return edited;
-  const time = dbTime(now());
   const version = promptVersion(model);
+  const find = async () => {
+    const [translation] = await select(
+      handle,
+      `t.message_id = $1 AND t.target_language = $2 AND t.profile_id = $3
+         AND (t.edited_by_user = true OR t.prompt_version = $4)
+       ORDER BY t.edited_by_user DESC, t.updated_at DESC LIMIT 1`,
+      [messageId, targetLanguage, profileId, version],
+    );
+    return translation;
+  };
+  const stored = await find();
+  if (stored) return stored;
+  const time = dbTime(now());
   await insertIfAbsent(
     handle,
     'translations',
@@ -62,11 +66,7 @@ async function createPendingTranslation(
     },
     ['message_id', 'target_language', 'profile_id', 'prompt_version'],
   );
-  const [translation] = await select(
-    handle,
-    't.message_id = $1 AND t.target_language = $2 AND t.profile_id = $3 AND t.prompt_version = $4',
-    [messageId, targetLanguage, profileId, version],
-  );
+  const translation = await find();
   if (!translation) throw new Error('Translation was not persisted');
   return translation;
 }
@@ -107,7 +107,7 @@ async function claimTranslation(
        (status <> 'translated' AND attempt_id IS NULL)
        OR (status = 'pending' AND updated_at < $4)
        OR (status = 'failed' AND ($5::boolean OR updated_at < $6)))`,
-    [id, attemptId, dbTime(time), dbTime(time - leaseMs), manual, dbTime(time - retryAfterMs)],
+    [id, attemptId, dbTime(time), dbTime(time - TRANSLATION_LEASE_MS), manual, dbTime(time - retryAfterMs)],
   );
   const { rows } = await handle.query(
     `SELECT id FROM translations

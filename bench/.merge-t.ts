@@ -1,0 +1,10 @@
+import { EmbeddedDatabase } from '../server/db/engine/embedded-database.ts';
+import { PGlite } from '@electric-sql/pglite';
+const times = new Map<string, [number, number]>();
+const orig = PGlite.prototype.query;
+const wrap = (q: any) => async function (this: any, text: string, ...rest: any[]) { const s = performance.now(); try { return await q.call(this, text, ...rest); } finally { const k = text.replace(/\s+/g,' ').slice(0, 110); const t = times.get(k) ?? [0,0]; t[0] += performance.now()-s; t[1]++; times.set(k, t); } };
+PGlite.prototype.query = wrap(orig);
+const tr = PGlite.prototype.transaction;
+PGlite.prototype.transaction = function (cb: any) { return tr.call(this, (tx: any) => { const q = tx.query.bind(tx); tx.query = wrap(q); return cb(tx); }) } as any;
+process.on('exit', () => console.log([...times].sort((a,b)=>b[1][0]-a[1][0]).slice(0,22).map(([k,[t,n]]) => `${t.toFixed(0)} ms ${n}× ${k}`).join('\n')));
+await import('./merge.ts');

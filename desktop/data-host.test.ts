@@ -1,0 +1,182 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { openDatabase } from '../server/db/open-database.ts';
+import { EncryptionService } from '../server/security/encryption.ts';
+import type { DataOperations } from '../shared/data-safety/data-bridge.ts';
+import { dataChannels, dataProgressEvent } from '../shared/data-safety/data-bridge.ts';
+import { buildAccount, buildMetaApp } from '../test/builders/accounts.ts';
+import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
+import { buildContact } from '../test/builders/contacts.ts';
+import { buildConversation } from '../test/builders/conversations.ts';
+import { buildDataRoot, readFiles, smallestData, writeFiles } from '../test/builders/data-root.ts';
+import { buildMessage } from '../test/builders/messages.ts';
+import { readEnvFile } from '../tools/files/env-file.ts';
+import { applicationRoot } from '../tools/runtime/roots.ts';
+import { createDataHost } from './data-host.ts';
+import { databaseJob } from './database-job.ts';
+
+/** What the page of the local program is. */
+const owner = 'u_admin';
+
+/** A data host whose page and dialogs are this test. */
+async function openHost(dataRoot: string) {
+  const answers = new Map<string, (sender: { isMainPage: boolean }, input: unknown) => Promise<unknown>>();
+  const chosen: { folder: string | null; file: string | null } = { folder: null, file: null };
+  const events: unknown[] = [];
+  const app = {
+    appDataFolder: newDataRoot(),
+    scriptProcess: (environment: NodeJS.ProcessEnv) => ({ executable: process.execPath, environment }),
+    relaunchAfterExit: vi.fn(),
+    quit: vi.fn(),
+  };
+  const log: string[] = [];
+  await createDataHost({
+    platform: {
+      app: app as never,
+      dialogs: {
+        showError: async () => {},
+        chooseFolder: async () => chosen.folder,
+        chooseFile: async () => chosen.file,
+      },
+      openFolder: () => Promise.reject(new Error('no file manager')),
+    },
+    window: {
+      bridge: {
+        answer: (channel, answer) => void answers.set(channel, answer),
+        answerNow: () => {},
+        emit: (event, payload) => void events.push([event, payload]),
+      },
+    },
+    dataRoot,
+    environment: { PATH: process.env.PATH, VORN_DATA_ROOT: dataRoot },
+    pause: async () => {},
+    resume: async () => {},
+    log: (line) => log.push(line),
+  });
+  async function ask(operation: keyof DataOperations, input?: unknown, isMainPage = true) {
+    return (await answers.get(dataChannels[operation])?.({ isMainPage }, input)) as Record<string, never>;
+  }
+  return { ask, chosen, events, log, app, backups: join(app.appDataFolder, 'Ostrel/backup') };
+}
+
+/** A data root with a chat of the program's user and a sealed key. */
+async function buildUsedRoot() {
+  const root = newDataRoot();
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+  writeFiles(root, { '.data/whatsapp/media/': '' });
+  const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  const account = await buildAccount(database, { ownerUserId: owner });
+  const contact = await buildContact(database, { accountId: account.id, displayName: 'Carmen' });
+  await buildMessage(database, await buildConversation(database, contact), { body: 'Price for 200 valves?' });
+  const encryption = await EncryptionService.create({}, root);
+  await buildMetaApp(database, { ownerUserId: owner, appSecretCipher: encryption.encrypt('app secret') });
+  await database.close();
+  return root;
+}
+
+test('a backup comes back on an empty computer, where the server starts with the same chats and readable keys', async () => {
+  const old = await openHost(await buildUsedRoot());
+  const backup = await old.ask('backup');
+  expect(backup).toMatchObject({ directory: old.backups, restartRequired: false });
+  expect(old.events.at(-1)).toEqual([dataProgressEvent, { percent: 100, message: '备份完成' }]);
+
+  const root = newDataRoot();
+  const { ask, chosen, app } = await openHost(root);
+  chosen.file = String(backup.path);
+  expect(await ask('importFile')).toMatchObject({ name: backup.name, hasData: false });
+  expect(await ask('confirm', { kind: 'import' })).toMatchObject({ name: backup.name });
+  expect(await ask('restart')).toEqual({ error: '当前无需重启' });
+  expect(await ask('restore', { mode: 'overwrite', acknowledged: true })).toMatchObject({ preRestore: null });
+  expect(await ask('restart')).toEqual({ ok: true });
+  expect([app.relaunchAfterExit.mock.calls.length, app.quit.mock.calls.length]).toEqual([1, 1]);
+  expect(readdirSync(root)).toEqual(['.data', '.env']);
+
+  const { program, ended } = await startProgram('server/main.ts', root, { WHATSAPP_STANDALONE: 'true' });
+  const { apiPort } = await until(program, () => runtimeRecord(root));
+  const token = readFileSync(join(root, '.data/standalone-api.token'), 'utf8');
+  const response = await fetch(`http://127.0.0.1:${apiPort}/api/v1/conversations`, {
+    headers: { authorization: `Bearer ${token}` },
+  });
+  expect(await response.json()).toMatchObject([
+    { contactName: 'Carmen', lastMessage: 'Price for 200 valves?' },
+  ]);
+  program.kill('SIGTERM');
+  expect((await ended).code).toBe(0);
+
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+  const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  const { rows } = await database.query<{ secret: string }>(
+    'SELECT app_secret_cipher AS secret FROM meta_app_configs',
+  );
+  await database.close();
+  const { SESSION_MASTER_KEY: sessionMasterKey } = readEnvFile(join(root, '.env'));
+  const encryption = await EncryptionService.create({ sessionMasterKey });
+  expect(encryption.decrypt(rows[0]?.secret ?? '')).toBe('app secret');
+}, 60_000);
+
+test('the page gets a text for whatever it may not do, and a cancelled choice changes nothing', async () => {
+  const root = buildDataRoot();
+  const before = readFiles(root);
+  const { ask, chosen, log } = await openHost(root);
+  const elsewhere = newDataRoot();
+  for (const [operation, input, answer] of [
+    ['restore', { mode: 'overwrite', acknowledged: true }, { error: '请先确认要恢复的备份' }],
+    ['confirm', { kind: 'import' }, { error: '请先选择数据包' }],
+    ['confirm', { kind: 'restore', path: join(root, '.env') }, { error: '该备份不存在，请刷新列表' }],
+    ['restart', undefined, { error: '当前无需重启' }],
+    ['openDirectory', undefined, { error: '无法打开目录：请确认磁盘已连接且目录存在' }],
+    ['chooseDirectory', undefined, { canceled: true }],
+    ['exportData', undefined, { canceled: true }],
+    ['importFile', undefined, { canceled: true }],
+    ['saveSettings', { directory: elsewhere, retention: 101 }, { error: '请填写有效目录与 1–100 份保留数' }],
+  ] as const) {
+    expect([operation, await ask(operation, input)]).toEqual([operation, answer]);
+    expect(await ask(operation, input, false)).toEqual({ error: '拒绝访问' });
+  }
+  expect(log[0]).toBe('data operation failed action=restore code=DATA_ERROR');
+  chosen.folder = elsewhere;
+  expect(await ask('chooseDirectory')).toEqual({ directory: elsewhere });
+  expect(readFiles(root)).toEqual(before);
+  expect(await ask('saveSettings', { directory: elsewhere, retention: 3 })).toMatchObject({ retention: 3 });
+});
+
+test('the program has a version that its packages can be restored by', () => {
+  const { version } = JSON.parse(readFileSync(join(applicationRoot, 'package.json'), 'utf8'));
+  expect(version).toMatch(/^\d+\.\d+\.\d+$/);
+});
+
+test('what was confirmed is good for one attempt', async () => {
+  const root = buildDataRoot({
+    ...smallestData,
+    'backup/2026-01-05-0907/backup.json':
+      '{"kind":"velmora-whatsapp-backup","version":1,"createdAt":"2026-01-05T01:07:00.000Z","bytes":"9","files":1}',
+    'backup/2026-01-05-0907/media/': '',
+  });
+  const { ask } = await openHost(root);
+  const path = join(root, 'backup/2026-01-05-0907');
+  const order = { mode: 'overwrite', acknowledged: true };
+  expect(await ask('confirm', { kind: 'restore', path })).toMatchObject({
+    name: '2026-01-05-0907',
+  });
+  expect(await ask('restore', { ...order, acknowledged: 'yes' })).toEqual({ error: '请先确认要恢复的备份' });
+  expect(await ask('restore', order)).toEqual({ error: '旧备份文件数量或大小不一致，当前数据未修改' });
+  expect(await ask('restore', order)).toEqual({ error: '请先确认要恢复的备份' });
+});
+
+test.each([
+  ['takes too long', {}, 1, '数据库校验超时，当前数据未修改'],
+  [
+    'ends without an answer',
+    { NODE_OPTIONS: '--import=data:text/javascript,process.exit()' },
+    undefined,
+    '数据库损坏或版本不兼容，当前数据未修改',
+  ],
+  ['finds no database', {}, undefined, 'ENOENT'],
+])('a check that %s fails', async (_, settings, limitMs, message) => {
+  const check = databaseJob(
+    { executable: process.execPath, environment: { ...process.env, ...settings } },
+    limitMs,
+  );
+  await expect(check('validate', newDataRoot())).rejects.toThrow(message);
+});

@@ -1,0 +1,71 @@
+import { isDeepStrictEqual } from 'node:util';
+import { type Merge, moveRow } from '../merge-rows.ts';
+import { addUnlessEqual, belongsTo, holdsHistory, readParties, revisionKeys } from './history-rows.ts';
+import type { Refuse } from './record-histories.ts';
+import { contradiction, type MessageEvidence, readMessages } from './requirement-evidence.ts';
+import {
+  checkRequirementHistory,
+  type RequirementRecord,
+  type RequirementRevision,
+  requirementConflict,
+  requirementHistories,
+} from './requirement-history.ts';
+
+const tables = { records: 'customer_requirements', revisions: 'customer_requirement_revisions' };
+
+const recordKeys = [['id'], ['owner_user_id', 'customer_id', 'account_id', 'conversation_id']];
+
+/** Adds the requirements and revisions that the target lacks, unchanged, or refuses the whole merge. */
+export async function mergeRequirements(merge: Merge): Promise<void> {
+  const { source, target, ids } = merge;
+  const { rows: records } = await source.query<RequirementRecord>(`SELECT * FROM ${tables.records}`);
+  const { rows: revisions } = await source.query<RequirementRevision>(`SELECT * FROM ${tables.revisions}`);
+  for (const [record, history] of requirementHistories(records, revisions)) {
+    const refuse = (detail: string) => requirementConflict(record.id, detail);
+    const evidence = checkRequirementHistory(record, history, { mayBeMerged: false });
+    const moved = moveRow(record, ids);
+    // Where nothing is added, messages may have been revoked since.
+    if (await holdsHistory(target, tables, moved, history)) continue;
+
+    if (!belongsTo(await readParties(source, record.conversation_id), record)) {
+      throw refuse('来源 owner 或客户会话关联无效');
+    }
+    if (!belongsTo(await readParties(target, moved.conversation_id), moved)) {
+      throw refuse('目标 owner 或客户会话映射无效');
+    }
+    await checkEvidence(merge, record, evidence, refuse);
+    await addUnlessEqual(target, tables.records, moved, recordKeys, () =>
+      refuse('主记录或所属会话与本地冲突'),
+    );
+    for (const revision of history) {
+      await addUnlessEqual(target, tables.revisions, revision, revisionKeys, () =>
+        refuse(`修订 ${revision.version} 或请求编号与本地历史冲突`),
+      );
+    }
+  }
+}
+
+/** Proposals arrive only together with the messages on which they rest. */
+async function checkEvidence(
+  { source, target, ids }: Merge,
+  record: RequirementRecord,
+  evidence: readonly MessageEvidence[],
+  refuse: Refuse,
+): Promise<void> {
+  const messages = await readMessages(source, evidence);
+  const present = await readMessages(target, evidence);
+  for (const proposal of evidence) {
+    const [selected, latest] = [messages.get(proposal.selectedId), messages.get(proposal.latestId)];
+    if (!selected || !latest) throw refuse('来源消息或选取时基线缺失');
+    if (selected.revoked_at !== null) {
+      throw refuse('来源消息已撤回，不能作为正常证据合并，请使用覆盖恢复保留历史');
+    }
+    const detail = contradiction(proposal, record, messages);
+    if (detail) throw refuse(detail);
+    for (const message of [selected, latest]) {
+      if (!isDeepStrictEqual(present.get(message.id), moveRow(message, ids))) {
+        throw refuse('目标缺少完全对应的来源消息，已有会话不会自动补入消息');
+      }
+    }
+  }
+}

@@ -1,0 +1,312 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { deleteAccountRecords } from '../../server/db/accounts/account-removal-rows.ts';
+import { conversationLists } from '../../server/db/conversations/conversation-lists.ts';
+import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
+import type { Database } from '../../server/db/engine/database.ts';
+import { openDatabase } from '../../server/db/open-database.ts';
+import { communicationTables } from '../../server/db/schema/table-catalogue.ts';
+import { buildAccount } from '../../test/builders/accounts.ts';
+import { buildContact } from '../../test/builders/contacts.ts';
+import { buildConversation } from '../../test/builders/conversations.ts';
+import { buildMessage } from '../../test/builders/messages.ts';
+import {
+  buildRequirementRecord,
+  buildRequirementRevisions,
+} from '../../test/builders/requirement-history.ts';
+import { buildSalesRecord, buildSalesRevisions } from '../../test/builders/sales-history.ts';
+import { mergeDatabases } from './merge-databases.ts';
+import { insertNewRows } from './merge-rows.ts';
+import { validateRequirementHistory } from './validate-copy.ts';
+
+type Tables = Record<string, Record<string, unknown>[]>;
+
+const [live, backup] = await Promise.all([openCopy(), openCopy()]);
+const chat = await buildChat(live);
+const original = await readTables(live);
+
+/** Both sides begin with the same chat, as live data and its backup do. */
+beforeEach(async () => {
+  for (const database of [live, backup]) await writeTables(database, original);
+});
+
+async function openCopy(): Promise<Database> {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-merge-'));
+  const database = await openDatabase({
+    databaseClient: 'embedded',
+    embeddedDbPath: join(folder, 'database'),
+  });
+  afterAll(async () => {
+    await database.close();
+    rmSync(folder, { recursive: true });
+  });
+  await writeTables(database, {});
+  return database;
+}
+
+async function writeTables(database: Database, tables: Tables): Promise<void> {
+  await database.exec(
+    communicationTables
+      .toReversed()
+      .map(({ name }) => `DELETE FROM ${name}`)
+      .join(';'),
+  );
+  for (const { name } of communicationTables) await insertNewRows(database, name, tables[name] ?? []);
+}
+
+/** Every row but the reports on how customers were found, which each merge adds to. */
+async function readTables(database: Database): Promise<Tables> {
+  const tables: Tables = {};
+  for (const { name, primaryKey } of communicationTables) {
+    if (name === 'customer_merge_reports') continue;
+    const { rows } = await database.query(`SELECT * FROM ${name} ORDER BY ${primaryKey.join(', ')}`);
+    tables[name] = rows;
+  }
+  return tables;
+}
+
+/** A chat with a customer, and what the user and the models have made of it. */
+async function buildChat(database: Database) {
+  const account = await buildAccount(database, { ownerUserId: 'owner', phone: '+8613800138000' });
+  const contact = await buildContact(database, { accountId: account.id });
+  const conversation = await buildConversation(database, contact);
+  const message = await buildMessage(database, conversation, { body: 'Steel valve' });
+  const created_at = '2026-01-05T09:00:00.000Z';
+  const times = { created_at, updated_at: created_at };
+  const place = { account_id: account.id, conversation_id: conversation.id };
+  const scope = { owner_user_id: 'owner', customer_id: contact.customerId ?? '', ...place };
+
+  const quotation = {
+    ...place,
+    owner_user_id: 'owner',
+    contact_id: contact.id,
+    type: 'QUOTATION',
+    created_at,
+  };
+  const content = { payload_json: '{}', private_json: '{}', status: 'sent', root_id: 'quote-1' };
+  const sale = buildSalesRecord({ ...scope, quote_id: 'quote-2' });
+  const requirement = buildRequirementRecord(scope);
+  const model = { id: 'model', name: 'Model', kind: 'openai', model: 'small', api_key_cipher: 'sealed' };
+  const translation = {
+    message_id: message.id,
+    target_language: 'zh-CN',
+    translated_text: '钢阀',
+    model: 'small',
+  };
+  const ofModel = { profile_id: 'model', trigger_type: 'auto', status: 'translated', prompt_version: '1' };
+  const explanation = { question: '要钢阀', subtext: '', caution: '', model: 'small', provider_id: 'model' };
+  const intent = { summary: '', buying_intent: 'high', risk_level: 'low', next_action: '' };
+  for (const [table, row] of [
+    [
+      'workbench_documents',
+      { ...quotation, ...content, id: 'quote-1', quote_id: 'quote-1', number: 'Q-1', revision: 1 },
+    ],
+    [
+      'workbench_documents',
+      {
+        ...quotation,
+        ...content,
+        id: 'quote-2',
+        quote_id: 'quote-2',
+        number: 'Q-2',
+        revision: 2,
+        parent_id: 'quote-1',
+      },
+    ],
+    [
+      'workbench_document_sequences',
+      { owner_user_id: 'owner', type: 'QUOTATION', issue_date: '2026-01-05', sequence: 2 },
+    ],
+    ['customer_sales_records', { ...sale }],
+    ...buildSalesRevisions(sale).map((revision) => ['customer_sales_revisions', { ...revision }] as const),
+    ['customer_requirements', { ...requirement, created_at }],
+    ...buildRequirementRevisions(requirement, [{ value: 'Valve', message }]).map(
+      (revision) => ['customer_requirement_revisions', { ...revision }] as const,
+    ),
+    ['ai_provider_profiles', { ...model, ...times }],
+    ['translations', { ...translation, ...ofModel, ...times, id: 'translation' }],
+    [
+      'ai_message_explanations',
+      { ...explanation, id: 'explanation', owner_user_id: 'owner', message_id: message.id, created_at },
+    ],
+    [
+      'conversation_analyses',
+      {
+        ...place,
+        ...intent,
+        id: 'analysis',
+        status: 'ready',
+        generated_at: created_at,
+        updated_at: created_at,
+      },
+    ],
+    [
+      'workbench_client_tasks',
+      {
+        id: 'task',
+        owner_user_id: 'owner',
+        contact_id: contact.id,
+        conversation_id: conversation.id,
+        text: 'Call',
+        created_at,
+      },
+    ],
+  ] as const) {
+    await insertIfAbsent(database, table, row);
+  }
+  return { account, contact, conversation, message };
+}
+
+test('last week’s backup of the same data changes nothing, whatever has happened since', async () => {
+  await buildMessage(live, chat.conversation, { body: 'And pumps?' });
+  await live.exec(`
+    UPDATE messages SET revoked_at = occurred_at, body = '你撤回了一条消息' WHERE id = '${chat.message.id}';
+    UPDATE workbench_documents SET status = 'void' WHERE id = 'quote-2';
+    UPDATE workbench_document_sequences SET sequence = 12`);
+  const before = await readTables(live);
+  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 0, newAccounts: 0 });
+  expect(await readTables(live)).toEqual(before);
+});
+
+test('a conversation that was removed for good comes back with all that it had', async () => {
+  const { id } = chat.conversation;
+  const { occurredAt } = await buildMessage(live, chat.conversation, { body: 'And pumps?' });
+  // The user had the message explained anew.
+  await live.exec(`UPDATE ai_message_explanations SET id = 'explained-anew'`);
+  const before = await readTables(live);
+  await conversationLists.changeConversationList(live, id, 'owner', 'hide');
+  expect(await conversationLists.removeConversationRecord(live, id, 'owner')).toBe(true);
+
+  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 1, newAccounts: 0 });
+  const [conversation] = original.conversations ?? [];
+  expect(await readTables(live)).toEqual({
+    ...before,
+    conversations: [{ ...conversation, last_message_at: occurredAt }],
+    conversation_history_links: [expect.objectContaining({ id })],
+    followup_events: before.followup_events?.map((event) => ({ ...event, conversation_id: null })),
+  });
+});
+
+test('the conversations of an account that was linked again come to the new one', async () => {
+  const { contact, account, message } = chat;
+  await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+  await live.exec('DELETE FROM ai_provider_profiles; UPDATE workbench_document_sequences SET sequence = 1');
+  const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
+  const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
+
+  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 1, newAccounts: 0 });
+  const tables = await readTables(live);
+  const inNewPlace = { account_id: relinked.id, contact_id: known.id };
+  expect(tables).toMatchObject({
+    channel_accounts: [{ id: relinked.id }],
+    contacts: [{ id: known.id }],
+    conversations: [{ id: chat.conversation.id, ...inNewPlace }],
+    messages: [{ id: message.id, account_id: relinked.id }],
+    workbench_documents: [
+      { id: 'quote-1', ...inNewPlace },
+      { id: 'quote-2', ...inNewPlace },
+    ],
+    workbench_client_tasks: [{ id: 'task', contact_id: known.id }],
+    followup_events: [{ account_id: relinked.id, conversation_id: chat.conversation.id }],
+    customer_requirements: [{ account_id: relinked.id }],
+    customer_sales_records: [{ account_id: relinked.id, quote_id: 'quote-2' }],
+    customer_sales_revisions: original.customer_sales_revisions ?? [],
+    ai_provider_profiles: [{ id: 'model', enabled: 0, api_key_cipher: null }],
+    translations: [{ id: 'translation' }],
+    workbench_document_sequences: [{ sequence: 2 }],
+  });
+  await validateRequirementHistory(live);
+});
+
+test('an account that the live data never had arrives logged out', async () => {
+  await writeTables(live, {});
+  await backup.exec(`UPDATE channel_accounts SET status = 'connected', qr_data_url = 'data:'`);
+  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 1, newAccounts: 1 });
+  expect((await readTables(live)).channel_accounts).toEqual([
+    { ...original.channel_accounts?.[0], status: 'logged_out', qr_data_url: null },
+  ]);
+});
+
+const removeConversation = 'DELETE FROM conversations';
+const removeSale = 'DELETE FROM customer_sales_revisions; DELETE FROM customer_sales_records';
+const removeRequirement = 'DELETE FROM customer_requirement_revisions; DELETE FROM customer_requirements';
+
+test.each<[string, { live?: string; backup?: string }, string | RegExp]>([
+  [
+    'an account of somebody else',
+    { live: `UPDATE channel_accounts SET owner_user_id = 'other'` },
+    '账号所有者或身份冲突，当前数据未修改',
+  ],
+  [
+    'an account with another phone',
+    { live: `UPDATE channel_accounts SET phone = '+8613900139000'` },
+    '账号所有者或身份冲突，当前数据未修改',
+  ],
+  [
+    'one contact that is two',
+    {
+      live: `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, source, created_at, updated_at)
+        SELECT 'other', account_id, 'other', '', phone || '0', source, created_at, updated_at FROM contacts;`,
+      backup: `UPDATE contacts SET phone = phone || '0'`,
+    },
+    '联系人映射不唯一，整次数据库合并已回滚',
+  ],
+  [
+    'a number that another document bears',
+    { live: `${removeConversation}; UPDATE workbench_documents SET id = 'other' WHERE id = 'quote-2'` },
+    '合并单据编号冲突，请选择覆盖或先处理冲突',
+  ],
+  [
+    'a message that lies in another conversation',
+    { live: `${removeConversation}; UPDATE messages SET conversation_id = 'other'` },
+    '合并记录编号冲突，请选择覆盖或先处理冲突',
+  ],
+  [
+    'a sale with another note',
+    { live: `UPDATE customer_sales_revisions SET note = 'other'` },
+    /修订 1 或请求 .* 与本地历史冲突/,
+  ],
+  [
+    'a sale whose quotation has changed',
+    { live: `${removeSale}; UPDATE workbench_documents SET status = 'void' WHERE id = 'quote-1'` },
+    '报价版本、owner、关联或完整快照与本地不同',
+  ],
+  [
+    'a sale whose quotation is missing',
+    { live: `${removeSale}; DELETE FROM workbench_documents` },
+    '本地缺少唯一的同版本报价，已有会话不会自动补入来源单据',
+  ],
+  [
+    'a sale whose quotation goes back to itself',
+    { live: removeSale, backup: `UPDATE workbench_documents SET parent_id = 'quote-2' WHERE id = 'quote-1'` },
+    '报价版本链循环',
+  ],
+  [
+    'a sale of a conversation that is gone',
+    { live: removeSale, backup: removeConversation },
+    '来源 owner、客户或联系人会话关联无效（含已删除来源历史）',
+  ],
+  [
+    'a requirement that was given another reason',
+    { live: `UPDATE customer_requirement_revisions SET reason = 'other'` },
+    '修订 1 或请求编号与本地历史冲突',
+  ],
+  [
+    'a requirement whose message has changed',
+    { live: `${removeRequirement}; UPDATE messages SET body = 'Pump'` },
+    '目标缺少完全对应的来源消息，已有会话不会自动补入消息',
+  ],
+  [
+    'a requirement whose message was revoked',
+    { live: removeRequirement, backup: 'UPDATE messages SET revoked_at = occurred_at' },
+    '来源消息已撤回，不能作为正常证据合并，请使用覆盖恢复保留历史',
+  ],
+])('%s is refused, and nothing is merged', async (_, changes, message) => {
+  await live.exec(changes.live ?? '');
+  await backup.exec(changes.backup ?? '');
+  const before = await readTables(live);
+  await expect(mergeDatabases(backup, live)).rejects.toThrow(message);
+  expect(await readTables(live)).toEqual(before);
+});

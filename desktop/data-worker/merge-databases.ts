@@ -1,0 +1,160 @@
+import type { Row } from '../../server/db/copy-to-mysql/canonical-values.ts';
+import type { Database } from '../../server/db/engine/database.ts';
+import { mergeRequirements } from './histories/merge-requirements.ts';
+import { mergeSales } from './histories/merge-sales.ts';
+import { mergeAttachments } from './merge-attachments.ts';
+import { mergeIdentities } from './merge-identities.ts';
+import { addRows, insertNewRows, type Merge, moveRow, readPages } from './merge-rows.ts';
+import { open } from './open-copy.ts';
+
+export interface MergeResult {
+  importedConversations: number;
+  newAccounts: number;
+}
+
+/** Adds to one copied data root what only the other has. After a failure the target is to be thrown away. */
+export async function merge(targetRoot: string, sourceRoot: string): Promise<MergeResult> {
+  const source = await open(sourceRoot);
+  try {
+    const target = await open(targetRoot);
+    try {
+      const result = await mergeDatabases(source, target);
+      await mergeAttachments(sourceRoot, targetRoot);
+      return result;
+    } finally {
+      await target.close();
+    }
+  } finally {
+    await source.close();
+  }
+}
+
+/** Brings the conversations that only the source has, and what is new of sales and requirements; all or nothing. */
+export function mergeDatabases(source: Database, target: Database): Promise<MergeResult> {
+  return target.transaction(async (transaction) => {
+    const { ids, imported, newAccounts } = await mergeIdentities(source, transaction);
+    const merge = { source, target: transaction, ids };
+    if (imported.size > 0) await addConversationRows(merge, imported);
+    await addFollowupEvents(merge);
+    await mergeSales(merge);
+    await mergeRequirements(merge);
+    await raiseDocumentNumbers(merge);
+    return { importedConversations: imported.size, newAccounts };
+  });
+}
+
+/**
+ * What a conversation brings along, parents first, with the columns that make two rows the same: a conversation that was
+ * removed for good has left most of these rows behind.
+ */
+const conversationTables = {
+  conversation_analyses: ['id', 'account_id', 'conversation_id'],
+  conversation_followups: ['id', 'conversation_id'],
+  conversation_trait_feedback: ['id', 'conversation_id'],
+  auto_chat_drafts: ['id', 'account_id', 'conversation_id'],
+  conversation_ai_summaries: ['id', 'conversation_id'],
+  conversation_ai_generations: ['id', 'conversation_id'],
+  conversation_ai_state: ['owner_user_id', 'conversation_id'],
+  workbench_client_tasks: ['id', 'conversation_id'],
+};
+
+/** The model works on a message anew under a new id, so here the subject makes two rows the same. */
+const messageTables = {
+  translations: {
+    model: 'profile_id',
+    identity: ['message_id', 'target_language', 'profile_id', 'prompt_version'],
+  },
+  ai_message_explanations: {
+    model: 'provider_id',
+    identity: ['owner_user_id', 'message_id', 'provider_id', 'model'],
+  },
+};
+
+async function addConversationRows(merge: Merge, conversations: ReadonlySet<unknown>): Promise<void> {
+  const { target } = merge;
+  const ofConversations = (row: Row) => conversations.has(row.conversation_id);
+  const messages = new Set<unknown>();
+  for await (const rows of movedRows(merge, 'messages', ofConversations)) {
+    await addRows(target, 'messages', rows, ['id', 'account_id', 'conversation_id']);
+    for (const { id } of rows) messages.add(id);
+  }
+  await showNewestMessages(merge, conversations);
+  for (const [table, identity] of Object.entries(conversationTables)) {
+    for await (const rows of movedRows(merge, table, ofConversations)) {
+      await addRows(target, table, rows, identity);
+    }
+  }
+  for await (const rows of movedRows(merge, 'workbench_documents', ofConversations)) {
+    for (const document of rows) await refuseTakenNumber(merge, document);
+    await addRows(target, 'workbench_documents', rows, ['id', 'account_id', 'conversation_id']);
+  }
+  for (const [table, { model, identity }] of Object.entries(messageTables)) {
+    for await (const rows of movedRows(merge, table, (row) => messages.has(row.message_id))) {
+      await addModels(merge, new Set(rows.map((row) => row[model])));
+      await addRows(target, table, rows, identity);
+    }
+  }
+}
+
+async function* movedRows(
+  { source, ids }: Merge,
+  table: string,
+  isWanted: (row: Row) => boolean,
+): AsyncGenerator<Row[]> {
+  for await (const rows of readPages(source, table)) {
+    yield rows.filter(isWanted).map((row) => moveRow(row, ids));
+  }
+}
+
+/** The target may have kept newer messages of a conversation than the source knew. */
+async function showNewestMessages({ target }: Merge, conversations: ReadonlySet<unknown>): Promise<void> {
+  for (const id of conversations) {
+    await target.query(
+      `UPDATE conversations SET last_message_at = GREATEST(last_message_at,
+         (SELECT MAX(occurred_at) FROM messages WHERE conversation_id = $1))
+       WHERE id = $1`,
+      [String(id)],
+    );
+  }
+}
+
+async function refuseTakenNumber({ target }: Merge, { id, owner_user_id, number }: Row): Promise<void> {
+  const { rows } = await target.query(
+    'SELECT id FROM workbench_documents WHERE owner_user_id = $1 AND number = $2 AND id <> $3',
+    [owner_user_id, number, id],
+  );
+  if (rows.length > 0) throw new Error('合并单据编号冲突，请选择覆盖或先处理冲突');
+}
+
+/** Results name the model that made them. It comes without its key, which the owner has to enter again. */
+async function addModels({ source, target }: Merge, used: ReadonlySet<unknown>): Promise<void> {
+  const { rows } = await source.query('SELECT * FROM ai_provider_profiles');
+  const models = rows
+    .filter(({ id }) => used.has(id))
+    .map((model) => ({ ...model, enabled: 0, api_key_cipher: null, api_key_mask: null }));
+  await addRows(target, 'ai_provider_profiles', models, ['id']);
+}
+
+async function addFollowupEvents({ source, target, ids }: Merge): Promise<void> {
+  for await (const rows of readPages(source, 'followup_events')) {
+    const events = rows
+      .filter((event) => ids.customer_id.has(event.customer_id) && ids.account_id.has(event.account_id))
+      .map((event) => ({
+        ...moveRow(event, ids),
+        conversation_id: ids.conversation_id.get(event.conversation_id) ?? null,
+      }));
+    await insertNewRows(target, 'followup_events', events);
+  }
+}
+
+/** No number that an imported document bears is given out again. */
+async function raiseDocumentNumbers({ source, target }: Merge): Promise<void> {
+  const { rows } = await source.query('SELECT * FROM workbench_document_sequences');
+  await target.query(
+    `INSERT INTO workbench_document_sequences AS stored
+     SELECT * FROM json_populate_recordset(NULL::workbench_document_sequences, $1)
+     ON CONFLICT (owner_user_id, type, issue_date)
+       DO UPDATE SET sequence = GREATEST(stored.sequence, excluded.sequence)`,
+    [JSON.stringify(rows)],
+  );
+}

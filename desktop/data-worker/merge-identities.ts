@@ -1,0 +1,159 @@
+import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
+import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
+import type { SqlValue } from '../../server/db/engine/parameter-values.ts';
+import { addRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
+
+interface AccountRow {
+  id: string;
+  owner_user_id: string | null;
+  provider: string;
+  phone: string | null;
+}
+
+interface ContactRow {
+  id: string;
+  account_id: string;
+  provider_contact_id: string;
+  phone: string | null;
+  customer_id: string | null;
+}
+
+interface ConversationRow {
+  id: string;
+  account_id: string;
+  provider_conversation_id: string;
+}
+
+export interface MergedIdentities {
+  ids: MovedIds;
+  /** The conversations that only the source had, by their ids. */
+  imported: Set<unknown>;
+  newAccounts: number;
+}
+
+/** Finds the source's accounts, contacts, customers and conversations in the target, and adds those that it lacks. */
+export async function mergeIdentities(
+  source: Database,
+  target: DatabaseTransaction,
+): Promise<MergedIdentities> {
+  const accounts = await readTable<AccountRow>(source, 'channel_accounts');
+  const contacts = await readTable<ContactRow>(source, 'contacts');
+  const conversations = await readTable<ConversationRow>(source, 'conversations');
+  const ids = {
+    account_id: new Map(),
+    contact_id: new Map(),
+    customer_id: new Map(),
+    conversation_id: new Map(),
+  };
+  const merge = { source, target, ids };
+
+  const lackingAccounts = await findAccounts(merge, accounts);
+  const lackingConversations = await findConversations(merge, conversations);
+  const used = new Set([...contacts, ...lackingConversations].map((row) => row.account_id));
+  const newAccounts = lackingAccounts.filter(({ id }) => used.has(id));
+  await addAccounts(merge, newAccounts);
+  for (const contact of contacts) await mergeContact(merge, contact);
+  await findCustomers(merge, contacts);
+  const moved = lackingConversations.map((conversation) => moveRow(conversation, ids));
+  await addRows(target, 'conversations', moved, ['id']);
+  for (const { id } of lackingConversations) ids.conversation_id.set(id, id);
+  const imported = new Set(lackingConversations.map(({ id }) => id));
+  return { ids, imported, newAccounts: newAccounts.length };
+}
+
+async function readTable<Row extends object>(source: Database, table: string): Promise<Row[]> {
+  const { rows } = await source.query<Row>(`SELECT * FROM ${table}`);
+  return rows;
+}
+
+async function findOne<Row extends object>(
+  { target }: Merge,
+  subject: string,
+  query: string,
+  params: readonly SqlValue[],
+): Promise<Row | undefined> {
+  const { rows } = await target.query<Row>(query, params);
+  if (rows.length > 1) throw new Error(`${subject}映射不唯一，整次数据库合并已回滚`);
+  return rows[0];
+}
+
+/** An account that was linked again has a new id. Gives the accounts that the target lacks. */
+async function findAccounts(merge: Merge, accounts: readonly AccountRow[]): Promise<AccountRow[]> {
+  const lacking: AccountRow[] = [];
+  for (const account of accounts) {
+    const { id, owner_user_id, provider, phone } = account;
+    const found = await findOne<AccountRow>(
+      merge,
+      '账号',
+      `SELECT id, owner_user_id, provider, phone FROM channel_accounts
+       WHERE id = $1 OR (owner_user_id = $2 AND provider = $3 AND phone = $4)`,
+      [id, owner_user_id, provider, phone],
+    );
+    if (!found) {
+      lacking.push(account);
+      continue;
+    }
+    const isSamePhone = !found.phone || !phone || found.phone === phone;
+    if (found.owner_user_id !== owner_user_id || found.provider !== provider || !isSamePhone) {
+      throw new Error('账号所有者或身份冲突，当前数据未修改');
+    }
+    merge.ids.account_id.set(id, found.id);
+  }
+  return lacking;
+}
+
+/** They come without their login, which stays with the computer that the backup is from. */
+async function addAccounts({ target, ids }: Merge, accounts: readonly AccountRow[]): Promise<void> {
+  const loggedOut = { status: 'logged_out', qr_data_url: null, last_error: null };
+  const rows = accounts.map((account) => ({ ...account, ...loggedOut }));
+  await addRows(target, 'channel_accounts', rows, ['id']);
+  for (const { id } of accounts) ids.account_id.set(id, id);
+}
+
+/** Gives the conversations that the target lacks. */
+async function findConversations(
+  merge: Merge,
+  conversations: readonly ConversationRow[],
+): Promise<ConversationRow[]> {
+  const lacking: ConversationRow[] = [];
+  for (const conversation of conversations) {
+    const { id, account_id, provider_conversation_id } = moveRow(conversation, merge.ids);
+    const found = await findOne<{ id: string }>(
+      merge,
+      '会话',
+      'SELECT id FROM conversations WHERE id = $1 OR (account_id = $2 AND provider_conversation_id = $3)',
+      [id, account_id, provider_conversation_id],
+    );
+    if (found) merge.ids.conversation_id.set(id, found.id);
+    else lacking.push(conversation);
+  }
+  return lacking;
+}
+
+async function mergeContact(merge: Merge, contact: ContactRow): Promise<void> {
+  const moved = { ...moveRow(contact, merge.ids), customer_id: null };
+  const { id, account_id, provider_contact_id, phone } = moved;
+  const found = await findOne<{ id: string; account_id: string }>(
+    merge,
+    '联系人',
+    `SELECT id, account_id FROM contacts
+     WHERE id = $1 OR (account_id = $2 AND (provider_contact_id = $3 OR phone = $4))`,
+    [id, account_id, provider_contact_id, phone],
+  );
+  if (found && found.account_id !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
+  if (!found) await addRows(merge.target, 'contacts', [moved], ['id']);
+  merge.ids.contact_id.set(id, found?.id ?? id);
+}
+
+/** A customer is known by the phone of the contacts, never by an id. */
+async function findCustomers({ target, ids }: Merge, contacts: readonly ContactRow[]): Promise<void> {
+  await migrateCustomerIdentities(target);
+  const { rows } = await target.query<{ id: string; customer_id: string | null }>(
+    'SELECT id, customer_id FROM contacts',
+  );
+  const customers = new Map(rows.map((contact) => [contact.id, contact.customer_id]));
+  for (const { id, customer_id } of contacts) {
+    const customer = customers.get(ids.contact_id.get(id) ?? id);
+    if (customer_id && customer) ids.customer_id.set(customer_id, customer);
+  }
+}

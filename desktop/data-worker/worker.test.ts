@@ -1,0 +1,36 @@
+import { cpSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Database } from '../../server/db/engine/database.ts';
+import { latestSchemaVersion } from '../../server/db/migrations/migrate.ts';
+import { openDatabase, preparedDatabase } from '../../server/db/open-database.ts';
+import { buildDataRoot } from '../../test/builders/data-root.ts';
+import { insertOldRecords, migrateTo } from '../../test/builders/old-records.ts';
+import { databaseJob } from '../database-job.ts';
+
+const database = '.data/whatsapp/pgdata';
+const attachment = '.data/whatsapp/media/packed.jpg';
+
+async function edit(root: string, change: (handle: Database) => Promise<unknown>): Promise<void> {
+  const handle = await openDatabase({ databaseClient: 'embedded', embeddedDbPath: join(root, database) });
+  await change(handle);
+  await handle.close();
+}
+
+test('an older backup is brought up to date and merged with its attachments, a newer one refused', async () => {
+  const [target, source] = [buildDataRoot({}), buildDataRoot({ [attachment]: 'packed' })];
+  cpSync(preparedDatabase, join(target, database), { recursive: true });
+  await edit(source, async (handle) => {
+    await handle.exec('DROP SCHEMA public CASCADE; CREATE SCHEMA public');
+    await migrateTo(handle, 29);
+    await insertOldRecords(handle);
+  });
+  const job = databaseJob({ executable: process.execPath, environment: {} });
+  expect(await job('merge', target, source)).toEqual({ importedConversations: 2, newAccounts: 2 });
+  expect(readFileSync(join(target, attachment), 'utf8')).toBe('packed');
+
+  await edit(source, (handle) =>
+    handle.exec(`INSERT INTO schema_migrations VALUES (${latestSchemaVersion + 1}, 'later', now())`),
+  );
+  await expect(job('merge', target, source)).rejects.toThrow('数据库版本高于当前软件，请先升级');
+});

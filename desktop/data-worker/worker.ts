@@ -1,0 +1,30 @@
+import { merge } from './merge-databases.ts';
+import { validate } from './validate-copy.ts';
+
+// Opening a damaged database may take long or end the process, so every job has a process of its own. The one that
+// starts it sends one job and gets one answer.
+
+/** Works on the copy of a data root, `target`. A merge adds to it what only another copy has. */
+export type DataWorkerJob =
+  { action: 'validate'; target: string } | { action: 'merge'; target: string; source: string };
+
+export type DataWorkerAnswer = { ok: true; result: object } | { ok: false; error: string };
+
+if (import.meta.main) {
+  process.once('message', answer);
+  // Also when the program itself has ended: nobody waits for the rest then.
+  process.once('disconnect', () => process.exit());
+}
+
+async function answer(job: DataWorkerJob): Promise<void> {
+  process.send?.(await run(job), () => process.disconnect());
+}
+
+async function run(job: DataWorkerJob): Promise<DataWorkerAnswer> {
+  try {
+    const isMerge = job.action === 'merge';
+    return { ok: true, result: isMerge ? await merge(job.target, job.source) : await validate(job.target) };
+  } catch (error) {
+    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}

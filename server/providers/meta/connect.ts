@@ -1,0 +1,144 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { type AccountStatus, isE164PhoneNumber } from '../../../shared/types.ts';
+import type { MetaChannel } from './channel.ts';
+import { askGraph, type GraphCaller } from './graph-api.ts';
+
+/** Refusals that only another credential ends; after any other, the same one may work later. */
+const credentialFaults = ['META_CREDENTIAL_INVALID', 'META_PHONE_NUMBER_MISMATCH', 'META_WABA_MISMATCH'];
+
+/** Lets the account send, once Meta has confirmed its credential. A later connect or disconnect overtakes this one. */
+export async function connect(channel: MetaChannel, accountId: string): Promise<void> {
+  const { repository } = channel.needs;
+  const epoch = nextEpoch(channel, accountId);
+  const write = (task: () => Promise<void>) =>
+    channel.statusWrites.run(accountId, async () => {
+      if (channel.connectionEpochs.get(accountId) === epoch) await task();
+    });
+  const account = await channel.account(accountId);
+  const credential = await repository.getMetaCredentialSecret(accountId);
+  if (!credential) throw new DomainError('META_NOT_CONFIGURED', 409, 'Meta account is not configured');
+  const caller = { account, credential };
+  try {
+    await write(() => showStatus(channel, accountId, 'connecting'));
+    const number = await checkNumber(channel, caller);
+    await checkBusinessAccount(channel, caller);
+    const phone = normalizeDisplayPhone(number.display_phone_number);
+    if (phone) await refuseActiveElsewhere(channel, accountId, phone);
+    await write(async () => {
+      await repository.updateMetaVerification({
+        accountId,
+        enabled: true,
+        displayPhoneNumber: number.display_phone_number,
+        verifiedName: number.verified_name,
+        qualityRating: number.quality_rating,
+      });
+      channel.connected.add(accountId);
+      await showStatus(channel, accountId, 'connected', { phone });
+    });
+  } catch (error) {
+    const refusal =
+      error instanceof DomainError ? error : unavailable('Meta Graph API validation request failed');
+    const { code, message } = refusal;
+    await write(async () => {
+      channel.connected.delete(accountId);
+      await repository.updateMetaVerification({ accountId, enabled: false, error: message });
+      const status = credentialFaults.includes(code) ? 'credential_invalid' : 'degraded';
+      await showStatus(channel, accountId, status, { error: message });
+      throw refusal;
+    });
+  }
+}
+
+export async function disconnect(channel: MetaChannel, accountId: string): Promise<void> {
+  await channel.account(accountId);
+  nextEpoch(channel, accountId);
+  await channel.statusWrites.run(accountId, async () => {
+    channel.connected.delete(accountId);
+    await channel.needs.repository.setMetaSendingEnabled(accountId, false);
+    await showStatus(channel, accountId, 'logged_out');
+  });
+}
+
+/** Ends the say of every connect that is under way. */
+function nextEpoch({ connectionEpochs }: MetaChannel, accountId: string): number {
+  const epoch = (connectionEpochs.get(accountId) ?? 0) + 1;
+  connectionEpochs.set(accountId, epoch);
+  return epoch;
+}
+
+async function showStatus(
+  { needs: { repository, publish } }: MetaChannel,
+  accountId: string,
+  status: AccountStatus,
+  details: { phone?: string | null; error?: string } = {},
+): Promise<void> {
+  const account = await repository.updateAccountStatus(accountId, status, details);
+  publish('account.connection.changed', accountId, account);
+}
+
+interface NumberReply {
+  id?: string;
+  display_phone_number?: string;
+  verified_name?: string;
+  quality_rating?: string;
+}
+
+async function checkNumber(channel: MetaChannel, caller: GraphCaller): Promise<NumberReply> {
+  const { phoneNumberId } = caller.credential;
+  const fields = 'id,display_phone_number,verified_name,quality_rating';
+  const number = await check<NumberReply>(
+    channel,
+    caller,
+    `${phoneNumberId}?${new URLSearchParams({ fields })}`,
+    'Meta Graph API',
+  );
+  if (number.id !== phoneNumberId) {
+    const message = 'Meta Phone Number ID validation mismatch';
+    throw new DomainError('META_PHONE_NUMBER_MISMATCH', 422, message);
+  }
+  return number;
+}
+
+async function checkBusinessAccount(channel: MetaChannel, caller: GraphCaller): Promise<void> {
+  const { wabaId, phoneNumberId } = caller.credential;
+  const { data = [] } = await check<{ data?: { id?: string }[] }>(
+    channel,
+    caller,
+    `${wabaId}/phone_numbers?${new URLSearchParams({ fields: 'id', limit: '100' })}`,
+    'Meta WABA',
+  );
+  if (!data.some(({ id }) => id === phoneNumberId)) {
+    const message = 'Meta Phone Number ID does not belong to the configured WABA';
+    throw new DomainError('META_WABA_MISMATCH', 422, message);
+  }
+}
+
+async function check<Reply>(
+  channel: MetaChannel,
+  caller: GraphCaller,
+  resource: string,
+  subject: string,
+): Promise<Reply> {
+  const response = await askGraph(channel, caller, { resource, limitMs: channel.limitsMs.check });
+  if (response.ok) return (await response.json()) as Reply;
+  const message = `${subject} validation failed (HTTP ${response.status})`;
+  if (response.status !== 401 && response.status !== 403) throw unavailable(message);
+  throw new DomainError('META_CREDENTIAL_INVALID', 422, message);
+}
+
+function unavailable(message: string): DomainError {
+  return new DomainError('META_GRAPH_UNAVAILABLE', 502, message);
+}
+
+/** Meta writes numbers for people: "+86 138-0013-8000". */
+function normalizeDisplayPhone(display = ''): string | null {
+  const phone = `+${display.replace(/\D/g, '')}`;
+  return isE164PhoneNumber(phone) ? phone : null;
+}
+
+async function refuseActiveElsewhere(channel: MetaChannel, accountId: string, phone: string): Promise<void> {
+  const other = await channel.needs.repository.findActiveAccountByPhone(phone, accountId);
+  if (!other) return;
+  const message = `This WhatsApp number is already active on account “${other.name}”; pause that account before switching channels`;
+  throw new DomainError('PHONE_ACTIVE_ON_OTHER_ACCOUNT', 409, message);
+}

@@ -1,0 +1,87 @@
+/** What we read of a message in a webhook. Meta has signed it, so its form needs no check. */
+export interface MetaMessage {
+  id?: string;
+  /** The customer's number, digits only. */
+  from?: string;
+  /** In seconds. */
+  timestamp?: string;
+  type?: string;
+  text?: { body?: string };
+  image?: { caption?: string };
+  video?: { caption?: string };
+  audio?: { voice?: boolean };
+  document?: { caption?: string; filename?: string };
+  sticker?: { animated?: boolean };
+  location?: { name?: string; address?: string; latitude?: number; longitude?: number };
+  contacts?: { name?: { formatted_name?: string } }[];
+  interactive?: { button_reply?: MetaChoice; list_reply?: MetaChoice };
+  button?: { text?: string; payload?: string };
+  reaction?: { message_id?: string; emoji?: string };
+  order?: { product_items?: unknown[] };
+  errors?: { title?: string; message?: string; code?: number }[];
+}
+
+interface MetaChoice {
+  id?: string;
+  title?: string;
+}
+
+export interface InboundContent {
+  body: string;
+  messageType: string;
+}
+
+/** What the chat shows of a message. Attachments stay with Meta: their caption or a few words stand for them. */
+export function inboundMessageContent(message: MetaMessage): InboundContent {
+  const { text, image, video, audio, document, sticker, interactive, button, reaction, order } = message;
+  switch (message.type) {
+    case 'text':
+      return { messageType: 'text', body: text?.body?.trim() || '[空文本消息]' };
+    case 'image':
+      return { messageType: 'image', body: image?.caption?.trim() || '[图片]' };
+    case 'video':
+      return { messageType: 'video', body: video?.caption?.trim() || '[视频]' };
+    case 'audio':
+      return { messageType: 'audio', body: audio?.voice ? '[语音消息]' : '[音频]' };
+    case 'document': {
+      const name = `[文档] ${document?.filename || '未命名文件'}`;
+      return { messageType: 'file', body: document?.caption?.trim() || name };
+    }
+    case 'sticker':
+      return { messageType: 'image', body: sticker?.animated ? '[动态贴纸]' : '[贴纸]' };
+    case 'location':
+      return { messageType: 'system', body: `[位置] ${placeOf(message)}` };
+    case 'contacts':
+      return { messageType: 'system', body: `[联系人] ${namesOf(message) || '未命名联系人'}` };
+    case 'interactive': {
+      const choice = interactive?.button_reply ?? interactive?.list_reply;
+      return { messageType: 'text', body: `[交互回复] ${choice?.title || choice?.id || '未知选项'}` };
+    }
+    case 'button':
+      return { messageType: 'text', body: `[按钮回复] ${button?.text || button?.payload || '未知按钮'}` };
+    case 'reaction': {
+      const emoji = reaction?.emoji || '已移除';
+      return { messageType: 'system', body: `[回应 ${reaction?.message_id ?? ''}] ${emoji}` };
+    }
+    case 'order':
+      return { messageType: 'system', body: `[订单] ${order?.product_items?.length ?? 0} 个商品` };
+    default:
+      return { messageType: 'system', body: unknownKind(message) };
+  }
+}
+
+function placeOf({ location = {} }: MetaMessage): string {
+  const { name, address, latitude, longitude } = location;
+  // A latitude of 0 is a place too.
+  return [name, address, latitude, longitude].filter((part) => part !== undefined && part !== '').join(' · ');
+}
+
+function namesOf({ contacts = [] }: MetaMessage): string {
+  return contacts.flatMap(({ name }) => name?.formatted_name || []).join('、');
+}
+
+function unknownKind({ type, errors = [] }: MetaMessage): string {
+  if (type !== 'unsupported' && errors.length === 0) return `[${type || '未知'}消息]`;
+  const reasons = errors.flatMap(({ title, message, code }) => title || message || code || []);
+  return `[Meta 不支持的消息] ${reasons.join('；') || '请在手机端查看'}`;
+}

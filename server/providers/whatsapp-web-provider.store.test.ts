@@ -1,0 +1,207 @@
+import { toDataURL } from 'qrcode';
+import { expect, test, vi } from 'vitest';
+import { describeLinked, soon, startWhatsApp } from '../../test/builders/linked-whatsapp.ts';
+import { testDatabase } from '../../test/engines/test-database.ts';
+import { ManualClock } from '../../test/stand-ins/manual-clock.ts';
+import type { WhatsAppWebProvider } from './whatsapp-web-provider.ts';
+
+// The page shows codes as pictures; the phone in these tests reads their text.
+vi.mock('qrcode', { spy: true });
+
+const CUSTOMER = '5511987654321@s.whatsapp.net';
+
+describeLinked('a linked number', async () => {
+  const database = await testDatabase();
+  const whatsApp = await startWhatsApp(database);
+  const { server, repository, events, newAccount, link, statusOf } = whatsApp;
+  server.addPhone('5511987654321', '111222333444');
+
+  const bodyOf = async (accountId: string, id: string) =>
+    (await repository.findMessageByIdempotency(accountId, id))?.body;
+  const sessionRows = async (accountId: string) => {
+    const { rows } = await database.query<{ cipher_text: string }>(
+      'SELECT cipher_text FROM provider_session_keys WHERE account_id = $1',
+      [accountId],
+    );
+    return rows;
+  };
+
+  test('links by QR code, stays linked over a restart, and is forgotten when the phone unlinks it', async () => {
+    const first = whatsApp.start();
+    const { id } = await newAccount();
+    await Promise.all([first.whatsAppWeb.connect(id), first.whatsAppWeb.connect(id)]);
+    await soon(() => statusOf(id)).toBe('waiting_qr');
+    expect(await repository.getAccount(id)).toMatchObject({
+      qrDataUrl: expect.stringMatching(/^data:image\/png/),
+    });
+    server.device.scan(String(vi.mocked(toDataURL).mock.lastCall?.[0]));
+    await soon(() => statusOf(id)).toBe('connected');
+    expect(server.connections).toBe(2);
+    expect(await repository.getAccount(id)).toMatchObject({ phone: '+8613800138000', qrDataUrl: null });
+
+    await first.whatsAppWeb.shutdown();
+    expect(await statusOf(id)).toBe('connected');
+    await expect(first.whatsAppWeb.connect(id)).rejects.toThrow('shutting down');
+    expect(JSON.stringify(await sessionRows(id))).not.toMatch(/noiseKey|8613800138000/);
+
+    const { whatsAppWeb } = whatsApp.start();
+    vi.mocked(toDataURL).mockClear();
+    await whatsAppWeb.connect(id);
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    expect(toDataURL).not.toHaveBeenCalled();
+
+    server.message(CUSTOMER, 'BEFORE', { conversation: 'last words' });
+    await soon(() => server.confirmed.has('BEFORE')).toBe(true);
+    server.device.unlink();
+    await soon(() => statusOf(id)).toBe('logged_out');
+    expect(await bodyOf(id, 'BEFORE')).toBe('last words');
+    expect(await sessionRows(id)).toEqual([]);
+    await whatsAppWeb.connect(id);
+    await soon(() => statusOf(id)).toBe('waiting_qr');
+    await whatsAppWeb.disconnect(id, true);
+  });
+
+  test('a stop under a stream of messages loses none that WhatsApp counts as delivered', async () => {
+    const first = whatsApp.start();
+    const { id } = await link(first);
+    await first.whatsAppWeb.shutdown();
+    const messageIds = Array.from({ length: 300 }, (_, index) => `STREAM${index}`);
+    for (const messageId of messageIds) server.message(CUSTOMER, messageId, { conversation: messageId });
+    const unstored = async () => {
+      const { rows } = await database.query<{ id: string }>(
+        'SELECT provider_message_id AS id FROM messages WHERE account_id = $1',
+        [id],
+      );
+      const stored = new Set(rows.map((row) => row.id));
+      return messageIds.filter((messageId) => !stored.has(messageId));
+    };
+    const confirmed = () => messageIds.filter((messageId) => server.confirmed.has(messageId));
+
+    const second = whatsApp.start();
+    await second.whatsAppWeb.connect(id);
+    await soon(() => confirmed().length).toBeGreaterThan(100);
+    await second.whatsAppWeb.shutdown();
+    expect(confirmed().length).toBeLessThan(300);
+
+    const { whatsAppWeb } = whatsApp.start();
+    await whatsAppWeb.connect(id);
+    await soon(unstored).toEqual([]);
+    const received = events.filter(({ type, accountId }) => type === 'message.received' && accountId === id);
+    expect(received).toHaveLength(300);
+    await whatsAppWeb.disconnect(id, true);
+  });
+
+  /** What is shown of the next attempt to connect, with the time until then in seconds. */
+  async function nextAttempt(whatsAppWeb: WhatsAppWebProvider, id: string, clock: ManualClock) {
+    const { retryAt, retryAttempt } = whatsAppWeb.connectionInfo(id) ?? {};
+    const account = await repository.getAccount(id);
+    const seconds = retryAt ? (Date.parse(retryAt) - clock.now()) / 1000 : null;
+    return [account?.status, retryAttempt, seconds, account?.lastError];
+  }
+
+  test('a linked number comes back ever later and never gives up', async () => {
+    const first = whatsApp.start();
+    const { id } = await link(first);
+    await first.whatsAppWeb.shutdown();
+    const clock = new ManualClock();
+    const { whatsAppWeb } = whatsApp.start(clock);
+    await whatsAppWeb.connect(id);
+    await soon(() => statusOf(id)).toBe('connected');
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+
+    server.state = 'down';
+    server.device.drop();
+    for (const [index, seconds] of [5, 15, 30, 60, 120, 300, 300].entries()) {
+      const text = `网络中断，正在重连（第 ${index + 1} 次，${seconds} 秒后）`;
+      await soon(() => nextAttempt(whatsAppWeb, id, clock)).toEqual([
+        ...['reconnecting', index + 1, seconds],
+        text,
+      ]);
+      if (seconds === 300) server.state = 'up';
+      await clock.pass(seconds * 1000);
+      if (server.state === 'up') break;
+    }
+    await soon(() => statusOf(id)).toBe('connected');
+    expect(whatsAppWeb.connectionInfo(id)).toEqual({});
+    await whatsAppWeb.disconnect(id, true);
+  });
+
+  test('what can’t be stored is tried again, at last when the account comes online', async () => {
+    const first = whatsApp.start();
+    const { id } = await link(first);
+    await first.whatsAppWeb.shutdown();
+    const clock = new ManualClock();
+    const { whatsAppWeb, history } = whatsApp.start(clock);
+    await whatsAppWeb.connect(id);
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+
+    const failures = () =>
+      events.filter(
+        ({ accountId, data }) =>
+          accountId === id && (data as { event?: string })?.event === 'messages.upsert',
+      ).length;
+    const full = vi.spyOn(database, 'transaction').mockRejectedValue(new Error('No space left'));
+    server.message(CUSTOMER, 'UNLUCKY', { conversation: 'still there?' });
+    // A sender who is not known yet is no failure.
+    server.message('31415926@lid', 'HIDDEN', { conversation: 'who am I?' });
+    const noteAfterAWhile = async () => {
+      await clock.pass(10_000);
+      return (await history.status(id))?.error;
+    };
+    await soon(noteAfterAWhile).toMatch('本地历史保存重试 3 次仍未完成');
+    expect(failures()).toBe(4);
+    full.mockRestore();
+    expect(await bodyOf(id, 'UNLUCKY')).toBeUndefined();
+    await whatsAppWeb.restart(id);
+    await soon(() => bodyOf(id, 'UNLUCKY')).toBe('still there?');
+    await whatsAppWeb.disconnect(id, true);
+  });
+
+  test('a login without an answer gives up after five attempts', async () => {
+    const clock = new ManualClock();
+    const { whatsAppWeb } = whatsApp.start(clock);
+    const { id } = await newAccount();
+    server.state = 'down';
+    await whatsAppWeb.connect(id);
+    for (const [index, seconds] of [2, 5, 10, 20, 30].entries()) {
+      await soon(() => nextAttempt(whatsAppWeb, id, clock)).toEqual([
+        ...['reconnecting', index + 1, seconds],
+        expect.stringMatching(/^连接 WhatsApp /),
+      ]);
+      await clock.pass(seconds * 1000);
+    }
+    await soon(() => nextAttempt(whatsAppWeb, id, clock)).toEqual([
+      'degraded',
+      5,
+      null,
+      expect.stringMatching(/^连接 WhatsApp /),
+    ]);
+    expect(whatsAppWeb.connectionInfo(id)).toMatchObject({ automaticStopped: true });
+
+    // A QR code that nobody scans ends the login too.
+    server.state = 'up';
+    await whatsAppWeb.restart(id);
+    await soon(() => statusOf(id)).toBe('waiting_qr');
+    await clock.pass(90_000);
+    await soon(() => statusOf(id)).toBe('degraded');
+    expect((await repository.getAccount(id))?.lastError).toMatch('关联等待已结束');
+  });
+
+  test('one number is online through one account only', async () => {
+    const { whatsAppWeb, ...rest } = whatsApp.start();
+    const first = await link({ whatsAppWeb, ...rest }, { name: 'Sales' });
+    const second = await newAccount();
+    const { code } = await whatsAppWeb.requestPairingCode(second.id, first.phone ?? '');
+    await server.device.typePairingCode(code);
+    await soon(() => repository.getAccount(second.id)).toMatchObject({
+      status: 'degraded',
+      lastError: expect.stringContaining('already active on account “Sales”'),
+    });
+    await whatsAppWeb.shutdown();
+
+    const restarted = whatsApp.start();
+    await Promise.all([first, second].map(({ id }) => restarted.whatsAppWeb.connect(id)));
+    const statuses = async () => [await statusOf(first.id), await statusOf(second.id)].sort();
+    await soon(statuses).toEqual(['connected', 'degraded']);
+  });
+});

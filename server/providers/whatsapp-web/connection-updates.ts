@@ -1,0 +1,153 @@
+import type { ConnectionState } from 'baileys';
+import { toDataURL } from 'qrcode';
+import type { Account } from '../../../shared/types.ts';
+import { phoneFromJid, phoneJidFromCandidates } from './addresses.ts';
+import {
+  forgetLogin,
+  inMs,
+  releaseSocket,
+  showStatus,
+  stayOffline,
+  writeStatus,
+} from './connection-status.ts';
+import { scheduleFirstRequest } from './history-requests.ts';
+import { endSocket, isLinked, statusOf, type WhatsAppSocket } from './library.ts';
+import { closeLoginWindow, openLoginWindow } from './login-window.ts';
+import { queuePictures } from './pictures.ts';
+import { connectionLostText, reconnectLater } from './reconnect.ts';
+import { repeat } from './repeats.ts';
+import type { Session } from './sessions.ts';
+
+const QR_LOGIN_MS = 90_000;
+const CODE_LOGIN_MS = 60_000;
+
+/** WhatsApp's reasons for a close that need an answer of their own. */
+const LOGGED_OUT = 401;
+const TIMED_OUT = 408;
+const RESTART_REQUIRED = 515;
+
+type Connect = (session: Session) => Promise<void>;
+
+/** Brings the account's status in line with what its connection reports. Only the latest connection counts. */
+export async function applyUpdate(
+  session: Session,
+  socket: WhatsAppSocket,
+  update: Partial<ConnectionState>,
+  connect: Connect,
+): Promise<void> {
+  const isCurrent = () => session.socket === socket && !session.isOffline;
+  if (isCurrent() && update.isNewLogin) await linkAccepted(session);
+  if (isCurrent() && update.qr) await showCode(session, update.qr, isCurrent);
+  if (!isCurrent()) return;
+  if (update.connection === 'open') await opened(session, socket, isCurrent);
+  if (update.connection === 'close') await closed(session, socket, update, connect);
+}
+
+async function linkAccepted(session: Session): Promise<void> {
+  await session.needs.history.start(session.id);
+  closeLoginWindow(session);
+  delete session.info.pairingExpiresAt;
+  session.needs.logger.info({ accountId: session.id }, 'WhatsApp pairing acknowledged');
+}
+
+async function showCode(session: Session, qr: string, isCurrent: () => boolean): Promise<void> {
+  const { info, needs } = session;
+  info.automaticStopped = false;
+  openLoginWindow(session, session.isByCode ? CODE_LOGIN_MS : QR_LOGIN_MS);
+  info.qrExpiresAt = inMs(session, needs.config.waWebQrTimeoutMs);
+  const qrDataUrl = await toDataURL(qr, { width: 320, margin: 1 });
+  if (!isCurrent()) return;
+  const account = await writeStatus(session, 'waiting_qr', { qrDataUrl });
+  if (!isCurrent()) return;
+  needs.publish('account.qr.updated', session.id, account);
+  needs.logger.info({ accountId: session.id }, 'WhatsApp QR refreshed');
+}
+
+async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () => boolean): Promise<void> {
+  const { repository, history, logger } = session.needs;
+  repeat(session);
+  const account = await repository.getAccount(session.id);
+  if (account?.lastConnectedAt === null) await history.start(session.id);
+  session.stopTimer('retry', 'login');
+  session.isByCode = false;
+  session.info = {};
+  session.retries = 0;
+  session.isLinked = isLinked(socket.authState.creds);
+
+  const ownJid = phoneJidFromCandidates(socket.user?.id);
+  const phone = phoneFromJid(ownJid);
+  // Of two accounts that come online with one number, the second has to see the first one's decision.
+  const rival = await session.shared.singly.run('numbers', async () => {
+    const other = phone && (await repository.findActiveAccountByPhone(phone, session.id));
+    if (!isCurrent()) return undefined;
+    if (other) await refuseNumber(session, socket, phone, other);
+    else {
+      session.isConnected = true;
+      await showStatus(session, 'connected', { phone });
+    }
+    return other;
+  });
+  if (rival || !isCurrent()) return;
+
+  scheduleFirstRequest(session);
+  const contacts = await repository.listContacts(session.id);
+  queuePictures(session, [
+    ...(ownJid ? [ownJid] : []),
+    ...contacts.map((contact) => contact.providerContactId),
+  ]);
+  logger.info({ accountId: session.id }, 'WhatsApp connected');
+}
+
+async function refuseNumber(
+  session: Session,
+  socket: WhatsAppSocket,
+  phone: string,
+  { name }: Account,
+): Promise<void> {
+  stayOffline(session);
+  releaseSocket(session);
+  void endSocket(socket, 'WhatsApp number is active on another channel account');
+  const error = `This WhatsApp number is already active on account “${name}”; pause that account before switching channels`;
+  await showStatus(session, 'degraded', { phone, error });
+}
+
+async function closed(
+  session: Session,
+  socket: WhatsAppSocket,
+  { isNewLogin, lastDisconnect }: Partial<ConnectionState>,
+  connect: Connect,
+): Promise<void> {
+  const { info, needs } = session;
+  releaseSocket(session);
+  session.isLinked = isLinked(socket.authState.creds);
+  const statusCode = statusOf(lastDisconnect?.error);
+  const facts = { accountId: session.id, statusCode, registered: session.isLinked };
+  needs.logger.warn(facts, 'WhatsApp connection closed');
+
+  if (session.isByCode && !session.isLinked && !isNewLogin) {
+    info.automaticStopped = true;
+    info.pairingExpiresAt = inMs(session, 0);
+    closeLoginWindow(session);
+    await showStatus(session, 'degraded', { error: '电话号码关联连接已中断，请重新生成配对码。' });
+  } else if (statusCode === LOGGED_OUT) {
+    stayOffline(session);
+    session.isLinked = false;
+    session.retries = 0;
+    session.info = {};
+    await forgetLogin(session);
+    await showStatus(session, 'logged_out', { error: 'WhatsApp logged out this linked device' });
+  } else if (statusCode === RESTART_REQUIRED) {
+    info.finishingLink = true;
+    await showStatus(session, 'connecting');
+    await reconnectLater(session, connect, { isLinking: true });
+  } else {
+    await reconnectLater(session, connect, { reason: closeText(statusCode) });
+  }
+}
+
+function closeText(statusCode: number | undefined): string {
+  if (statusCode === TIMED_OUT) {
+    return '连接 WhatsApp 超时（408）。请确认当前网络或本机代理可访问 WhatsApp，再重新扫码。';
+  }
+  return statusCode ? `连接 WhatsApp 中断（${statusCode}），请检查网络后重试。` : connectionLostText;
+}

@@ -1,0 +1,175 @@
+import type { AuthenticationCreds, WAVersion } from 'baileys';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Account } from '../../../shared/types.ts';
+import { proxyAddress } from '../../network/proxy-service.ts';
+import { createEncryptedAuthState } from '../whatsapp-web-auth-store.ts';
+import {
+  connectionCancelled,
+  forgetLogin,
+  releaseSocket,
+  showStatus,
+  stayOffline,
+} from './connection-status.ts';
+import { applyUpdate } from './connection-updates.ts';
+import { subscribe } from './events.ts';
+import { endSocket, isLinked, requestOptions, whatsAppLibrary } from './library.ts';
+import { reconnectLater } from './reconnect.ts';
+import type { Session, Sessions } from './sessions.ts';
+import { socketOptions } from './socket-options.ts';
+
+const VERSION_LIMIT_MS = 10_000;
+
+/** Ends when the account has a connection on its way; whether it opens, its status tells. */
+export async function connect(session: Session): Promise<void> {
+  const { shared } = session;
+  if (shared.isClosing) throw connectionCancelled('WhatsApp Web provider is shutting down');
+  // An attempt that was called off has to end first, or the account would have two connections.
+  if (session.attempt && session.life.signal.aborted) await session.attempt.catch(() => {});
+  if (session.attempt) return session.attempt;
+  if (session.socket) return;
+  session.stopTimer('retry');
+  session.life = new AbortController();
+  session.attempt = open(session).finally(() => {
+    session.attempt = undefined;
+  });
+  return session.attempt;
+}
+
+async function open(session: Session): Promise<void> {
+  const { signal } = session.life;
+  const account = await connectableAccount(session);
+  try {
+    signal.throwIfAborted();
+    const isReturning = session.isLinked && session.retries > 0;
+    await showStatus(session, isReturning ? 'reconnecting' : 'connecting');
+    signal.throwIfAborted();
+    await openSocket(session, account, signal);
+  } catch (error) {
+    if (signal.aborted) throw signal.reason;
+    if (error instanceof DomainError) throw error;
+    releaseSocket(session);
+    const reason = (error instanceof Error && error.message) || 'Unable to connect';
+    await reconnectLater(session, connect, { reason });
+    throw error;
+  }
+}
+
+async function connectableAccount(session: Session): Promise<Account> {
+  const account = await session.needs.repository.getAccount(session.id);
+  if (account?.provider !== 'whatsapp_web') throw new Error('WhatsApp Web account not found');
+  if (!account.riskAccepted) {
+    const message = 'Non-official channel risk must be accepted before connecting';
+    throw new DomainError('RISK_NOT_ACCEPTED', 409, message);
+  }
+  return account;
+}
+
+async function openSocket(session: Session, account: Account, signal: AbortSignal): Promise<void> {
+  const { shared, info } = session;
+  const { repository, encryption, network, config, logger } = session.needs;
+  const { state, saveCreds } = await createEncryptedAuthState(
+    session.id,
+    repository,
+    encryption,
+    shared.logins,
+  );
+  const { creds } = state;
+  session.writeLogin = shared.logins.writer(session.id);
+  session.isLinked = isLinked(creds);
+  if (dropUnfinishedPairing(session, creds)) await saveCreds();
+  signal.throwIfAborted();
+
+  const { url } = network.resolve(account.ownerUserId ?? 'u_admin', 'whatsapp');
+  const proxy = network.forUrl(url);
+  const { waWebConnectTimeoutMs: direct, waWebProxyConnectTimeoutMs: proxied } = config;
+  const connectTimeoutMs = proxy ? Math.max(direct, proxied) : direct;
+  info.connectTimeoutMs = connectTimeoutMs;
+  session.dispatcher = proxy?.dispatcher ?? shared.direct;
+  const { version, isLatest } = await clientVersion(session, signal);
+  signal.throwIfAborted();
+  if (!(await repository.getAccount(session.id))) {
+    throw connectionCancelled('WhatsApp Web account was removed while connecting');
+  }
+  signal.throwIfAborted();
+
+  const facts = {
+    version,
+    isLatest,
+    proxied: proxy !== undefined,
+    proxy: proxyAddress(url),
+    connectTimeoutMs,
+  };
+  logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
+  const options = socketOptions(session, { auth: state, version, proxy, connectTimeoutMs, signal });
+  const socket = whatsAppLibrary.createSocket(options);
+  session.socket = socket;
+  subscribe(session, socket, {
+    saveCreds,
+    handleUpdate: (update) => applyUpdate(session, socket, update, connect),
+  });
+}
+
+/** A pairing code that was asked for before a restart never resumes by itself. */
+function dropUnfinishedPairing({ info }: Session, creds: AuthenticationCreds): boolean {
+  if (isLinked(creds) || !creds.pairingCode || info.pairingExpiresAt) return false;
+  delete creds.me;
+  creds.pairingCode = undefined;
+  return true;
+}
+
+async function clientVersion(
+  session: Session,
+  signal: AbortSignal,
+): Promise<{ version: WAVersion; isLatest: boolean }> {
+  const limit = new AbortController();
+  const callOff = session.shared.clock.after(VERSION_LIMIT_MS, () => limit.abort());
+  const stop = AbortSignal.any([signal, limit.signal]);
+  try {
+    return await whatsAppLibrary.clientVersion({ ...requestOptions(session.dispatcher), signal: stop });
+  } finally {
+    callOff();
+  }
+}
+
+/** Ends the connection. A logout also ends the link with the phone and forgets the login. */
+export async function disconnect(session: Session, logout: boolean): Promise<void> {
+  const { socket } = session;
+  stayOffline(session);
+  releaseSocket(session);
+  session.retries = 0;
+  session.isLinked = false;
+  let error: string | undefined;
+  if (socket) {
+    try {
+      if (logout) await socket.logout();
+    } catch (failure) {
+      error = (failure instanceof Error && failure.message) || 'Remote logout failed';
+      session.report('logout', failure);
+    }
+    await endSocket(socket, 'Disconnected by operator');
+  }
+  if (logout) await forgetLogin(session);
+  await showStatus(session, 'logged_out', { error });
+}
+
+/** Lets an account come to rest whose records are about to go. */
+export async function settleForRemoval(session: Session): Promise<void> {
+  const { shared, id, needs } = session;
+  stayOffline(session);
+  await Promise.allSettled([session.attempt, session.contactRefresh]);
+  await shared.updates.settled(id);
+  await session.settled();
+  await shared.contacts.settled(id);
+  await needs.history.forgetAccount(id);
+  shared.all.delete(id);
+}
+
+/** For the end of the server. Every account keeps its status, by which the next start knows whom to connect. */
+export async function endAll(shared: Sessions): Promise<void> {
+  const sessions = [...shared.all.values()];
+  for (const session of sessions) stayOffline(session);
+  await Promise.allSettled(sessions.map(({ attempt }) => attempt));
+  await Promise.all(sessions.map(({ socket }) => socket && endSocket(socket, 'Service shutdown')));
+  await Promise.all(sessions.map((session) => session.settled()));
+  await Promise.all([shared.updates.idle(), shared.contacts.idle(), shared.singly.idle()]);
+}

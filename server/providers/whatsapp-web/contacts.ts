@@ -1,0 +1,173 @@
+import { setImmediate } from 'node:timers/promises';
+import { isLidUser } from 'baileys';
+import { isE164PhoneNumber } from '../../../shared/types.ts';
+import type { ContactSync } from '../channel-provider.ts';
+import {
+  phoneFromJid,
+  phoneJidFromCandidates,
+  rememberPhoneMapping,
+  resolvePhoneJid,
+  shouldIgnoreJid,
+} from './addresses.ts';
+import type { WhatsAppSocket } from './library.ts';
+import { queuePictures } from './pictures.ts';
+import type { KnownContact, Session } from './sessions.ts';
+
+/** Writes to an account's contacts follow one another. A failure is shown, and fails a refresh under way. */
+export function writeContacts<Result>(session: Session, write: () => Promise<Result>): Promise<Result> {
+  return session.shared.contacts.run(session.id, async () => {
+    try {
+      return await write();
+    } catch (error) {
+      if (session.contactSync) session.contactSync.error ??= error;
+      session.report('contacts.persist', error);
+      throw error;
+    }
+  });
+}
+
+/** Stores the contacts that have a phone number; the others wait until theirs is known. */
+export async function storeContacts(session: Session, contacts: Partial<KnownContact>[]): Promise<void> {
+  for (const { id, ...facts } of contacts) {
+    // A phone knows thousands, and other requests want their turn.
+    await setImmediate();
+    if (id && !shouldIgnoreJid(id)) await storeContact(session, { id, ...facts });
+  }
+}
+
+async function storeContact(session: Session, given: KnownContact): Promise<void> {
+  const { repository, publish } = session.needs;
+  const lid = [given.id, given.lid].find((jid) => jid && isLidUser(jid));
+  const contact = merged(given, lid ? session.hiddenContacts.get(lid) : undefined);
+  rememberPhoneMapping(session, lid, contact.phoneNumber);
+
+  let jid = phoneJidFromCandidates(contact.phoneNumber, contact.id);
+  if (!jid && lid) {
+    session.hiddenContacts.set(lid, contact);
+    jid = await resolvePhoneJid(session, lid);
+  }
+  const phone = phoneFromJid(jid);
+  if (!jid || !phone) return;
+
+  const stored = await repository.upsertContact({
+    accountId: session.id,
+    providerContactId: jid,
+    displayName: contact.name || (await ownName(session, phone, contact)),
+    phone,
+    source: 'whatsapp_web',
+    origin: 'whatsapp_sync',
+  });
+  if (lid) session.hiddenContacts.delete(lid);
+  queuePictures(session, [jid], { changed: contact.imgUrl === 'changed' });
+  publish('contact.upserted', session.id, stored);
+  session.contactSync?.ids.add(stored.id);
+}
+
+function merged(given: KnownContact, known: KnownContact | undefined): KnownContact {
+  return {
+    id: given.id,
+    phoneNumber: given.phoneNumber ?? known?.phoneNumber,
+    name: given.name?.trim() || known?.name,
+    notify: given.notify ?? known?.notify,
+    verifiedName: given.verifiedName ?? known?.verifiedName,
+    imgUrl: given.imgUrl ?? known?.imgUrl,
+  };
+}
+
+/** What a contact calls itself counts only as long as it has no other name. */
+export async function ownName(
+  session: Session,
+  phone: string,
+  { notify, verifiedName }: Pick<KnownContact, 'notify' | 'verifiedName'>,
+): Promise<string | undefined> {
+  const stored = await session.needs.repository.getContactByAccountPhone(session.id, phone);
+  const isNamed = stored && stored.displayName.trim() !== '' && stored.displayName !== phone;
+  return isNamed ? undefined : notify?.trim() || verifiedName?.trim();
+}
+
+/** Asks WhatsApp for changes to the contacts; a second request joins the first. */
+export function syncContacts(session: Session): Promise<ContactSync> {
+  session.contactRefresh ??= refreshContacts(session).finally(() => {
+    session.contactRefresh = undefined;
+  });
+  return session.contactRefresh;
+}
+
+async function refreshContacts(session: Session): Promise<ContactSync> {
+  const { repository, publish } = session.needs;
+  const progress = (status: string, count: number, note?: string) =>
+    publish('contact.sync.progress', session.id, { status, count, ...(note && { note }) });
+  const socket = await onlineSocket(session);
+  await session.shared.contacts.settled(session.id);
+  const found = { ids: new Set<string>(), error: undefined as unknown };
+  session.contactSync = found;
+  progress('syncing', 0);
+  try {
+    await socket.resyncAppState(['critical_unblock_low'], false);
+    await eventsHandedOver(session, socket);
+    await session.shared.history.settled(session.id);
+    await writeContacts(session, () => storeContacts(session, [...session.hiddenContacts.values()]));
+    await session.shared.contacts.settled(session.id);
+    const { length: cached } = await repository.listContacts(session.id);
+    refuseOffline(session, socket);
+    if (found.error) throw found.error;
+
+    const count = found.ids.size;
+    const hidden = session.hiddenContacts.size;
+    const note = [
+      `已检查 WhatsApp 联系人更新；当前缓存 ${cached} 人，本次新下发并保存 ${count} 人（去重，含更新）；仅限关联设备可见数据，未下发的缓存仍保留。`,
+      hidden > 0 ? `另有 ${hidden} 位 LID 联系人尚无真实手机号映射，暂存于本次进程且未计入。` : '',
+      '不代表手机通讯录全量；WhatsApp Web 未暴露部分内部解码或缺钥失败状态。',
+    ].join('');
+    progress('completed', count, note);
+    return { count, note };
+  } catch (error) {
+    const note = 'WhatsApp 联系人刷新未完成，请检查账号连接或本地存储后重试。';
+    progress('failed', found.ids.size, note);
+    throw error;
+  } finally {
+    session.contactSync = undefined;
+  }
+}
+
+async function onlineSocket(session: Session): Promise<WhatsAppSocket> {
+  const account = await session.needs.repository.getAccount(session.id);
+  const { socket } = session;
+  if (!socket || account?.provider !== 'whatsapp_web' || account.status !== 'connected') throw notConnected();
+  refuseOffline(session, socket);
+  return socket;
+}
+
+function refuseOffline(session: Session, socket: WhatsAppSocket): void {
+  if (session.isOffline || !session.isConnected || session.socket !== socket) throw notConnected();
+}
+
+function notConnected(): Error {
+  return new Error('Account is not connected');
+}
+
+/** The library holds events back for a moment; history shares its buffer, so it is not emptied by force. */
+async function eventsHandedOver(session: Session, socket: WhatsAppSocket): Promise<void> {
+  const { clock } = session.shared;
+  const limitMs = session.needs.config.waWebDefaultQueryTimeoutMs;
+  const deadline = clock.now() + limitMs;
+  while (socket.ev.isBuffering()) {
+    refuseOffline(session, socket);
+    if (clock.now() >= deadline) throw new Error('Contact event buffer did not finish flushing');
+    await new Promise<void>((resolve) => clock.after(25, resolve));
+  }
+}
+
+/** The WhatsApp address of a phone number, or null when it has none. */
+export async function resolveContactAddress(session: Session, phone: string): Promise<string | null> {
+  const account = await session.needs.repository.getAccount(session.id);
+  if (account?.provider !== 'whatsapp_web') throw new Error('WhatsApp Web account not found');
+  const { socket } = session;
+  if (account.status !== 'connected' || !socket?.ws.isOpen) {
+    throw new Error('Selected account is not connected');
+  }
+  if (!isE164PhoneNumber(phone)) return null;
+  const found = (await socket.onWhatsApp(phone))?.find(({ exists }) => exists);
+  if (!found) return null;
+  return phoneJidFromCandidates(found.jid) ?? `${phone.slice(1)}@s.whatsapp.net`;
+}

@@ -1,0 +1,68 @@
+import type { ConnectionState } from 'baileys';
+import { rememberPhoneMapping } from './addresses.ts';
+import { storeContacts, writeContacts } from './contacts.ts';
+import { noteHistoryAnswer } from './history-notes.ts';
+import { receiveHistory } from './history-sets.ts';
+import { receiveMessages } from './inbound.ts';
+import type { WhatsAppSocket } from './library.ts';
+import { noteDelivery } from './receipts.ts';
+import { followUp } from './repeats.ts';
+import type { KnownContact, Session } from './sessions.ts';
+
+type HandleUpdate = (update: Partial<ConnectionState>) => Promise<void>;
+
+/** Leads everything that WhatsApp tells a connection to those who handle it. No failure stops the next event. */
+export function subscribe(
+  session: Session,
+  socket: WhatsAppSocket,
+  { saveCreds, handleUpdate }: { saveCreds: () => Promise<void>; handleUpdate: HandleUpdate },
+): void {
+  const { ev } = socket;
+  const { shared, needs, id } = session;
+  const run = (event: string, handle: () => Promise<unknown>) =>
+    session.run(event, () => handle().finally(() => followUp(session)));
+  const takeContacts = (contacts: Partial<KnownContact>[]) => {
+    // A failure has been shown by then.
+    run('contacts.persist', () =>
+      writeContacts(session, () => storeContacts(session, contacts)).catch(() => {}),
+    );
+  };
+
+  ev.on('creds.update', () => session.run('creds.update', saveCreds));
+  ev.on('connection.update', (update) => {
+    shared.updates
+      .run(id, () => handleUpdate(update))
+      .catch((error) => session.report('connection.update', error));
+  });
+  ev.on('contacts.upsert', takeContacts);
+  ev.on('contacts.update', takeContacts);
+  ev.on('lid-mapping.update', ({ lid, pn }) => {
+    run('lid-mapping.update', async () => rememberPhoneMapping(session, lid, pn));
+  });
+  ev.on('messaging-history.set', (history) => {
+    run('messaging-history.set', () => receiveHistory(session, history));
+  });
+  ev.on('messaging-history.status', ({ status }) => {
+    if (status !== 'paused') return;
+    run('messaging-history.status', async () => {
+      await shared.history.settled(id);
+      await needs.history.paused(id);
+    });
+  });
+  ev.on('messages.upsert', ({ messages, type }) => {
+    run('messages.upsert', async () => {
+      const received = receiveMessages(session, messages, type === 'append');
+      for (const message of messages) await noteHistoryAnswer(session, message);
+      await received;
+    });
+  });
+  ev.on('messages.update', (updates) => {
+    run('messages.update', () =>
+      Promise.all(
+        updates.map(async ({ key, update }) => {
+          if (key.id && typeof update.status === 'number') await noteDelivery(session, key.id, update);
+        }),
+      ),
+    );
+  });
+}

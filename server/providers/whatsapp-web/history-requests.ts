@@ -1,0 +1,126 @@
+import { randomUUID } from 'node:crypto';
+import { proto } from 'baileys';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
+import type { WhatsAppSocket } from './library.ts';
+import type { Session } from './sessions.ts';
+
+const FIRST_CHECK_MS = 30_000;
+const SAME_CHAT_PAUSE_MS = 30_000;
+const EARLIER_MESSAGES = 50;
+
+export interface HistoryRequested {
+  requested: true;
+  message: string;
+}
+
+/** Once the account is online: when its phone has handed over nothing by itself, the phone is asked, once. */
+export function scheduleFirstRequest(session: Session): void {
+  session.startTimer('historyCheck', FIRST_CHECK_MS, () => {
+    // The user can still ask.
+    void requestIfEmpty(session).catch(() => {});
+  });
+}
+
+async function requestIfEmpty(session: Session): Promise<void> {
+  if (session.isOffline || !session.isConnected) return;
+  const summary = await session.needs.history.status(session.id);
+  if (summary && (summary.cancelled || summary.messages > 0 || summary.phoneRequest)) return;
+  await requestInitialHistory(session);
+}
+
+/** Asks the phone for the whole history of the account; it may ask its user first. */
+export async function requestInitialHistory(session: Session): Promise<HistoryRequested> {
+  const socket = await onlineSocket(session, '请先连接该 WhatsApp 账号');
+  const request = newRequest(session, { kind: 'initial' });
+  await submit(session, request, '无法提交历史恢复请求', () =>
+    socket.sendPeerDataOperationMessage({
+      peerDataOperationRequestType: proto.Message.PeerDataOperationRequestType.FULL_HISTORY_SYNC_ON_DEMAND,
+      fullHistorySyncOnDemandRequest: {
+        requestMetadata: { requestId: request.id },
+        historySyncConfig: {
+          storageQuotaMb: 10_240,
+          inlineInitialPayloadInE2EeMsg: true,
+          onDemandReady: true,
+          supportRecentSyncChunkMessageCountTuning: true,
+        },
+      },
+    }),
+  ).catch((error) => {
+    throw refusal(error, '无法提交历史恢复请求，请检查手机和电脑的网络');
+  });
+  const message = '已请求手机恢复账号历史，请查看手机是否有共享历史确认；正在等待返回';
+  return { requested: true, message };
+}
+
+/** Asks the phone for the messages before the oldest one that is stored. */
+export async function requestEarlierHistory(
+  session: Session,
+  conversationId: string,
+): Promise<HistoryRequested> {
+  const { repository } = session.needs;
+  const socket = await onlineSocket(session, '请先连接该 WhatsApp 账号，再从手机同步');
+  const conversation = await repository.getConversation(conversationId);
+  if (conversation?.accountId !== session.id) {
+    throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+  }
+  const oldest = await repository.oldestWhatsAppMessage(conversationId);
+  if (!oldest) {
+    const text = '正在等待 WhatsApp 下发这条会话的首批记录；收到后才能继续请求更早消息';
+    throw new DomainError('HISTORY_ANCHOR_MISSING', 409, text);
+  }
+  const now = session.shared.clock.now();
+  if (now - (session.historyRequests.get(conversationId) ?? 0) < SAME_CHAT_PAUSE_MS) {
+    throw new DomainError('HISTORY_REQUEST_PENDING', 409, '已向手机请求，请等待记录返回后再试');
+  }
+  session.historyRequests.set(conversationId, now);
+  const key = { remoteJid: conversation.providerConversationId, id: oldest.id, fromMe: oldest.fromMe };
+  const request = newRequest(session, { kind: 'earlier', conversationId });
+  await submit(session, request, '请求发送失败，请检查手机和电脑的连接', () =>
+    socket.fetchMessageHistory(EARLIER_MESSAGES, key, oldest.timestamp),
+  ).catch((error) => {
+    session.historyRequests.delete(conversationId);
+    throw refusal(error, '未能向手机请求更早消息，请检查手机和电脑的连接后重试');
+  });
+  return { requested: true, message: '请求已发出，等待手机返回记录；这还不是同步成功' };
+}
+
+function newRequest(
+  session: Session,
+  target: Pick<HistoryPhoneRequest, 'kind' | 'conversationId'>,
+): HistoryPhoneRequest {
+  const startedAt = new Date(session.shared.clock.now()).toISOString();
+  return { id: randomUUID(), ...target, startedAt, status: 'submitting' };
+}
+
+/** Notes the request, sends it, and notes whether it is on its way. */
+async function submit(
+  session: Session,
+  request: HistoryPhoneRequest,
+  failure: string,
+  send: () => Promise<string | undefined>,
+): Promise<void> {
+  const { history } = session.needs;
+  await history.request(session.id, request);
+  // What an earlier request brought may belong to this one.
+  session.staleHistory.clear();
+  try {
+    const transportId = await send();
+    if (!transportId) throw new Error('The request was not submitted');
+    await history.requestUpdate(session.id, request.id, { status: 'waiting', transportId });
+  } catch (error) {
+    await history.requestUpdate(session.id, request.id, { status: 'failed', message: failure });
+    throw error;
+  }
+}
+
+function refusal(error: unknown, text: string): DomainError {
+  return error instanceof DomainError ? error : new DomainError('HISTORY_REQUEST_FAILED', 502, text);
+}
+
+async function onlineSocket(session: Session, refusalText: string): Promise<WhatsAppSocket> {
+  const account = await session.needs.repository.getAccount(session.id);
+  const { socket, isConnected } = session;
+  if (account?.status === 'connected' && isConnected && socket?.ws.isOpen) return socket;
+  throw new DomainError('HISTORY_ACCOUNT_OFFLINE', 409, refusalText);
+}

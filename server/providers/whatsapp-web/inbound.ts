@@ -1,0 +1,208 @@
+import { setImmediate } from 'node:timers/promises';
+import { isLidUser, type WAMessage } from 'baileys';
+import { detectLanguage } from '../../../shared/translation/detect-language.ts';
+import type { Contact, Conversation, Message } from '../../../shared/types.ts';
+import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
+import { ownName, writeContacts } from './contacts.ts';
+import { dropCopy, type KeptMessage, keepCopy, messageCopyId } from './kept-copies.ts';
+import { queueDownload } from './media.ts';
+import { deliveryStatus, mediaFromMessage, occurredAt, textFromMessage } from './message-content.ts';
+import { queuePictures } from './pictures.ts';
+import { noteDelivery } from './receipts.ts';
+import type { Session } from './sessions.ts';
+
+export const unfinishedText = '入站消息处理未完成，请检查本地存储；可读取的恢复任务将自动重试';
+
+/** What messages of one chat share while they are stored together. */
+interface Chat {
+  contact: Contact;
+  conversation: Conversation;
+  isInCrm: boolean;
+}
+export type OpenChats = Map<string, Chat>;
+
+export interface StoredMessage {
+  message: Message;
+  isNew: boolean;
+  historical: boolean;
+}
+
+/** Whether we show such a message at all: no groups, no reactions, no protocol. */
+export function isShown({ key, message }: WAMessage): boolean {
+  return (
+    Boolean(key.id && key.remoteJid) &&
+    !shouldIgnoreJid(key.remoteJid ?? '') &&
+    textFromMessage(message) !== null
+  );
+}
+
+/** Takes what WhatsApp delivers. It is confirmed already, so all of it is kept before the first is handled. */
+export async function receiveMessages(
+  session: Session,
+  items: WAMessage[],
+  historical: boolean,
+): Promise<void> {
+  const messages = items.filter(isShown).map((item) => ({ item, historical }));
+  await Promise.all(
+    messages.map((message) =>
+      keepCopy(session, 'inbound-replay', messageCopyId(message.item), message).catch(() => {
+        session.unkeptMessages.add(message);
+      }),
+    ),
+  );
+  await handleKeptMessages(session, messages);
+}
+
+/** Stores messages of which copies lie with the login, and drops the copies then. */
+export async function handleKeptMessages(
+  session: Session,
+  messages: KeptMessage[],
+): Promise<StoredMessage[]> {
+  const chats: OpenChats = new Map();
+  const all: StoredMessage[] = [];
+  for (const message of messages) {
+    // The next start takes up the rest.
+    if (session.shared.isClosing) break;
+    const { isDone, stored } = await handleMessage(session, message, chats);
+    if (!isDone) continue;
+    if (stored) all.push(stored);
+    session.unkeptMessages.delete(message);
+    // A copy that stays is handled again one day, and finds its message stored.
+    await dropCopy(session, 'inbound-replay', messageCopyId(message.item)).catch(() => {});
+  }
+  return all;
+}
+
+/** Stores a message of a history set, and keeps a copy only of one that could not be stored. */
+export async function handleHistoryMessage(
+  session: Session,
+  message: KeptMessage,
+  chats: OpenChats,
+): Promise<StoredMessage | null> {
+  const { isDone, stored } = await handleMessage(session, message, chats);
+  if (!isDone) await keepCopy(session, 'inbound-replay', messageCopyId(message.item), message);
+  return stored;
+}
+
+/** One message of an account after the other. Never fails: what could not be done is noted for another try. */
+async function handleMessage(
+  session: Session,
+  message: KeptMessage,
+  chats: OpenChats,
+): Promise<{ isDone: boolean; stored: StoredMessage | null }> {
+  // The embedded database answers without a pause: thousands of messages would keep every request waiting.
+  await setImmediate();
+  const copyId = messageCopyId(message.item);
+  const { remoteJid, remoteJidAlt } = message.item.key;
+  try {
+    rememberPhoneMapping(session, remoteJid, remoteJidAlt);
+    rememberPhoneMapping(session, remoteJidAlt, remoteJid);
+    const jid = await resolvePhoneJid(session, remoteJidAlt, remoteJid);
+    if (!jid && remoteJid && isLidUser(remoteJid)) {
+      session.waitingMessages.set(copyId, remoteJid);
+      session.failedMessages.delete(copyId);
+      return { isDone: false, stored: null };
+    }
+    const stored = await session.shared.inbound.run(session.id, async () =>
+      jid ? storeMessage(session, message, jid, chats) : null,
+    );
+    session.waitingMessages.delete(copyId);
+    session.failedMessages.delete(copyId);
+    return { isDone: true, stored };
+  } catch {
+    session.failedMessages.add(copyId);
+    session.report('messages.upsert', new Error(unfinishedText));
+    return { isDone: false, stored: null };
+  }
+}
+
+async function storeMessage(
+  session: Session,
+  { item, historical }: KeptMessage,
+  jid: string,
+  chats: OpenChats,
+): Promise<StoredMessage | null> {
+  const { repository, publish, translateIncoming } = session.needs;
+  const content = textFromMessage(item.message);
+  const id = item.key.id ?? '';
+  if (!content || !id) return null;
+  const isOwn = item.key.fromMe === true;
+  const chat = chats.get(jid) ?? (await openChat(session, item, jid, historical));
+  chats.set(jid, chat);
+
+  const earlier = await repository.findMessageByIdempotency(session.id, id);
+  const attachment = mediaFromMessage(item.message, id);
+  let message = await repository.createMessage({
+    ...content,
+    accountId: session.id,
+    conversationId: chat.conversation.id,
+    providerMessageId: id,
+    direction: isOwn ? 'outbound' : 'inbound',
+    status: isOwn ? deliveryStatus(item) : 'delivered',
+    sourceLanguage: detectLanguage(content.body),
+    occurredAt: occurredAt(item),
+    media: attachment,
+    historical,
+  });
+  if (attachment && !message.media && !message.revokedAt) {
+    message = await repository.updateMessageMediaMetadata(message.id, attachment);
+  }
+  if (!earlier) {
+    publish(isOwn ? 'message.accepted' : 'message.received', session.id, message);
+    if (!historical) publish('message.live', session.id, message);
+  } else if (isOwn) {
+    // The echo of a sent message also says whether WhatsApp refused it.
+    session.run('messages.update', () => noteDelivery(session, id, item));
+  }
+
+  const isOurSend = isOwn && message.clientMessageId !== null;
+  if (attachment && !message.media?.available && !message.revokedAt) {
+    if (!isOurSend || session.recovering.delete(id)) queueDownload(session, item, message, attachment);
+  }
+  if (!isOwn && !chat.isInCrm) await addToCrm(session, chat);
+  if (!earlier && !historical && translateIncoming) {
+    session.run('translation.processIncoming', () =>
+      translateIncoming(message).catch(() => {
+        throw new Error('Automatic translation failed');
+      }),
+    );
+  }
+  return { message, isNew: !earlier, historical };
+}
+
+async function openChat(
+  session: Session,
+  { key, pushName }: WAMessage,
+  jid: string,
+  historical: boolean,
+): Promise<Chat> {
+  const { repository } = session.needs;
+  const phone = phoneFromJid(jid) ?? '';
+  const contact = await writeContacts(session, async () =>
+    repository.upsertContact({
+      accountId: session.id,
+      providerContactId: jid,
+      // On a message of our own it is our name.
+      displayName: key.fromMe ? undefined : await ownName(session, phone, { notify: pushName ?? undefined }),
+      phone,
+      source: 'whatsapp_web',
+      origin: historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message',
+    }),
+  );
+  queuePictures(session, [jid]);
+  const conversation = await repository.upsertConversation({
+    accountId: session.id,
+    contactId: contact.id,
+    providerConversationId: jid,
+  });
+  return { contact, conversation, isInCrm: contact.crmContactId !== null };
+}
+
+async function addToCrm(session: Session, chat: Chat): Promise<void> {
+  const { repository, publish } = session.needs;
+  const account = await repository.getAccount(session.id);
+  const { crmAutoCreate } = await repository.getTranslationPreference(account?.ownerUserId);
+  chat.isInCrm = true;
+  if (!crmAutoCreate) return;
+  publish('crm.contact.created', session.id, await repository.createCrmContact(chat.contact.id));
+}

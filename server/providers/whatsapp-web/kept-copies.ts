@@ -1,0 +1,45 @@
+import { createHash } from 'node:crypto';
+import { proto, type WAMessage } from 'baileys';
+import { openValue, sealValue } from '../whatsapp-web-auth-store.ts';
+import type { Session } from './sessions.ts';
+
+// WhatsApp delivers a message once. Until it is stored, a sealed copy lies with the account's login and is taken up again
+// after a failure or a restart.
+
+type CopyKind = 'inbound-replay' | 'history-replay';
+
+export interface KeptMessage {
+  item: WAMessage;
+  /** Nothing that the user has yet to read. */
+  historical: boolean;
+}
+
+export function messageCopyId({ key }: WAMessage): string {
+  return createHash('sha256').update(`${key.remoteJid}:${key.id}`).digest('hex');
+}
+
+export function keepCopy(session: Session, kind: CopyKind, id: string, content: unknown): Promise<void> {
+  const { repository, encryption } = session.needs;
+  const sealed = sealValue(encryption, content);
+  return session.writeLogin(() => repository.setSessionValue(session.id, kind, id, sealed));
+}
+
+export function dropCopy(session: Session, kind: CopyKind, id: string): Promise<void> {
+  const { repository } = session.needs;
+  return session.writeLogin(() => repository.deleteSessionValue(session.id, kind, id));
+}
+
+/** The oldest first. Each is opened only when it is asked for. */
+export async function listCopies<Content>(session: Session, kind: CopyKind) {
+  const { repository, encryption } = session.needs;
+  const copies = await repository.listSessionValues(session.id, kind);
+  return copies.map(({ keyId, cipherText }) => ({
+    id: keyId,
+    open: () => openValue<Content>(encryption, cipherText),
+  }));
+}
+
+/** The library's messages lose their numbers and bytes on the way through JSON; the protocol knows what they were. */
+export function revivedMessage(stored: WAMessage): WAMessage {
+  return Object.assign(proto.WebMessageInfo.fromObject(stored), { key: stored.key });
+}

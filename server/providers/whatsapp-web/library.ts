@@ -1,0 +1,83 @@
+import { addAbortSignal, type Readable } from 'node:stream';
+import makeWASocket, {
+  downloadMediaMessage,
+  fetchLatestWaWebVersion,
+  type UserFacingSocketConfig,
+  type WAMessage,
+  type WASocket,
+  type WAVersion,
+} from 'baileys';
+import type { Dispatcher } from 'undici';
+import { endsWithin, systemClock } from '../../../tools/clock.ts';
+
+// The client library where it is not as one would expect. What only its types say is imported from it directly.
+
+export type WhatsAppSocket = WASocket & {
+  /** Kept when the connection is over and has handed over all that it had received. */
+  ended: Promise<void>;
+};
+
+export interface DownloadOptions {
+  dispatcher: Dispatcher;
+  signal: AbortSignal;
+  /** Asks the phone to upload the attachment again; absent while the account has no connection. */
+  reupload: ((message: WAMessage) => Promise<WAMessage>) | undefined;
+}
+
+export const whatsAppLibrary = {
+  createSocket(config: UserFacingSocketConfig): WhatsAppSocket {
+    const socket = makeWASocket(config);
+    const ended = new Promise<void>((resolve) => {
+      socket.ev.on('connection.update', ({ connection }) => {
+        if (connection !== 'close') return;
+        // Messages are confirmed to WhatsApp first and handed over later. Right after this event the library would
+        // throw away those in between, and WhatsApp never sends them again.
+        socket.ev.flush();
+        resolve();
+      });
+    });
+    return Object.assign(socket, { ended });
+  },
+
+  /** Falls back to the library's own version. */
+  async clientVersion(request: RequestInit): Promise<{ version: WAVersion; isLatest: boolean }> {
+    return fetchLatestWaWebVersion(request);
+  },
+
+  /** The attachment's bytes. When WhatsApp no longer has them, the phone is asked for a fresh upload. */
+  async download(message: WAMessage, { dispatcher, signal, reupload }: DownloadOptions): Promise<Readable> {
+    const fetchFile = (from: WAMessage) =>
+      downloadMediaMessage(from, 'stream', { options: requestOptions(dispatcher) });
+    const download = fetchFile(message).catch(async (error) => {
+      if (!reupload || ![404, 410].includes(statusOf(error) ?? 0)) throw error;
+      return fetchFile(await reupload(message));
+    });
+    // The library passes no abort signal on to its requests.
+    const aborted = Promise.withResolvers<never>();
+    signal.addEventListener('abort', () => aborted.reject(signal.reason), { once: true });
+    return addAbortSignal(signal, await Promise.race([download, aborted.promise]));
+  },
+};
+
+/** The types of Node's own `fetch` are of an older release than the client that we use. */
+export function requestOptions(dispatcher: Dispatcher): RequestInit {
+  return { dispatcher: dispatcher as unknown as NonNullable<RequestInit['dispatcher']> };
+}
+
+const CLOSE_LIMIT_MS = 2000;
+
+/** Ends the connection. One whose other side is silent takes half a minute for that, and is left to itself. */
+export async function endSocket(socket: WhatsAppSocket, reason: string): Promise<void> {
+  void socket.end(new Error(reason));
+  await endsWithin(systemClock, CLOSE_LIMIT_MS, socket.ended);
+}
+
+/** The status code of a library error: why a connection was closed, or the HTTP status of a download. */
+export function statusOf(error: unknown): number | undefined {
+  return (error as { output?: { statusCode?: number } } | undefined)?.output?.statusCode;
+}
+
+/** Only a login by pairing code sets `registered`; the signed device identity is there after both kinds of login. */
+export function isLinked(creds: WASocket['authState']['creds']): boolean {
+  return creds.registered || Boolean(creds.account);
+}

@@ -1,0 +1,56 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { isE164PhoneNumber } from '../../../shared/types.ts';
+import { connect, disconnect } from './connection.ts';
+import { connectionCancelled, inMs } from './connection-status.ts';
+import type { WhatsAppSocket } from './library.ts';
+import { openLoginWindow } from './login-window.ts';
+import type { Session } from './sessions.ts';
+
+const READY_LIMIT_MS = 60_000;
+const CODE_LIFE_MS = 60_000;
+
+export interface PairingCode {
+  code: string;
+  expiresAt: string;
+}
+
+/** Connects anew: a linked account with its login, another one with a new QR code or pairing code. */
+export async function restart(session: Session, byCode = false): Promise<void> {
+  session.isByCode = byCode;
+  await disconnect(session, false);
+  session.info = {};
+  await connect(session);
+}
+
+/** A code that the user types on the phone instead of scanning one. */
+export async function requestPairingCode(session: Session, phone: string): Promise<PairingCode> {
+  if (!isE164PhoneNumber(phone)) {
+    const message = '请输入带国家码的完整手机号，例如 +8613800138000';
+    throw new DomainError('INVALID_PAIRING_PHONE', 422, message);
+  }
+  if (session.isConnected) {
+    throw new DomainError('ACCOUNT_ALREADY_CONNECTED', 409, '账号已连接，无需再次关联');
+  }
+  await restart(session, true);
+  const socket = await readySocket(session);
+  const code = await socket.requestPairingCode(phone.slice(1)).catch(() => '');
+  if (!/^[A-Z0-9]{8}$/.test(code)) {
+    throw new DomainError('PAIRING_CODE_FAILED', 502, '配对码生成失败，请检查代理是否可用，然后重试');
+  }
+  const expiresAt = inMs(session, CODE_LIFE_MS);
+  session.info.pairingExpiresAt = expiresAt;
+  openLoginWindow(session, CODE_LIFE_MS, { isNew: true });
+  return { code, expiresAt };
+}
+
+/** WhatsApp takes a request for a code only after it has offered its first QR code. */
+async function readySocket(session: Session): Promise<WhatsAppSocket> {
+  const { clock } = session.shared;
+  const deadline = clock.now() + READY_LIMIT_MS;
+  while (clock.now() < deadline) {
+    if (session.isOffline) throw connectionCancelled();
+    if (session.socket?.ws.isOpen && session.info.qrExpiresAt) return session.socket;
+    await new Promise<void>((resolve) => clock.after(200, resolve));
+  }
+  throw new DomainError('PAIRING_CONNECT_TIMEOUT', 504, '关联连接超时，请在设置 → 网络检查代理后重试');
+}

@@ -1,0 +1,91 @@
+import { getContentType, normalizeMessageContent, type proto, toNumber, type WAMessage } from 'baileys';
+import { cutText } from '../../../shared/text.ts';
+import type { MessageMedia, MessageStatus } from '../../../shared/types.ts';
+
+// WhatsApp's messages in our words.
+
+export type Attachment = Pick<MessageMedia, 'fileName' | 'mimeType' | 'sizeBytes'>;
+
+type Content = proto.IMessage | null | undefined;
+
+/** The text by which the message is shown, and its kind; null for everything that is not shown. */
+export function textFromMessage(message: Content): { body: string; messageType: string } | null {
+  const content = normalizeMessageContent(message ?? undefined);
+  if (!content || !getContentType(content)) return null;
+  const text = content.conversation || content.extendedTextMessage?.text;
+  if (text) return { body: text, messageType: 'text' };
+  const { imageMessage: image, videoMessage: video, documentMessage: file, audioMessage: audio } = content;
+  if (image) return { body: image.caption ?? '[图片]', messageType: 'image' };
+  if (video) return { body: video.caption ?? '[视频]', messageType: 'video' };
+  if (file) return { body: file.fileName ?? file.caption ?? '[文件]', messageType: 'file' };
+  if (audio) return { body: '[语音消息]', messageType: 'audio' };
+  const choice = content.buttonsResponseMessage?.selectedDisplayText || content.listResponseMessage?.title;
+  return choice ? { body: choice, messageType: 'text' } : null;
+}
+
+const usualTypes = {
+  image: 'image/jpeg',
+  video: 'video/mp4',
+  audio: 'audio/ogg',
+  file: 'application/octet-stream',
+} as const;
+
+const extensions: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/png': 'png',
+  'image/webp': 'webp',
+  'video/mp4': 'mp4',
+  'audio/ogg': 'ogg',
+  'application/pdf': 'pdf',
+};
+
+/** What the sender says of the attachment. Neither name nor size is to be trusted. */
+export function mediaFromMessage(message: Content, id: string): Attachment | null {
+  const content = normalizeMessageContent(message ?? undefined);
+  const [kind, media] = content?.imageMessage
+    ? (['image', content.imageMessage] as const)
+    : content?.videoMessage
+      ? (['video', content.videoMessage] as const)
+      : content?.documentMessage
+        ? (['file', content.documentMessage] as const)
+        : (['audio', content?.audioMessage] as const);
+  if (!media) return null;
+  const mimeType = media.mimetype?.split(';')[0]?.trim() || usualTypes[kind];
+  const ownName = kind === 'file' ? fileNameOf(content?.documentMessage?.fileName ?? '') : '';
+  const plainId = id.replace(/[^A-Za-z0-9-]/g, '').slice(0, 48) || 'attachment';
+  const size = toNumber(media.fileLength);
+  return {
+    fileName: ownName || `${kind}-${plainId}.${extensions[mimeType] ?? 'bin'}`,
+    mimeType,
+    sizeBytes: Number.isSafeInteger(size) && size >= 0 ? size : 0,
+  };
+}
+
+function fileNameOf(path: string): string {
+  const name = path.split(/[/\\]/).at(-1) ?? '';
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go.
+  return cutText(name.replace(/[\u0000-\u001f\u007f]/g, ''), 200);
+}
+
+/** The end of the year 9999, after which databases take no time. */
+const LAST_SECOND = 253_402_300_799;
+
+export function occurredAt({ messageTimestamp }: WAMessage): string | undefined {
+  const seconds = toNumber(messageTimestamp);
+  return seconds > 0 && seconds <= LAST_SECOND ? new Date(seconds * 1000).toISOString() : undefined;
+}
+
+/** The library's steps of a delivery: 1 and 2 until WhatsApp has it, 3 delivered, 4 read, 5 played. */
+export function statusFromReceipt(status: number | null | undefined): MessageStatus {
+  if (!status) return 'unknown';
+  if (status >= 4) return 'read';
+  return status === 3 ? 'delivered' : 'accepted';
+}
+
+/** Step 0 with a reason is WhatsApp's refusal; without one it says nothing. */
+export function deliveryStatus(
+  update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
+): MessageStatus {
+  const isRefused = update.status === 0 && update.messageStubParameters?.length > 0;
+  return isRefused ? 'failed' : statusFromReceipt(update.status);
+}

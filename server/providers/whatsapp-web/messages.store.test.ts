@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { proto } from 'baileys';
+import { expect, test } from 'vitest';
+import type { Message } from '../../../shared/types.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { describeLinked, soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+
+const { RECENT } = proto.HistorySync.HistorySyncType;
+const ANA = '5511987654321@s.whatsapp.net';
+
+describeLinked('messages of a linked number', async () => {
+  const database = await testDatabase();
+  const whatsApp = await startWhatsApp(database);
+  const { server, repository, events } = whatsApp;
+  server.addPhone('5511987654321', '111222333444');
+  const { whatsAppWeb, media, ...rest } = whatsApp.start();
+  const account = await whatsApp.link({ whatsAppWeb, media, ...rest });
+  const find = (id: string) => repository.findMessageByIdempotency(account.id, id);
+  const eventsOf = (id: string) =>
+    events.flatMap(({ type, data }) => ((data as Message)?.providerMessageId === id ? [type] : []));
+  const chat = await buildConversation(
+    database,
+    await buildContact(database, { accountId: account.id, phone: '+5511987654321', displayName: 'Ana' }),
+  );
+  const target = () => ({
+    accountId: account.id,
+    conversationId: chat.id,
+    clientMessageId: randomUUID() as string,
+  });
+
+  test('a message is stored once, however often it arrives', async () => {
+    server.message(ANA, 'ONCE', { conversation: 'olá' });
+    await soon(async () => (await find('ONCE'))?.body).toBe('olá');
+    server.device.drop();
+    server.message(ANA, 'ONCE', { conversation: 'olá' });
+    const messageTimestamp = 1_767_225_600;
+    const message = {
+      key: { id: 'ONCE', remoteJid: ANA, fromMe: false },
+      messageTimestamp,
+      message: { conversation: 'olá' },
+    };
+    await soon(() => whatsAppWeb.connectionInfo(account.id)?.retryAt).toBeDefined();
+    await whatsAppWeb.restart(account.id);
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    server.device.history({
+      syncType: RECENT,
+      progress: 100,
+      conversations: [
+        {
+          id: ANA,
+          messages: [{ message }, { message: { ...message, key: { ...message.key, id: 'EARLIER' } } }],
+        },
+      ],
+    });
+    await soon(async () => (await find('EARLIER'))?.occurredAt).toBe('2026-01-01T00:00:00.000Z');
+    expect(eventsOf('ONCE')).toEqual(['message.received', 'message.live']);
+    expect(eventsOf('EARLIER')).toEqual(['message.received']);
+  });
+
+  test('a message from a hidden address waits until its number is known', async () => {
+    const hidden = '999888777666@lid';
+    server.message(hidden, 'HIDDEN', { conversation: 'quem sou?' });
+    await soon(() => server.confirmed.has('HIDDEN')).toBe(true);
+    await soon(async () => (await repository.listSessionValues(account.id, 'inbound-replay')).length).toBe(1);
+    expect(await find('HIDDEN')).toBeNull();
+    server.device.history({
+      syncType: RECENT,
+      conversations: [{ id: hidden, pnJid: '5511900000001@s.whatsapp.net', messages: [] }],
+    });
+    await soon(async () => (await find('HIDDEN'))?.body).toBe('quem sou?');
+    expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
+  });
+
+  test('sends, and shows what WhatsApp refuses as failed', async () => {
+    const send = () => whatsAppWeb.sendMessage({ ...target(), body: 'Price: 12.50' });
+    const sent = await send();
+    await soon(() => server.received.length).toBe(1);
+    server.device.receipt(sent.providerMessageId ?? '', ANA, 'read');
+    await soon(async () => (await repository.getMessage(sent.id))?.status).toBe('read');
+    server.refuseWith = '475';
+    const refused = await send();
+    expect(refused.status).toBe('accepted');
+    await soon(async () => (await repository.getMessage(refused.id))?.status).toBe('failed');
+    server.refuseWith = undefined;
+  });
+
+  test('keeps attachments, whatever their sender calls them, and fetches them again from the phone', async () => {
+    const bytes = Buffer.from('the list of prices');
+    const file = await server.offerFile(bytes, 'document');
+    const fileName = 'C:\\prices\\..\\..\\..\\list\u0000\u0007.pdf';
+    const message = { documentMessage: { ...file, mimetype: 'application/pdf; x', fileName } };
+    server.message(ANA, 'FILE', message);
+    const copyOf = async (id: string) => repository.getMessageMediaStorage((await find(id))?.id ?? '');
+    await soon(() => copyOf('FILE')).toMatchObject({ fileName: 'list.pdf', mimeType: 'application/pdf' });
+    const read = async (id: string) => readFile(media.resolve((await copyOf(id))?.storageKey ?? ''));
+    expect(await read('FILE')).toEqual(bytes);
+
+    const { id = '' } = (await find('FILE')) ?? {};
+    await repository.clearMessageMediaStorage(id);
+    await whatsAppWeb.recoverMedia(account.id, id);
+    await soon(() => server.phoneRequests.length).toBe(1);
+    const webMessageInfoBytes = proto.WebMessageInfo.encode({
+      key: { id: 'FILE', remoteJid: ANA, fromMe: false },
+      message,
+    }).finish();
+    server.device.answer({ placeholderMessageResendResponse: { webMessageInfoBytes } });
+    await soon(() => copyOf('FILE')).toBeTruthy();
+    expect(eventsOf('FILE').filter((type) => type === 'message.media.updated')).toHaveLength(2);
+
+    server.message(ANA, 'ELSEWHERE', {
+      imageMessage: { ...file, url: 'https://127.0.0.1/', directPath: null, fileLength: 5 },
+    });
+    await soon(() => events.at(-1)).toMatchObject({ data: { event: 'media.download' } });
+    expect(await find('ELSEWHERE')).toMatchObject({
+      body: '[图片]',
+      media: { fileName: 'image-ELSEWHERE.jpg', mimeType: 'image/jpeg', available: false },
+    });
+  });
+
+  test('sends attachments, and takes messages back', async () => {
+    const message = await whatsAppWeb.sendMedia({
+      ...target(),
+      kind: 'file' as const,
+      fileName: '报价.pdf',
+      mimeType: 'application/pdf',
+      buffer: Buffer.from('the offer'),
+      caption: '',
+    });
+    expect(message).toMatchObject({ status: 'accepted', body: '报价.pdf', messageType: 'file' });
+    const received = () => server.received.find(({ id }) => id === message.providerMessageId)?.message;
+    await soon(() => received()?.documentMessage).toMatchObject({
+      fileName: '报价.pdf',
+      mimetype: 'application/pdf',
+    });
+
+    const revoked = await whatsAppWeb.revokeMessage(account.id, message.id);
+    expect(revoked).toMatchObject({ body: '你撤回了一条消息', media: null });
+    await soon(() => server.received.at(-1)?.message.protocolMessage?.key?.id).toBe(
+      message.providerMessageId,
+    );
+    const inbound = (await find('ONCE'))?.id ?? '';
+    await expect(whatsAppWeb.revokeMessage(account.id, inbound)).rejects.toMatchObject({
+      code: 'MESSAGE_NOT_REVOCABLE',
+    });
+  });
+
+  test('nothing that arrives stops the channel', async () => {
+    const { connections } = server;
+    const text = { conversation: 'not for us' };
+    for (const from of ['1203630@g.us', 'status@broadcast', '17@broadcast', '120@newsletter']) {
+      server.message(from, `FROM-${from}`, text, { participant: ANA });
+    }
+    server.message(ANA, 'STICKER', { stickerMessage: {} });
+    server.message(ANA, 'REACTION', { reactionMessage: { text: '👍', key: { id: 'ONCE' } } });
+    server.message(ANA, 'EMPTY', {});
+    server.message('nobody', 'NOBODY', text);
+    server.device.receipt('UNKNOWN', ANA);
+    const broken = Buffer.from('ffffffffff', 'hex');
+    server.device.send(node('message', { from: ANA, id: 'BROKEN', t: 'x' }, [node('plaintext', {}, broken)]));
+    server.device.send(node('message', { from: ANA }, [node('enc', { type: 'msg', v: '2' }, broken)]));
+    server.device.fromOwnPhone({
+      type: proto.Message.ProtocolMessage.Type.HISTORY_SYNC_NOTIFICATION,
+      historySyncNotification: { syncType: RECENT, initialHistBootstrapInlinePayload: broken },
+    });
+    server.message(ANA, 'NUL', { conversation: 'a\u0000b' });
+    server.message(ANA, 'LAST', text);
+    await soon(async () => (await find('LAST'))?.body).toBe('not for us');
+    expect((await find('NUL'))?.body).toBe('ab');
+    const ignored = ['STICKER', 'REACTION', 'EMPTY', 'NOBODY', 'BROKEN', 'FROM-1203630@g.us'];
+    expect(await Promise.all(ignored.map(find))).toEqual(ignored.map(() => null));
+    expect(server.connections).toBe(connections);
+    expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
+  });
+});

@@ -1,0 +1,97 @@
+import { createHash } from 'node:crypto';
+import type { AnyMessageContent } from 'baileys';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { detectLanguage } from '../../../shared/translation/detect-language.ts';
+import type { Message } from '../../../shared/types.ts';
+import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
+import { sendOnce } from '../send-once.ts';
+import type { WhatsAppSocket } from './library.ts';
+import type { Session } from './sessions.ts';
+
+export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
+  const { body } = command;
+  const content = { body, sourceLanguage: detectLanguage(body) };
+  // Without a preview: the server must not fetch every address that somebody writes about.
+  return send(session, command, content, { text: body, linkPreview: null });
+}
+
+export function sendMedia(session: Session, command: MediaCommand): Promise<Message> {
+  const { kind, fileName, mimeType, buffer, caption } = command;
+  const content = {
+    messageType: kind,
+    body: caption || fileName,
+    sourceLanguage: caption ? detectLanguage(caption) : null,
+    media: { fileName, mimeType, sizeBytes: buffer.length },
+  };
+  return send(session, command, content, mediaContent(command));
+}
+
+function mediaContent({ kind, fileName, mimeType, buffer, caption }: MediaCommand): AnyMessageContent {
+  const text = caption ? { caption } : {};
+  switch (kind) {
+    case 'image':
+      return { image: buffer, mimetype: mimeType, ...text };
+    case 'video':
+      return { video: buffer, mimetype: mimeType, ...text };
+    case 'file':
+      return { document: buffer, mimetype: mimeType, fileName, ...text };
+  }
+}
+
+async function send(
+  session: Session,
+  command: SendCommand,
+  content: MessageContent,
+  libraryContent: AnyMessageContent,
+): Promise<Message> {
+  const socket = await connectedSocket(session);
+  const conversation = await session.needs.repository.getConversation(command.conversationId);
+  if (conversation?.accountId !== session.id) throw new Error('Account and conversation do not match');
+  const messageId = channelMessageId(command);
+  return sendOnce({
+    services: session.needs,
+    running: session.shared.sends,
+    command,
+    check: async () => ({ ...content, providerMessageId: messageId }),
+    prepare: async () => async () => {
+      const jid = conversation.providerConversationId;
+      return (await socket.sendMessage(jid, libraryContent, { messageId }))?.key.id;
+    },
+  });
+}
+
+/** Every attempt of one send goes out under the same id, by which WhatsApp and its echo know it. */
+function channelMessageId({ accountId, clientMessageId }: SendCommand): string {
+  const digest = createHash('sha256').update(`${accountId}:${clientMessageId}`).digest('hex');
+  return digest.slice(0, 32).toUpperCase();
+}
+
+async function connectedSocket(session: Session): Promise<WhatsAppSocket> {
+  const account = await session.needs.repository.getAccount(session.id);
+  const { socket } = session;
+  if (account?.status !== 'connected' || !socket?.ws.isOpen) {
+    throw new Error('Selected account is not connected');
+  }
+  return socket;
+}
+
+/** Takes a message back from the customer's phone. */
+export async function revokeMessage(session: Session, messageId: string): Promise<Message> {
+  const { repository, publish } = session.needs;
+  const socket = await connectedSocket(session);
+  const message = await repository.getMessage(messageId);
+  const conversation = message && (await repository.getConversation(message.conversationId));
+  if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
+    throw new Error('Message not found');
+  }
+  const { providerMessageId: id, direction, revokedAt } = message;
+  if (direction !== 'outbound' || !id) {
+    throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
+  }
+  if (revokedAt) return message;
+  const remoteJid = conversation.providerConversationId;
+  await socket.sendMessage(remoteJid, { delete: { remoteJid, fromMe: true, id } });
+  const revoked = await repository.markMessageRevoked(messageId);
+  publish('message.revoked', session.id, revoked);
+  return revoked;
+}

@@ -1,0 +1,49 @@
+import type { SocketConfig } from 'baileys';
+import { errorTypeOf } from '../../../tools/error-code.ts';
+import type { Session } from './sessions.ts';
+
+type LibraryLogger = SocketConfig['logger'];
+
+const isHistoryFailure = /history|fetch stream|download|failed to process message|decrypt/i;
+const isDownloadFailure = /fetch|download|stream|connect/i;
+
+/**
+ * Listens to the library's chatter, which holds messages and keys, and lets none of it into our log. What it says of
+ * history is said nowhere else.
+ */
+export function protocolLogger(session: Session): LibraryLogger {
+  const { history, logger } = session.needs;
+
+  function listen(isWarning: boolean, fields: unknown, text?: string): void {
+    const facts = typeof fields === 'object' && fields !== null ? (fields as Record<string, unknown>) : {};
+    if (text === 'got history notification') {
+      const { syncType } = (facts.histNotification ?? {}) as { syncType?: unknown };
+      if (typeof syncType === 'number') void history.notification(session.id, syncType).catch(() => {});
+    }
+    if (!isWarning) return;
+    const error = facts.err ?? facts.error;
+    const hint = `${text ?? (typeof fields === 'string' ? fields : '')} ${error instanceof Error ? error.message : ''}`;
+    if (!isHistoryFailure.test(hint)) return;
+    const isDownload = isDownloadFailure.test(hint);
+    const category = isDownload ? 'HISTORY_DOWNLOAD_FAILED' : 'HISTORY_PROTOCOL_FAILED';
+    const errorType = errorTypeOf(error);
+    logger.warn({ accountId: session.id, category, errorType }, 'WhatsApp history processing failed');
+    const note = isDownload
+      ? '收到同步通知，但历史数据下载失败，请检查代理和网络后重试'
+      : '同步协议处理未完成，请查看诊断后重试或重新关联';
+    void history.failure(session.id, note).catch(() => {});
+  }
+
+  const chatter = (fields: unknown, text?: string) => listen(false, fields, text);
+  const warning = (fields: unknown, text?: string) => listen(true, fields, text);
+  const libraryLogger: LibraryLogger = {
+    level: 'warn',
+    child: () => libraryLogger,
+    trace: chatter,
+    debug: chatter,
+    info: chatter,
+    warn: warning,
+    error: warning,
+  };
+  return libraryLogger;
+}

@@ -1,0 +1,246 @@
+import type { Logger } from 'pino';
+import { Agent, type Dispatcher } from 'undici';
+import type { HistoryPhoneRequest, HistorySyncSummary } from '../../../shared/history/history-records.ts';
+import type { ConnectionInfo, Message } from '../../../shared/types.ts';
+import { type Clock, systemClock } from '../../../tools/clock.ts';
+import { TaskChains } from '../../../tools/task-chains.ts';
+import type { NetworkProxyService } from '../../network/proxy-service.ts';
+import type { EncryptionService } from '../../security/encryption.ts';
+import type { ContactSync } from '../channel-provider.ts';
+import type { ChannelServices } from '../channel-services.ts';
+import type { KeptMessage } from './kept-copies.ts';
+import type { WhatsAppSocket } from './library.ts';
+import { LoginWrites, type WriteLogin } from './login-writes.ts';
+
+export interface WhatsAppWebNeeds extends ChannelServices {
+  encryption: Pick<EncryptionService, 'encrypt' | 'decrypt'>;
+  network: Pick<NetworkProxyService, 'resolve' | 'forUrl'>;
+  config: WhatsAppWebSettings;
+  history: PhoneHistory;
+  media: AttachmentFiles;
+  avatars: ContactPictures;
+  logger: Pick<Logger, 'info' | 'warn'>;
+  clock?: Clock;
+}
+
+/** All in ms. */
+export interface WhatsAppWebSettings {
+  waWebConnectTimeoutMs: number;
+  waWebProxyConnectTimeoutMs: number;
+  waWebDefaultQueryTimeoutMs: number;
+  waWebKeepAliveIntervalMs: number;
+  waWebRetryRequestDelayMs: number;
+  waWebQrTimeoutMs: number;
+}
+
+/** The local copies of attachments. */
+export interface AttachmentFiles {
+  save(bytes: Buffer, fileName: string): Promise<string>;
+  remove(storageKey: string): Promise<void>;
+}
+
+/** The local copies of profile pictures. */
+export interface ContactPictures {
+  schedule(picture: {
+    owner: string;
+    accountId: string;
+    jid: string;
+    isOnline: () => boolean;
+    lookup: () => Promise<string | undefined>;
+    dispatcher: Dispatcher;
+    /** Looks again, however new the copy is. */
+    changed: boolean;
+    onUpdated: () => void;
+  }): void;
+  close(): Promise<void>;
+}
+
+/** The record of what the phones have handed over of their earlier chats. */
+export interface PhoneHistory {
+  status(accountId: string): Promise<HistorySyncSummary | null>;
+  isCancelled(accountId: string): Promise<boolean>;
+  staleResponse(accountId: string, transportId: string | undefined): Promise<boolean>;
+  start(accountId: string): Promise<void>;
+  history(
+    accountId: string,
+    store: () => Promise<{
+      conversations: string[];
+      messages: string[];
+      added: number;
+      pendingMessages: number;
+    }>,
+    metadata: { syncType?: number | undefined; progress?: number | undefined },
+  ): Promise<void>;
+  pending(accountId: string, count: number): Promise<void>;
+  recovered(accountId: string, conversationId: string, messageId: string): Promise<void>;
+  request(accountId: string, request: HistoryPhoneRequest): Promise<void>;
+  requestUpdate(accountId: string, id: string, patch: Partial<HistoryPhoneRequest>): Promise<void>;
+  received(accountId: string, ids: string[]): Promise<void>;
+  notification(accountId: string, syncType: number): Promise<void>;
+  failure(accountId: string, message: string): Promise<void>;
+  paused(accountId: string): Promise<void>;
+  forgetAccount(accountId: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** What the accounts of the channel share. The rules stand in the files beside this one. */
+export class Sessions {
+  readonly needs: WhatsAppWebNeeds;
+  readonly clock: Clock;
+  readonly all = new Map<string, Session>();
+  /** The work of each account, one chain for each kind. */
+  readonly updates = new TaskChains();
+  readonly contacts = new TaskChains();
+  readonly inbound = new TaskChains();
+  readonly history = new TaskChains();
+  readonly logins = new LoginWrites();
+  /** Work of which the whole channel does one piece at a time: `numbers` and `downloads`. */
+  readonly singly = new TaskChains();
+  /** The messages that are being downloaded or will be. */
+  readonly downloads = new Set<string>();
+  /** The sends under way, by account and client message id. */
+  readonly sends = new Map<string, Promise<Message>>();
+  /** For requests without a proxy, so that a stop can cut them. */
+  readonly direct = new Agent();
+  /** Aborted when the server stops. */
+  readonly closing = new AbortController();
+
+  constructor(needs: WhatsAppWebNeeds) {
+    this.needs = needs;
+    this.clock = needs.clock ?? systemClock;
+  }
+
+  get isClosing(): boolean {
+    return this.closing.signal.aborted;
+  }
+
+  of(accountId: string): Session {
+    const session = this.all.get(accountId) ?? new Session(accountId, this);
+    this.all.set(accountId, session);
+    return session;
+  }
+}
+
+/** What WhatsApp tells of a contact, perhaps in several steps. */
+export interface KnownContact {
+  id: string;
+  lid?: string | undefined;
+  phoneNumber?: string | undefined;
+  /** From the phone's address book. */
+  name?: string | undefined;
+  /** What the contact calls itself. */
+  notify?: string | undefined;
+  verifiedName?: string | undefined;
+  /** "changed" for a new picture. */
+  imgUrl?: string | null | undefined;
+}
+
+type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck';
+
+/** One account as the channel knows it while the server runs. */
+export class Session {
+  readonly id: string;
+  readonly shared: Sessions;
+  readonly needs: WhatsAppWebNeeds;
+  /** What the page shows of the login. */
+  info: ConnectionInfo = {};
+
+  /** The only connection whose updates count. */
+  socket: WhatsAppSocket | undefined;
+  isConnected = false;
+  /** Whether the phone has accepted this device. */
+  isLinked = false;
+  /** Whether the login runs by pairing code. */
+  isByCode = false;
+  /** The connection attempt that is running. */
+  attempt: Promise<void> | undefined;
+  /** Aborted when the account is to stay offline; every attempt begins a new one. */
+  life = new AbortController();
+  /** The way that its requests take besides the connection itself. */
+  dispatcher: Dispatcher;
+  writeLogin: WriteLogin;
+  /** Reconnections since the account was last online. */
+  retries = 0;
+
+  /** The phone address of each hidden one that is known. */
+  readonly phones = new Map<string, string>();
+  /** Contacts of which only the hidden address is known, by that address. */
+  readonly hiddenContacts = new Map<string, KnownContact>();
+  contactRefresh: Promise<ContactSync> | undefined;
+  /** What the refresh under way has found. */
+  contactSync: { ids: Set<string>; error?: unknown } | undefined;
+  /** Sent messages whose attachment the phone was asked for, by the channel's id. */
+  readonly recovering = new Set<string>();
+  /** When each conversation last asked for earlier messages, in ms. */
+  readonly historyRequests = new Map<string, number>();
+
+  /** Messages that wait for their sender's number: the ids of their copies, with the hidden address. */
+  readonly waitingMessages = new Map<string, string>();
+  readonly failedMessages = new Set<string>();
+  /** Those of which not even a copy could be stored. */
+  readonly unkeptMessages = new Set<KeptMessage>();
+  readonly failedHistory = new Set<string>();
+  /** Answers to requests that were called off. They are not looked at until there is a new request. */
+  readonly staleHistory = new Set<string>();
+  /** Timed repeats since nothing had failed. */
+  repeats = 0;
+  repeating: Promise<void> | undefined;
+
+  readonly #timers = new Map<TimerName, () => void>();
+  readonly #running = new Set<Promise<void>>();
+
+  constructor(id: string, shared: Sessions) {
+    this.id = id;
+    this.shared = shared;
+    this.needs = shared.needs;
+    this.dispatcher = shared.direct;
+    this.writeLogin = shared.logins.writer(id);
+  }
+
+  get isOffline(): boolean {
+    return this.life.signal.aborted || this.shared.isClosing;
+  }
+
+  /** Takes the place of a running timer of that name. */
+  startTimer(name: TimerName, ms: number, task: () => void): void {
+    this.stopTimer(name);
+    const callOff = this.shared.clock.after(ms, () => {
+      this.#timers.delete(name);
+      task();
+    });
+    this.#timers.set(name, callOff);
+  }
+
+  hasTimer(name: TimerName): boolean {
+    return this.#timers.has(name);
+  }
+
+  stopTimer(...names: TimerName[]): void {
+    for (const name of names) {
+      this.#timers.get(name)?.();
+      this.#timers.delete(name);
+    }
+  }
+
+  /** Handles an event for which nobody waits. */
+  run(event: string, handle: () => Promise<unknown>): void {
+    const task = handle()
+      .catch((error) => this.report(event, error))
+      .then(() => {
+        this.#running.delete(task);
+      });
+    this.#running.add(task);
+  }
+
+  /** Waits until all events are handled. */
+  async settled(): Promise<void> {
+    while (this.#running.size > 0) await Promise.all(this.#running);
+  }
+
+  /** Shows the owner a failure outside a request. */
+  report(event: string, error: unknown): void {
+    const text = error instanceof Error ? error.message : 'Unknown provider event error';
+    const failure = { provider: 'whatsapp_web', event, error: text };
+    this.needs.publish('provider.event.failed', this.id, failure);
+  }
+}

@@ -1,0 +1,48 @@
+import type { Agent } from 'node:https';
+import { type AuthenticationState, Browsers, type UserFacingSocketConfig, type WAVersion } from 'baileys';
+import type { ProxyAgents } from '../../network/proxy-agents.ts';
+import { requestOptions } from './library.ts';
+import { protocolLogger } from './protocol-logger.ts';
+import type { Session } from './sessions.ts';
+
+export function socketOptions(
+  session: Session,
+  connection: {
+    auth: AuthenticationState;
+    version: WAVersion;
+    proxy: ProxyAgents | undefined;
+    connectTimeoutMs: number;
+    signal: AbortSignal;
+  },
+): UserFacingSocketConfig {
+  const { auth, version, proxy, connectTimeoutMs, signal } = connection;
+  const { config } = session.needs;
+  // The library names the agent of a secure connection, but asks nothing of it that others lack.
+  const agent = proxy?.agent as Agent | undefined;
+  return {
+    auth,
+    version,
+    logger: protocolLogger(session),
+    browser: Browsers.macOS('Chrome'),
+    syncFullHistory: true,
+    // By itself the library leaves out the full history.
+    shouldSyncHistoryMessage: () => true,
+    markOnlineOnConnect: false,
+    generateHighQualityLinkPreview: false,
+    connectTimeoutMs,
+    defaultQueryTimeoutMs: config.waWebDefaultQueryTimeoutMs,
+    keepAliveIntervalMs: config.waWebKeepAliveIntervalMs,
+    retryRequestDelayMs: config.waWebRetryRequestDelayMs,
+    qrTimeout: config.waWebQrTimeoutMs,
+    ...(agent && { agent, fetchAgent: agent }),
+    options: { ...requestOptions(session.dispatcher), signal },
+    getMessage: ({ id }) => sentText(session, id),
+  };
+}
+
+/** For a customer's phone that could not read a message and asks for it again. */
+async function sentText(session: Session, id: string | null | undefined) {
+  const message = await session.needs.repository.findMessageByIdempotency(session.id, id);
+  const isText = message?.direction === 'outbound' && message.messageType === 'text' && !message.revokedAt;
+  return isText ? { extendedTextMessage: { text: message.body } } : undefined;
+}

@@ -1,0 +1,36 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+
+const CONTENT_LIMIT = 60_000;
+
+/** The JSON that a model was asked for. A fence around it is taken off; nothing is repaired. */
+export function modelJson(content: unknown): unknown {
+  if (typeof content !== 'string' || content.length > CONTENT_LIMIT) {
+    throw new DomainError('AI_RESPONSE_EMPTY', 502, '模型没有返回可用内容，请检查模型配置后重试');
+  }
+  try {
+    return JSON.parse(withoutFence(content));
+  } catch {
+    throw new DomainError('AI_RESPONSE_JSON', 502, '模型返回的内容不是完整 JSON，请重试或更换模型');
+  }
+}
+
+/** The first JSON object in a text that may say more around it. Without a whole one, what there is of it. */
+export function extractJsonObject(output: unknown): string {
+  const text = withoutFence(String(output ?? ''));
+  const start = text.indexOf('{');
+  if (start < 0) return text;
+  let depth = 0;
+  // A string counts as one piece, so that a brace in a sentence ends nothing.
+  for (const { 0: piece, index } of text.slice(start).matchAll(/"[^"\\]*(?:\\.[^"\\]*)*"?|[{}]/gs)) {
+    if (piece === '{') depth++;
+    if (piece === '}' && --depth === 0) return text.slice(start, start + index + 1);
+  }
+  return text.slice(start);
+}
+
+/** `trim` takes off a byte-order mark too. */
+function withoutFence(text: string): string {
+  const trimmed = text.trim();
+  const [, body = trimmed] = /^```(?:json)?(.*)```$/is.exec(trimmed) ?? [];
+  return body.trim();
+}

@@ -1,0 +1,76 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { readJson, valueAt } from './chat-completions.ts';
+import { modelJson } from './model-json.ts';
+
+const BODY_LIMIT_BYTES = 100_000;
+
+/** What a failure means, by status and by the codes of the services. The first that fits counts. */
+const failures: [code: string, message: string, statuses: number[], providerCodes: string[]][] = [
+  [
+    'RECEPTION_AUTH',
+    '模型认证失败，请检查密钥与权限',
+    [401, 403],
+    ['1000', '1001', '1002', '1003', '1004', 'invalid_api_key', 'authentication_error'],
+  ],
+  [
+    'RECEPTION_QUOTA',
+    '模型额度或余额不足，请检查服务商账户',
+    [402],
+    ['1112', '1113', 'insufficient_quota', 'insufficient_balance', 'balance_not_enough'],
+  ],
+  [
+    'RECEPTION_RATE_LIMIT',
+    '模型请求受到限流，请稍后重试',
+    [429],
+    ['1302', '1303', '1305', 'rate_limit_exceeded'],
+  ],
+];
+
+/** For `callChatCompletion`: reads the body of a refusal too, to tell the user what is wrong. */
+export async function readStrictly(response: Response): Promise<unknown> {
+  const body = await receptionModelBody(response);
+  if (!response.ok) throw receptionModelError(response.status, body);
+  return body;
+}
+
+export function receptionModelBody(response: Response): Promise<unknown> {
+  const refusal = new DomainError('RECEPTION_FORMAT', 502, '模型响应过大，已停止解析');
+  return readJson(response, BODY_LIMIT_BYTES, refusal);
+}
+
+export function receptionModelError(status: number, body: unknown): DomainError {
+  const providerCode = String(valueAt(body, 'error', 'code') ?? valueAt(body, 'error', 'type') ?? '');
+  const known = failures.find(
+    ([, , statuses, providerCodes]) => statuses.includes(status) || providerCodes.includes(providerCode),
+  );
+  if (known) return new DomainError(known[0], 502, known[1]);
+  return status >= 500
+    ? new DomainError('RECEPTION_UPSTREAM', 502, '模型服务暂时不可用')
+    : new DomainError('RECEPTION_MODEL_REJECTED', 502, '模型不接受当前请求，请检查接口与模型兼容性');
+}
+
+/** The JSON of the one, complete reply in an answer. Never a part of one: a customer would read it. */
+export function parseReceptionCompletion(body: unknown): unknown {
+  const choices = valueAt(body, 'choices');
+  if (!Array.isArray(choices) || choices.length !== 1) {
+    throw new DomainError('RECEPTION_FORMAT', 502, '模型响应结构不兼容，未获得唯一回复');
+  }
+  const finishReason = valueAt(choices[0], 'finish_reason') ?? 'stop';
+  if (finishReason === 'length') {
+    throw new DomainError('RECEPTION_TRUNCATED', 502, '模型回复被截断，未发送原始内容');
+  }
+  const message = valueAt(choices[0], 'message');
+  // Some services name an empty list of calls in every answer.
+  const toolCalls = valueAt(message, 'tool_calls') ?? [];
+  const callsTools = !Array.isArray(toolCalls) || toolCalls.length > 0;
+  if (!message || valueAt(message, 'refusal') || callsTools || finishReason !== 'stop') {
+    throw new DomainError('RECEPTION_FORMAT', 502, '模型未返回可用的接待回复');
+  }
+  const content = valueAt(message, 'content');
+  return modelJson(Array.isArray(content) ? joinedParts(content) : content);
+}
+
+function joinedParts(parts: unknown[]): string | undefined {
+  const texts = parts.map((part) => (valueAt(part, 'type') === 'text' ? valueAt(part, 'text') : undefined));
+  return texts.every((text) => typeof text === 'string') ? texts.join('') : undefined;
+}

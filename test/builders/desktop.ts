@@ -1,0 +1,23 @@
+import { join } from 'node:path';
+import { chromiumPath } from '../engines/programs.ts';
+import { newDataRoot, startProgram } from './api-process.ts';
+import { takeSeat } from './desktop-hand.ts';
+
+/** The real program in a real window. The test takes the place of the person before it. */
+export async function openDesktop(environment: Record<string, string> = {}) {
+  const root = newDataRoot();
+  const { ended } = await startDesktopCopy(root, environment);
+  return { root, ended, ...(await takeSeat(handOf(root))) };
+}
+
+export const handOf = (root: string) => join(root, 'hand');
+
+/** A start of the program, which may find another copy running on the same root. */
+export function startDesktopCopy(root: string, environment: Record<string, string> = {}, ...args: string[]) {
+  const settings = {
+    CHROMIUM: chromiumPath ?? '',
+    DESKTOP_APPDATA: join(root, 'app'),
+    DESKTOP_HAND: handOf(root),
+  };
+  return startProgram('desktop/start-chromium.ts', root, { ...settings, ...environment }, ...args);
+}

@@ -1,0 +1,75 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { z } from 'zod';
+import type { BackupRecord } from '../../shared/data-safety/data-bridge.ts';
+import { BACKUP_KIND } from './backup-manifest.ts';
+import { directoryBackupName, PRE_RESTORE_PREFIX, packageName } from './backup-names.ts';
+
+const packageSchema = z.object({
+  kind: z.literal(BACKUP_KIND),
+  version: z.literal(2),
+  createdAt: z.string(),
+  source: z.string().default('旧版启动备份'),
+});
+
+const directorySchema = z.object({
+  kind: z.literal(BACKUP_KIND),
+  version: z.literal(1),
+  createdAt: z.string(),
+  bytes: z.coerce.number(),
+  source: z.string().default('旧版启动备份'),
+});
+
+/** The backups in some folders. */
+export class BackupList {
+  /** By the file's path and time: the page asks every 30 s, and a manifest lists every file of its package. */
+  readonly #known = new Map<string, BackupRecord>();
+
+  /** The newest first. A folder or record that can't be read counts as none. */
+  async read(folders: readonly string[]): Promise<BackupRecord[]> {
+    const records: BackupRecord[] = [];
+    for (const folder of new Set(folders.map((path) => resolve(path)))) {
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+        const path = join(folder, entry.name);
+        const isDirectoryBackup = entry.isDirectory() && directoryBackupName.test(entry.name);
+        const isPackage = entry.isFile() && packageName.test(entry.name);
+        if (!isDirectoryBackup && !isPackage) continue;
+        const record = isPackage
+          ? this.#readPackage(path, entry.name)
+          : readDirectoryBackup(path, entry.name);
+        records.push(...(await record.then((found) => [found]).catch(() => [])));
+      }
+    }
+    return records.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+  }
+
+  async #readPackage(path: string, name: string): Promise<BackupRecord> {
+    const { size: bytes } = await stat(path);
+    const manifest = `${path}.json`;
+    const key = `${path} ${bytes} ${(await stat(manifest)).mtimeMs}`;
+    const known = this.#known.get(key);
+    if (known) return known;
+    const { createdAt, source } = packageSchema.parse(JSON.parse(await readFile(manifest, 'utf8')));
+    const preRestore = name.startsWith(PRE_RESTORE_PREFIX);
+    const record = { name, path, createdAt, bytes, source, legacy: false, preRestore };
+    this.#known.set(key, record);
+    return record;
+  }
+}
+
+async function readDirectoryBackup(path: string, name: string): Promise<BackupRecord> {
+  const text = await readFile(join(path, 'backup.json'), 'utf8');
+  const { createdAt, bytes, source } = directorySchema.parse(JSON.parse(text));
+  return { name, path, createdAt, bytes, source, legacy: true, preRestore: false };
+}
+
+/** The packages that the user's number of kept backups does not cover. */
+export function surplusPackages(
+  records: readonly BackupRecord[],
+  settings: { directory: string; retention: number },
+): BackupRecord[] {
+  const own = records.filter(
+    ({ legacy, preRestore, path }) => !legacy && !preRestore && dirname(path) === resolve(settings.directory),
+  );
+  return own.slice(settings.retention);
+}

@@ -1,0 +1,24 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+
+export const BACKUP_KIND = 'velmora-whatsapp-backup';
+
+/** What a package says of itself, in its `backup.json` and in the file beside it. */
+export interface BackupManifest {
+  directories: string[];
+  kind: typeof BACKUP_KIND;
+  version: 2;
+  appVersion: string;
+  database: 'embedded';
+  createdAt: string;
+  source: string;
+  /** Every file but the manifest itself. */
+  inventory: { name: string; size: number; sha256: string }[];
+}
+
+export async function sha256Of(file: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(file), hash);
+  return hash.digest('hex');
+}

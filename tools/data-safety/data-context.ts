@@ -1,0 +1,16 @@
+/** Checks a copied data root, or merges another copy into it, in a process of its own. */
+export type DatabaseJob = (action: 'validate' | 'merge', target: string, source?: string) => Promise<unknown>;
+
+/** What the operations on one data root have in common. */
+export interface DataContext {
+  dataRoot: string;
+  /** That of the services. */
+  environment: NodeJS.ProcessEnv;
+  /** Of this program, as three numbers. */
+  version: string;
+  database: DatabaseJob | undefined;
+  /** The percentage goes from 0 to 100; 0 tells of a failure. */
+  progress: (percent: number, message: string) => void;
+  log: (line: string) => void;
+  now: () => Date;
+}

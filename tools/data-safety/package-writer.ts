@@ -1,0 +1,45 @@
+import { createReadStream, createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import { ZipFile } from 'yazl';
+import type { BackupManifest } from './backup-manifest.ts';
+import type { SourceFile } from './package-contents.ts';
+
+const FOLDER_MODE = 0o40_755;
+const FILE_MODE = 0o100_600;
+
+/** Writes a new ZIP file: the folders, the files and, last, the manifest. `onShare` hears how far it has come. */
+export async function writePackage(
+  archive: string,
+  manifest: BackupManifest,
+  files: readonly SourceFile[],
+  onShare: (share: number) => void,
+): Promise<void> {
+  const zip = new ZipFile();
+  // Ends everything at once, so that no file stays open behind a failure.
+  const stop = new AbortController();
+  const fail = (error: unknown) => stop.abort(error);
+  zip.on('error', fail);
+
+  onShare(0);
+  const entries = manifest.directories.length + files.length + 1;
+  const mtime = new Date(manifest.createdAt);
+  for (const name of manifest.directories) zip.addEmptyDirectory(name, { mode: FOLDER_MODE, mtime });
+  for (const [index, { name, path, size }] of files.entries()) {
+    zip.addReadStreamLazy(name, { size, mode: FILE_MODE, mtime }, (add) => {
+      onShare((manifest.directories.length + index) / entries);
+      add(null, createReadStream(path, { signal: stop.signal }).on('error', fail));
+    });
+  }
+  zip.addBuffer(Buffer.from(JSON.stringify(manifest)), 'backup.json', { mode: FILE_MODE, mtime });
+  zip.end();
+
+  const target = createWriteStream(archive, { flags: 'wx', mode: 0o600, flush: true });
+  try {
+    await pipeline(zip.outputStream, target, { signal: stop.signal });
+    onShare(1);
+  } catch (error) {
+    throw stop.signal.aborted ? stop.signal.reason : error;
+  } finally {
+    stop.abort();
+  }
+}

@@ -1,0 +1,78 @@
+import { copyFile, mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { BackupResult, RestoreMode, RestoreResult } from '../../shared/data-safety/data-bridge.ts';
+import { writeEnvFile } from '../files/env-file.ts';
+import { PRE_RESTORE_PREFIX } from './backup-names.ts';
+import type { DataContext } from './data-context.ts';
+import { type SwapStep, swapIn } from './directory-swap.ts';
+import { hasDatabase, readLiveData, storageFolders } from './package-contents.ts';
+import { prepareRestore } from './restore-source.ts';
+import { holdRestoredSends } from './restored-queue.ts';
+import type { SnapshotOptions } from './snapshot.ts';
+import { exists, newWorkFolder, workPrefixes } from './work-folders.ts';
+
+/** What belongs to this computer and not to the data. */
+const localFiles = [
+  'config/backup.json',
+  'desktop/window.json',
+  'workbench.lock',
+  'runtime.json',
+  'standalone-api.token',
+];
+
+/** Replaces the live data by a backup, or adds the backup's conversations to it. Until the swap nothing live changes. */
+export async function restoreBackup(
+  context: DataContext,
+  path: string,
+  mode: RestoreMode,
+  needs: {
+    saveCurrentData: (options: SnapshotOptions) => Promise<BackupResult>;
+    reach: (step: SwapStep) => Promise<void>;
+  },
+): Promise<RestoreResult> {
+  const { dataRoot, progress } = context;
+  progress(5, '正在解包并校验');
+  const { stage, origin } = await prepareRestore(context, path);
+  progress(20, '正在备份当前数据');
+  const preRestore = (await hasDatabase(dataRoot, context.environment))
+    ? await needs.saveCurrentData({
+        prefix: PRE_RESTORE_PREFIX,
+        source: '恢复前保护备份',
+        // Damaged data must not stand in the way of its own repair.
+        acceptsUnsoundData: mode === 'overwrite',
+      })
+    : null;
+  const incoming = mode === 'merge' ? await mergeInto(context, stage) : stage;
+  if (mode === 'overwrite') await holdRestoredSends(stage);
+  await keepLocalFiles(dataRoot, incoming);
+  progress(95, '正在原子替换数据');
+  await swapIn(context, incoming, needs.reach);
+  return { preRestore, createdAt: origin.createdAt, mode };
+}
+
+/** Gives a copy of the live data, everything at its usual place, with what only the backup has. */
+async function mergeInto(context: DataContext, stage: string): Promise<string> {
+  const { dataRoot, environment, database, progress } = context;
+  if (!database) throw new Error('A merge needs the data worker');
+  const merged = await newWorkFolder(dataRoot, workPrefixes.merge);
+  const live = await readLiveData(dataRoot, environment);
+  for (const name of live.folders) await mkdir(join(merged, name), { recursive: true });
+  for (const { name, path } of live.files) await copyFile(path, join(merged, name));
+  const [from, to] = [join(dataRoot, '.env'), join(merged, '.env')];
+  // The settings that moved a folder must not lead away from what is merged here.
+  if (live.isRelocated) await writeEnvFile(to, { ...live.env, ...storageFolders });
+  else if (await exists(from)) await copyFile(from, to);
+  progress(85, '正在合并不存在的会话');
+  await database('merge', merged, stage);
+  await database('validate', merged);
+  return merged;
+}
+
+async function keepLocalFiles(dataRoot: string, incoming: string): Promise<void> {
+  for (const name of localFiles) {
+    const [from, to] = [join(dataRoot, '.data', name), join(incoming, '.data', name)];
+    if (!(await exists(from))) continue;
+    await mkdir(dirname(to), { recursive: true });
+    await copyFile(from, to);
+  }
+}
