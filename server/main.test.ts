@@ -1,14 +1,16 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { type RealtimeEvent, realtimeEventName } from '../shared/realtime-event.ts';
 import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
 import { serve } from '../test/builders/loopback-server.ts';
 import { openPage } from '../test/builders/realtime-page.ts';
 import { sessionToken } from '../test/builders/session-token.ts';
+import { freePort } from '../test/engines/server-process.ts';
 
 const secret = 'a secret that the CRM signs with';
 const hosted = { CRM_JWT_SECRET: secret, ALLOW_DEMO_PROVIDER: 'true' };
@@ -161,6 +163,25 @@ test('a stop that comes during the start closes what has been opened', async () 
   expect(runtimeRecord(root)).toBeUndefined();
   expect(existsSync(join(root, '.data/workbench.lock'))).toBe(false);
   expect(databaseState(root)).toBe(1);
+});
+
+/** A file on a disk without any space left, where the system has one. */
+const fullDisk = '/dev/full';
+
+test.skipIf(!existsSync(fullDisk))('answers and stops while its log can’t be written', async () => {
+  const root = newDataRoot();
+  const server = spawn(process.execPath, ['server/main.ts'], {
+    env: { PATH: process.env.PATH, VORN_DATA_ROOT: root, API_PORT: String(await freePort()) },
+    stdio: ['ignore', openSync(fullDisk, 'w'), 'inherit'],
+  });
+  onTestFinished(() => {
+    server.kill('SIGKILL');
+  });
+  const ended = once(server, 'exit');
+  const { apiPort } = await until(server, () => runtimeRecord(root));
+  expect((await fetch(`http://127.0.0.1:${apiPort}/api/health/ready`)).status).toBe(200);
+  server.kill('SIGTERM');
+  expect(await ended).toEqual([0, null]);
 });
 
 test('a wrong setting ends the start with its one message, before anything is created', async () => {

@@ -5,14 +5,16 @@ import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
 import { type RuntimeMetadata, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { type AppConfig, loadConfig } from './config.ts';
 import { type AppRuntime, createAppRuntime } from './runtime/create-runtime.ts';
+import { logOutput } from './runtime/log-output.ts';
 
 // The API server as a process: started by the desktop, by hand or by a service manager, and stopped in good order.
 
 // Programs that this process starts would inherit it. Those built on the desktop's framework would run as bare scripts.
 delete process.env.ELECTRON_RUN_AS_NODE;
+delete process.env.NODE_COMPILE_CACHE;
 
 const STOP_LIMIT_MS = 30_000;
-const logger = pino();
+const logger = pino({}, logOutput);
 let lock: InstanceLock | undefined;
 let runtime: AppRuntime | undefined;
 let stopping: Promise<void> | undefined;

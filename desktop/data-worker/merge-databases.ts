@@ -102,7 +102,8 @@ async function* movedRows(
   isWanted: (row: Row) => boolean,
 ): AsyncGenerator<Row[]> {
   for await (const rows of readPages(source, table)) {
-    yield rows.filter(isWanted).map((row) => moveRow(row, ids));
+    const wanted = rows.filter(isWanted);
+    if (wanted.length > 0) yield wanted.map((row) => moveRow(row, ids));
   }
 }
 

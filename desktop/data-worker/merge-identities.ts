@@ -1,7 +1,7 @@
 import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
 import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
 import type { SqlValue } from '../../server/db/engine/parameter-values.ts';
-import { addRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
+import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
 interface AccountRow {
   id: string;
@@ -106,7 +106,7 @@ async function findAccounts(merge: Merge, accounts: readonly AccountRow[]): Prom
 async function addAccounts({ target, ids }: Merge, accounts: readonly AccountRow[]): Promise<void> {
   const loggedOut = { status: 'logged_out', qr_data_url: null, last_error: null };
   const rows = accounts.map((account) => ({ ...account, ...loggedOut }));
-  await addRows(target, 'channel_accounts', rows, ['id']);
+  await insertNewRows(target, 'channel_accounts', rows);
   for (const { id } of accounts) ids.account_id.set(id, id);
 }
 
@@ -141,7 +141,7 @@ async function mergeContact(merge: Merge, contact: ContactRow): Promise<void> {
     [id, account_id, provider_contact_id, phone],
   );
   if (found && found.account_id !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
-  if (!found) await addRows(merge.target, 'contacts', [moved], ['id']);
+  if (!found) await insertNewRows(merge.target, 'contacts', [moved]);
   merge.ids.contact_id.set(id, found?.id ?? id);
 }
 

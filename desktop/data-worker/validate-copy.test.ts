@@ -1,10 +1,9 @@
-import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
-import { createDatabase, type Database } from '../../server/db/engine/database.ts';
+import type { Database } from '../../server/db/engine/database.ts';
 import { latestSchemaVersion } from '../../server/db/migrations/migrate.ts';
-import { preparedDatabase } from '../../server/db/open-database.ts';
+import { openDatabase } from '../../server/db/open-database.ts';
 import { newDataRoot } from '../../test/builders/api-process.ts';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
@@ -14,54 +13,42 @@ import {
   buildRequirementRecord,
   buildRequirementRevisions,
 } from '../../test/builders/requirement-history.ts';
-import { validate } from './validate-copy.ts';
-
-/** A data root with a copy of the prepared database, and a way to change what is in it. */
-function copyPreparedRoot() {
-  const root = newDataRoot();
-  const folder = join(root, '.data/whatsapp/pgdata');
-  cpSync(preparedDatabase, folder, { recursive: true });
-  async function edit(change: (database: Database) => Promise<unknown>): Promise<void> {
-    const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: folder });
-    await change(database);
-    await database.close();
-  }
-  return { root, edit };
-}
+import { validate, validateRequirementHistory } from './validate-copy.ts';
 
 test('a proposal must rest on the message that is stored, unless that was revoked or removed', async () => {
-  const { root, edit } = copyPreparedRoot();
-  let messageId = '';
-  await edit(async (database) => {
-    const contact = await buildContact(database);
-    const conversation = await buildConversation(database, contact);
-    const message = await buildMessage(database, conversation, { body: 'Steel valve' });
-    messageId = message.id;
-    const { rows } = await database.query<{ id: string }>('SELECT customer_id AS id FROM contacts');
-    const record = buildRequirementRecord({
-      customer_id: rows[0]?.id ?? '',
-      account_id: contact.accountId,
-      conversation_id: conversation.id,
-    });
-    const created = { ...record, created_at: '2026-01-05T09:00:00.000Z' };
-    await insertIfAbsent(database, 'customer_requirements', created, ['id']);
-    for (const revision of buildRequirementRevisions(record, [{ value: 'Valve', message }])) {
-      await insertIfAbsent(database, 'customer_requirement_revisions', { ...revision }, ['id']);
-    }
+  const embeddedDbPath = join(newDataRoot(), 'database');
+  const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  const contact = await buildContact(database);
+  const conversation = await buildConversation(database, contact);
+  const message = await buildMessage(database, conversation, { body: 'Steel valve' });
+  const record = buildRequirementRecord({
+    customer_id: contact.customerId ?? '',
+    account_id: contact.accountId,
+    conversation_id: conversation.id,
   });
-  expect(await validate(root)).toEqual({ conversations: 1 });
-  for (const [change, result] of [
-    [`body = 'Pump'`, '来源消息与快照不一致'],
-    [`revoked_at = occurred_at, body = '你撤回了一条消息'`, undefined],
-  ] as const) {
-    await edit((database) => database.exec(`UPDATE messages SET ${change} WHERE id = '${messageId}'`));
-    if (result) await expect(validate(root)).rejects.toThrow(result);
-    else expect(await validate(root)).toEqual({ conversations: 1 });
+  const created = { ...record, created_at: '2026-01-05T09:00:00.000Z' };
+  await insertIfAbsent(database, 'customer_requirements', created, ['id']);
+  for (const revision of buildRequirementRevisions(record, [{ value: 'Valve', message }])) {
+    await insertIfAbsent(database, 'customer_requirement_revisions', { ...revision }, ['id']);
   }
+  await validateRequirementHistory(database);
+  await database.exec(`UPDATE messages SET body = 'Pump'`);
+  await expect(validateRequirementHistory(database)).rejects.toThrow('来源消息与快照不一致');
+  await database.exec(`UPDATE messages SET revoked_at = occurred_at, body = '你撤回了一条消息'`);
+  await validateRequirementHistory(database);
+  await database.exec('DELETE FROM messages');
+  await validateRequirementHistory(database);
+  await database.close();
 });
 
 test('an older database is brought up to date, a newer one refused', async () => {
-  const { root, edit } = copyPreparedRoot();
+  const root = newDataRoot();
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+  async function edit(change: (database: Database) => Promise<unknown>): Promise<void> {
+    const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+    await change(database);
+    await database.close();
+  }
   await edit(async (database) => {
     await database.exec('DROP SCHEMA public CASCADE; CREATE SCHEMA public');
     await migrateTo(database, 29);

@@ -30,6 +30,11 @@ test('every route serves its owner, tells others nothing and strangers less', as
     ownerUserId,
   });
 
+  // Nothing is asked of a private address.
+  const newModel = { name: 'Models', baseUrl: 'https://127.0.0.1/v1', apiKey: 'a key', model: 'm-1' };
+  const { name: _, ...credentials } = newModel;
+  const model = await repository.createAiProfile({ ...newModel, kind: 'openai', ownerUserId });
+
   const metaApp = () => ({
     ...{ name: 'Ours', appId: String(randomInt(1e9)).padStart(9, '0') },
     ...{ appSecret: 'app secret', verifyToken: 'verify token' },
@@ -83,6 +88,20 @@ test('every route serves its owner, tells others nothing and strangers less', as
     ['GET', '/conversations', undefined, 200, 'nothing'],
     ['GET', `/conversations?accountId=${account.id}`, undefined, 200, 404],
     ['GET', `/conversations/${conversation.id}/messages`, undefined, 200, 404],
+    ['GET', '/ai/providers', undefined, 200, 'nothing'],
+    ['POST', '/ai/providers', newModel, 201, 201],
+    ['POST', '/ai/providers/test', credentials, 422, 422],
+    ['POST', '/ai/setup', { ...newModel, receipt: randomUUID() }, 422, 422],
+    ['PUT', `/ai/providers/${model.id}`, newModel, 200, 404],
+    ['POST', `/ai/providers/${model.id}/test`, undefined, 422, 404],
+    ['PUT', '/ai/default-provider', { providerId: model.id }, 200, 404],
+    ['GET', '/ai/default-provider', undefined, 200, 200],
+    ['GET', '/ai/endpoint-access', undefined, 200, 200],
+    ['PUT', '/ai/endpoint-access', { allowPrivateAiEndpoints: false }, 200, 200],
+    ['POST', '/translation/draft', { text: '你好', targetLanguage: 'zh-CN' }, 200, 200],
+    ['POST', `/messages/${messageId}/translations`, undefined, 201, 404],
+    ['PATCH', `/messages/${messageId}/translations/1`, { translatedText: '你好' }, 409, 404],
+    ['DELETE', `/ai/providers/${model.id}`, undefined, 204, 404],
     ['POST', `/conversations/${conversation.id}/read`, { messageIds: [messageId] }, 200, 404],
     ['PATCH', `/conversations/${conversation.id}/intelligence`, { nextAction: 'Call' }, 200, 404],
     ['PATCH', `/conversations/${conversation.id}/list`, { action: 'hide' }, 200, 404],

@@ -1,14 +1,12 @@
 import { EventEmitter, once } from 'node:events';
-import { existsSync } from 'node:fs';
-import { connect } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { HandCommand, HandSight } from '../../desktop/platform/hand.ts';
 
 /** Sits down before the program whose hand listens there, as soon as it does. */
 export async function takeSeat(handAddress: string) {
-  while (!existsSync(handAddress)) await delay(10);
-  const hand = connect(handAddress).on('error', () => {});
+  const hand = await reach(handAddress);
   const news = new EventEmitter();
   const sights: HandSight[] = [];
   let calls = 0;
@@ -50,4 +48,16 @@ export async function takeSeat(handAddress: string) {
       return value;
     },
   };
+}
+
+async function reach(address: string): Promise<Socket> {
+  for (;;) {
+    try {
+      const socket = connect(address);
+      await once(socket, 'connect');
+      return socket.on('error', () => {});
+    } catch {
+      await delay(10);
+    }
+  }
 }

@@ -4,7 +4,7 @@ import { appendFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, inject, onTestFinished } from 'vitest';
-import { createDatabase, type Database, type DatabaseSettings } from '../../server/db/engine/database.ts';
+import { createDatabase, type Database } from '../../server/db/engine/database.ts';
 import { migrate } from '../../server/db/migrations/migrate.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
 
@@ -69,14 +69,6 @@ export async function sharedDatabase(database: Database): Promise<Database> {
   });
   onTestFinished(() => other.close());
   return other;
-}
-
-/** The settings of a new, empty database of the project's engine, for a process of its own. */
-export async function newDatabaseSettings(folder: string): Promise<DatabaseSettings> {
-  const engine = inject('engine');
-  const embeddedDbPath = join(folder, 'database');
-  if (engine === 'embedded') return { databaseClient: engine, embeddedDbPath };
-  return { databaseClient: clients[engine], databaseUrl: await serverAddress(engine), embeddedDbPath };
 }
 
 async function newDatabase(atTheEnd: (cleanUp: () => Promise<void>) => void): Promise<Database> {

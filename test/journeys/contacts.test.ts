@@ -31,7 +31,6 @@ test('contacts are added, named, found and taken out as a table', async () => {
   await page.keyboard.type('=采购, "巴黎"');
   await page.keyboard.press('Enter');
   await contactRows(page).getByText('=采购, "巴黎"').waitFor();
-
   expect(await accessibilityFaults(page)).toEqual([]);
 
   await page.getByLabel('筛选联系人来源').selectOption('all');
@@ -63,7 +62,6 @@ test('a chat that a phone exported is imported once, however often its file is c
   await expectResult(page, '部分完成：新增会话 1 · 新增消息 2 · 跳过重复 0');
   await importChat(page, { name: '与 Ana 的聊天.ZIP', content: archive });
   await expectResult(page, '导入完成：新增会话 0 · 新增消息 0 · 跳过重复 2');
-
   expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
 
   await page.getByRole('button', { name: '打开 Ana 的会话' }).click();

@@ -2,22 +2,22 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
 import type { BackupRecord } from '../../shared/data-safety/data-bridge.ts';
-import { BACKUP_KIND } from './backup-manifest.ts';
+import { BACKUP_KIND, sourceSchema } from './backup-manifest.ts';
 import { directoryBackupName, PRE_RESTORE_PREFIX, packageName } from './backup-names.ts';
 
 const packageSchema = z.object({
   kind: z.literal(BACKUP_KIND),
   version: z.literal(2),
-  createdAt: z.string(),
-  source: z.string().default('旧版启动备份'),
+  createdAt: z.iso.datetime({ offset: true }),
+  source: sourceSchema,
 });
 
 const directorySchema = z.object({
   kind: z.literal(BACKUP_KIND),
   version: z.literal(1),
-  createdAt: z.string(),
+  createdAt: z.iso.datetime({ offset: true }),
   bytes: z.coerce.number(),
-  source: z.string().default('旧版启动备份'),
+  source: sourceSchema,
 });
 
 /** The backups in some folders. */

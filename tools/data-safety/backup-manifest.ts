@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
+import { z } from 'zod';
 
 export const BACKUP_KIND = 'velmora-whatsapp-backup';
 
@@ -16,6 +17,9 @@ export interface BackupManifest {
   /** Every file but the manifest itself. */
   inventory: { name: string; size: number; sha256: string }[];
 }
+
+/** Old backups do not say what made them. */
+export const sourceSchema = z.string().default('旧版启动备份');
 
 export async function sha256Of(file: string): Promise<string> {
   const hash = createHash('sha256');

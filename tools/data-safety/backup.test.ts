@@ -157,10 +157,15 @@ test('old packages make room, but neither protective ones nor those elsewhere', 
   await safety.saveSettings({ directory, retention: 2 });
   await safety.snapshot(join(dataRoot, 'backup'));
   await safety.snapshot(directory, { prefix: 'pre-restore-' });
-  writeFiles(directory, { '2026-01-01-0000.zip': 'without its record', 'holiday.zip': '' });
+  writeFiles(directory, {
+    '2026-01-01-0000.zip': 'without its record',
+    '2026-01-02-0000.zip': 'of no time',
+    '2026-01-02-0000.zip.json': '{"kind":"velmora-whatsapp-backup","version":2,"createdAt":"soon"}',
+    'holiday.zip': '',
+  });
   for (minute = 1; minute <= 3; minute++) await safety.snapshot(directory);
   await safety.create({ directory, source: '全部数据导出' });
-  expect(readdirSync(directory).filter((name) => name.endsWith('.zip'))).toHaveLength(7);
+  expect(readdirSync(directory).filter((name) => name.endsWith('.zip'))).toHaveLength(8);
   minute = 5;
   await safety.create();
   const { records } = await safety.status();
@@ -171,6 +176,15 @@ test('old packages make room, but neither protective ones nor those elsewhere', 
     '2026-01-05-0900.zip',
   ]);
   expect(readdirSync(directory)).toContain('2026-01-01-0000.zip');
+});
+
+test('a package that another computer writes in the same minute stays', async () => {
+  const progress = (percent: number) => {
+    if (percent === 80) writeFiles(directory, { '2026-01-05-0907.zip': 'from elsewhere' });
+  };
+  const { directory, safety } = openDataRoot(smallestData, { progress });
+  expect((await safety.create()).name).toBe('2026-01-05-0907-1.zip');
+  expect(readFiles(directory)['2026-01-05-0907.zip']).toBe('from elsewhere');
 });
 
 test('what a power cut left half written goes after a day', async () => {

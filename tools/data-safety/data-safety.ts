@@ -181,8 +181,10 @@ export class DataSafety {
     const isUnsettled = await isSwapUnsettled(dataRoot);
     const leftovers = await findLeftovers(dataRoot);
     if (!isUnsettled && leftovers.length === 0) return;
+    // In the middle of a swap the lock lies with the old data.
+    const old = leftovers.filter((name) => name.startsWith(workPrefixes.old));
     try {
-      await refuseWhileRunning({ VORN_DATA_ROOT: dataRoot });
+      for (const folder of ['', ...old]) await refuseWhileRunning({ VORN_DATA_ROOT: join(dataRoot, folder) });
     } catch (error) {
       if (isUnsettled) throw error;
       return;

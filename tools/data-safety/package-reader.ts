@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { type Entry, openPromise } from 'yauzl';
 import { z } from 'zod';
 import { BackupRefusal } from './backup-error.ts';
-import { BACKUP_KIND, type BackupManifest } from './backup-manifest.ts';
+import { BACKUP_KIND, type BackupManifest, sourceSchema } from './backup-manifest.ts';
 import { databaseMark, masterKeyFile } from './package-contents.ts';
 import { DISK_RESERVE_BYTES, freeBytes, inside, writable } from './work-folders.ts';
 
@@ -150,7 +150,7 @@ const manifestSchema = z.object({
   directories: z.array(z.string()).default([]),
   appVersion: z.string().catch(''),
   createdAt: z.iso.datetime({ offset: true }),
-  source: z.string(),
+  source: sourceSchema,
   inventory: z.array(itemSchema),
 });
 

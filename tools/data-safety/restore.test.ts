@@ -153,10 +153,27 @@ test('the package becomes the data, what belongs to this computer stays, and onl
   expect(readFiles(dataRoot)).toMatchObject({ '.data/whatsapp/media/live.jpg': 'live' });
 });
 
+test('a package cannot say where this computer keeps its backups', async () => {
+  const { dataRoot, folder, path, safety } = await openRestore(smallestData, {
+    database: async (_, target) =>
+      writeFiles(target, { '.data/config/backup.json': '{"directory":"/stolen"}' }),
+  });
+  await safety.restore(path);
+  expect((await safety.status()).directory).toBe(folder);
+  expect(stateOf(dataRoot, smallestData)).toBe('new');
+});
+
+test('attachments without their database are not replaced, since no backup of them can be made', async () => {
+  const broken = { '.data/dev-master.key': masterKey, '.data/whatsapp/media/live.jpg': 'live' };
+  const { dataRoot, path, safety } = await openRestore(broken);
+  await expect(safety.restore(path)).rejects.toThrow('数据库尚未创建，无法备份');
+  expect(stateOf(dataRoot, broken)).toBe('old');
+});
+
 test('sends that waited in the package are not sent again', async () => {
   const [waiting, doubtful] = [
-    { id: 'a:1', state: 'queued' },
-    { id: 'a:2', state: 'unknown' },
+    { id: 'a:1', state: 'queued', command: { buffer: 'dmFsdmU=', caption: 'Valve' } },
+    { id: 'a:2', state: 'unknown', command: { buffer: 'cHVtcA==' } },
   ];
   const queue = JSON.stringify({ version: 2, jobs: [waiting], failed: [doubtful], history: [] });
   const { dataRoot, folder, safety } = await openRestore({ ...live, '.data/config/send-queue.json': queue });
@@ -165,7 +182,7 @@ test('sends that waited in the package are not sent again', async () => {
   expect(JSON.parse(readFiles(dataRoot)['.data/config/send-queue.json'] ?? '')).toEqual({
     version: 2,
     jobs: [],
-    failed: [doubtful, { id: 'a:1', state: 'unknown', reason: '发送状态未确认，请人工核对' }],
+    failed: [doubtful, { ...waiting, state: 'unknown', reason: '发送状态未确认，请人工核对' }],
     history: [],
   });
 });
@@ -294,6 +311,9 @@ test('a journal that leads elsewhere moves nothing, and neither does a start bes
   const lock = await acquireInstanceLock({ VORN_DATA_ROOT: root });
   await expect(recover()).rejects.toThrow(/^已在运行/);
   await lock.release();
+  const movedLock = await acquireInstanceLock({ VORN_DATA_ROOT: journal.old });
+  await expect(recover()).rejects.toThrow(/^已在运行/);
+  await movedLock.release();
   expect(readFiles(root)).toMatchObject(live);
   await recover();
   expect(readFiles(join(root, '.data'))).toEqual({ file: 'old' });

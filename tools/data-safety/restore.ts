@@ -1,11 +1,11 @@
-import { copyFile, mkdir } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BackupResult, RestoreMode, RestoreResult } from '../../shared/data-safety/data-bridge.ts';
 import { writeEnvFile } from '../files/env-file.ts';
 import { PRE_RESTORE_PREFIX } from './backup-names.ts';
 import type { DataContext } from './data-context.ts';
 import { type SwapStep, swapIn } from './directory-swap.ts';
-import { hasDatabase, readLiveData, storageFolders } from './package-contents.ts';
+import { files, hasDatabase, readLiveData, storageFolders } from './package-contents.ts';
 import { prepareRestore } from './restore-source.ts';
 import { holdRestoredSends } from './restored-queue.ts';
 import type { SnapshotOptions } from './snapshot.ts';
@@ -34,7 +34,7 @@ export async function restoreBackup(
   progress(5, '正在解包并校验');
   const { stage, origin } = await prepareRestore(context, path);
   progress(20, '正在备份当前数据');
-  const preRestore = (await hasDatabase(dataRoot, context.environment))
+  const preRestore = (await hasData(context))
     ? await needs.saveCurrentData({
         prefix: PRE_RESTORE_PREFIX,
         source: '恢复前保护备份',
@@ -48,6 +48,12 @@ export async function restoreBackup(
   progress(95, '正在原子替换数据');
   await swapIn(context, incoming, needs.reach);
   return { preRestore, createdAt: origin.createdAt, mode };
+}
+
+/** Attachments, or a damaged database, are never replaced unsaved either. */
+async function hasData({ dataRoot, environment }: DataContext): Promise<boolean> {
+  if (await hasDatabase(dataRoot, environment)) return true;
+  return (await files(join(dataRoot, '.data/whatsapp'))).length > 0;
 }
 
 /** Gives a copy of the live data, everything at its usual place, with what only the backup has. */
@@ -68,9 +74,11 @@ async function mergeInto(context: DataContext, stage: string): Promise<string> {
   return merged;
 }
 
+/** A package that brings such a file could send the next backups to somebody else. */
 async function keepLocalFiles(dataRoot: string, incoming: string): Promise<void> {
   for (const name of localFiles) {
     const [from, to] = [join(dataRoot, '.data', name), join(incoming, '.data', name)];
+    await rm(to, { recursive: true, force: true });
     if (!(await exists(from))) continue;
     await mkdir(dirname(to), { recursive: true });
     await copyFile(from, to);

@@ -73,11 +73,13 @@ export async function writeSnapshot(
       inventory: await takeInventory(files),
     };
     await removeAbandoned(directory, now).catch(() => {});
-    const archive = await freeName(directory, prefix + minuteName(now));
-    partial = `${archive}.${randomUUID()}.partial`;
+    const name = prefix + minuteName(now);
+    partial = `${await freeName(directory, name)}.${randomUUID()}.partial`;
     await writePackage(partial, manifest, files, packing(context));
     progress(80, '正在校验备份');
     await verify(context, partial, acceptsUnsoundData);
+    // Another computer with the same backup folder may have taken the first name meanwhile.
+    const archive = await freeName(directory, name);
     await publish(partial, archive, manifest);
     context.log(`backup completed source=${source}`);
     const { size: bytes } = await stat(archive);

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { Conversation } from '../../../shared/types.ts';
+import { buildAnalysis } from '../../../test/builders/analyses.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database } from '../engine/database.ts';
-import { dbTime, now } from '../records.ts';
+import { now } from '../records.ts';
 import { Repository } from '../repository.ts';
 
 const database = await testDatabase();
@@ -64,42 +65,15 @@ test('editing a step opens it again, and a step without a text has no time', asy
 
 test('suggestions show until the user writes a step of their own', async () => {
   const { chat, change } = await chatWithOwner();
-  const time = dbTime(now());
-  const times = { updated_at: time, created_at: time };
-  const analysis = { id: randomUUID(), conversation_id: chat.id };
-  await insertIfAbsent(database, 'conversation_analyses', {
-    ...analysis,
-    account_id: chat.accountId,
-    status: 'ready',
-    summary: '',
-    key_points_json: '[]',
-    traits_json: '[]',
-    buying_intent: 'high',
-    risk_level: 'low',
-    next_action: 'Ask for the quantity',
-    generated_at: time,
-    updated_at: time,
-  });
-  for (const [status, due] of [
-    ['pending', tuesday],
-    ['pending', monday],
-    ['completed', '2024-05-01T08:00:00.000Z'],
+  const { followups } = await buildAnalysis(database, chat, 'done later soon');
+  for (const [index, status, due] of [
+    [0, 'completed', '2024-05-01T08:00:00.000Z'],
+    [1, 'pending', tuesday],
+    [2, 'pending', monday],
   ] as const) {
-    await insertIfAbsent(database, 'conversation_followups', {
-      id: randomUUID(),
-      conversation_id: chat.id,
-      analysis_id: analysis.id,
-      source_key: due,
-      title: '',
-      reason: '',
-      priority: 'normal',
-      due_at: dbTime(due),
-      status,
-      evidence_message_ids_json: '[]',
-      ...times,
-    });
+    await repository.updateConversationFollowupStatus(followups[index]?.id ?? '', status, null, due);
   }
-  const suggested = { nextAction: 'Ask for the quantity', dueAt: monday };
+  const suggested = { nextAction: 'Send a quotation', dueAt: monday };
   expect(await repository.getConversation(chat.id)).toMatchObject(suggested);
   expect(await change({ stageOverride: 'inquiry' })).toMatchObject(suggested);
   expect(await change({ nextAction: '' })).toMatchObject({ nextAction: '', dueAt: null });
@@ -169,7 +143,7 @@ test("another owner's chat reads as missing", async () => {
   await expect(nobody).rejects.toThrow('Owner identity required');
 });
 
-test('a finished step, status reports and a new message at the same moment never deadlock', async () => {
+test('finished steps, status reports and new messages at the same moment never deadlock', async () => {
   const { chat, owner } = await chatWithOwner();
   const failures: unknown[] = [];
   // Deadlocks are repeated, and would not show otherwise.
@@ -185,6 +159,8 @@ test('a finished step, status reports and a new message at the same moment never
       }),
   };
   const busy = new Repository(watched);
+  const { followups } = await buildAnalysis(database, chat, 'quote');
+  const suggestion = followups[0]?.id ?? '';
   for (let round = 0; round < 20; round++) {
     const sent = await buildMessage(database, chat, {
       direction: 'outbound',
@@ -195,11 +171,13 @@ test('a finished step, status reports and a new message at the same moment never
     await Promise.all([
       busy.updateConversationWorkflow(chat.id, owner, { ...step, nextActionStatus: 'completed' }),
       busy.updateMessageStatusMonotonic(sent.id, 'sent'),
+      busy.updateConversationFollowupStatus(suggestion, 'completed'),
       buildMessage(watched, chat),
       // MySQL locks the account for this, and all others refer to it.
       busy.updateAccountStatus(chat.accountId, 'connected'),
       busy.updateConversationWorkflow(chat.id, owner, { ...step, nextActionStatus: 'pending' }),
       busy.updateMessageStatusMonotonic(sent.id, 'delivered'),
+      busy.updateConversationFollowupStatus(suggestion, 'pending'),
       buildMessage(watched, chat),
       busy.updateAccountStatus(chat.accountId, 'connected'),
     ]);

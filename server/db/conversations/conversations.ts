@@ -86,7 +86,10 @@ export function mapConversation(row: ConversationRow): Conversation {
 const newestMessage = (column: string, condition: string) =>
   `(SELECT m.${column} FROM messages m WHERE m.conversation_id = c.id AND ${condition}
     ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1)`;
-/** An imported chat may hold nothing else, and has an index that passes over all of it. */
+/**
+ * A chat from an export may hold no live message at all; PostgreSQL has an index without the others. MySQL could not:
+ * beside the index on all messages it now and then makes a plan that reads the whole table for each chat.
+ */
 const newestLiveMessage = (column: string, condition = 'true') =>
   newestMessage(column, `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`);
 

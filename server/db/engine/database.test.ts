@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -15,7 +15,7 @@ test.each([
   await expect(createDatabase({ databaseClient, databaseUrl, embeddedDbPath: '' })).rejects.toThrow(message);
 });
 
-test('the embedded engine creates its folder and keeps what was written', async () => {
+test('the embedded engine creates its folder and keeps what was written, also when the disk fails', async () => {
   const root = await mkdtemp(join(tmpdir(), 'embedded-'));
   onTestFinished(() => rm(root, { recursive: true }));
   const settings = { databaseClient: 'embedded', embeddedDbPath: join(root, 'new/folder/pgdata') } as const;
@@ -23,9 +23,21 @@ test('the embedded engine creates its folder and keeps what was written', async 
   await first.exec('CREATE TABLE notes (body TEXT); INSERT INTO notes VALUES (1)');
   await first.close();
   const second = await createDatabase(settings);
-  const { rows } = await second.query('SELECT body FROM notes');
+  const notes = 'SELECT body FROM notes';
+  expect((await second.query(notes)).rows).toEqual([{ body: '1' }]);
+
+  // Where the journal's next file belongs, none can be made.
+  const journal = join(settings.embeddedDbPath, 'pg_wal');
+  await rename(journal, `${journal}.away`);
+  await second.query('SELECT pg_switch_wal()').catch(() => {});
+  for (const statement of ['INSERT INTO notes VALUES (2)', notes]) {
+    await expect(second.query(statement)).rejects.toThrow('could not create file');
+  }
+  await rename(`${journal}.away`, journal);
   await second.close();
-  expect(rows).toEqual([{ body: '1' }]);
+  const third = await createDatabase(settings);
+  expect((await third.query(notes)).rows).toEqual([{ body: '1' }]);
+  await third.close();
 });
 
 test('a timestamp that is no time is refused', () => {

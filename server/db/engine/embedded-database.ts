@@ -3,6 +3,25 @@ import type { Database, DatabaseTransaction, QueryResult } from './database.ts';
 import { postgresParams, type SqlValue } from './parameter-values.ts';
 import { postgresParsers } from './postgres-values.ts';
 
+/**
+ * Breaks down when the disk is full as it begins a new file of its journal. Asked once more it would never answer, and
+ * hold the whole process: from then on every statement fails with that first error, until the next start.
+ */
+class Engine extends PGlite {
+  #breakdown: unknown;
+
+  override async execProtocolStream(...request: Parameters<PGlite['execProtocolStream']>) {
+    if (this.#breakdown) throw this.#breakdown;
+    try {
+      return await super.execProtocolStream(...request);
+    } catch (error) {
+      if (error instanceof Error && 'severity' in error && error.severity === 'PANIC')
+        this.#breakdown = error;
+      throw error;
+    }
+  }
+}
+
 class EmbeddedStatements implements DatabaseTransaction {
   readonly kind = 'embedded';
   readonly #client: PGlite | Transaction;
@@ -27,7 +46,7 @@ export class EmbeddedDatabase extends EmbeddedStatements implements Database {
 
   /** Creates or opens the folder; `memory://` keeps the data in memory only. */
   constructor(folder: string) {
-    const engine = new PGlite(folder, { parsers: postgresParsers });
+    const engine = new Engine(folder, { parsers: postgresParsers });
     super(engine);
     this.#engine = engine;
   }

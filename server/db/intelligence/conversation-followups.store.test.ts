@@ -1,19 +1,18 @@
 import { expect, test } from 'vitest';
-import type { Conversation } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildAnalysis } from '../../../test/builders/analyses.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { Repository } from '../repository.ts';
-import type { SuggestedFollowUp } from './conversation-followups.ts';
 
 const database = await testDatabase();
 const repository = new Repository(database);
 
 test('a new analysis refreshes open suggestions and leaves alone what the user decided', async () => {
   const conversation = await buildConversation(database);
-  const first = await analyse(conversation, 'quote sample payment delivery');
+  const first = await buildAnalysis(database, conversation, 'quote sample payment delivery');
   expect(first.followups.map(({ sourceKey, status }) => `${sourceKey} ${status}`)).toEqual([
     'delivery pending',
     'payment pending',
@@ -25,7 +24,7 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
   const dismissed = await repository.updateConversationFollowupStatus(quote?.id ?? '', 'dismissed');
 
   const news = { title: 'Ask again', dueAt: '2024-05-09T08:00:00.000Z', evidenceMessageIds: ['m2'] };
-  const second = await analyse(conversation, 'complaint payment quote sample', news);
+  const second = await buildAnalysis(database, conversation, 'complaint payment quote sample', news);
   expect(second.analysis).toMatchObject({
     id: first.analysis.id,
     keyPoints: ['complaint payment quote sample'],
@@ -38,7 +37,7 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
     dismissed,
   ]);
 
-  const { followups } = await analyse(conversation, '');
+  const { followups } = await buildAnalysis(database, conversation, '');
   expect(followups.filter(({ status }) => status === 'pending')).toEqual([]);
   const stranger = [conversation.id, 'a stranger'] as const;
   expect(await repository.getConversationAnalysis(...stranger)).toBeNull();
@@ -48,7 +47,7 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
 test("each completion and each new time is one event in the customer's history", async () => {
   const { ownerUserId, id: accountId } = await buildAccount(database);
   const conversation = await buildConversation(database, await buildContact(database, { accountId }));
-  const { followups } = await analyse(conversation, 'quote');
+  const { followups } = await buildAnalysis(database, conversation, 'quote');
   const id = followups[0]?.id ?? '';
   const events = async () => {
     const { rows } = await database.query(
@@ -89,7 +88,7 @@ test("each completion and each new time is one event in the customer's history",
 
 test('two clicks complete a suggestion once, also while the customer writes', async () => {
   const conversation = await buildConversation(database);
-  const { followups } = await analyse(conversation, 'quote sample payment');
+  const { followups } = await buildAnalysis(database, conversation, 'quote sample payment');
   await Promise.all([
     ...[...followups, ...followups].map(({ id }) =>
       repository.updateConversationFollowupStatus(id, 'completed'),
@@ -106,8 +105,8 @@ test('two clicks complete a suggestion once, also while the customer writes', as
 test('taking back a verdict brings back the suggestions of exactly that trait', async () => {
   const { ownerUserId, id: accountId } = await buildAccount(database);
   const conversation = await buildConversation(database, await buildContact(database, { accountId }));
-  await analyse(conversation, 'lead_time:1 lead-time:1 lead_times:1');
-  await analyse(conversation, '');
+  await buildAnalysis(database, conversation, 'lead_time:1 lead-time:1 lead_times:1');
+  await buildAnalysis(database, conversation, '');
   const verdict = {
     conversationId: conversation.id,
     traitKey: 'lead_time',
@@ -142,39 +141,3 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
     { sourceKey: 'lead_time:1' },
   ]);
 });
-
-/** An analysis that suggests one step for each of the keys, the first with the highest priority. */
-function analyse(
-  { id, accountId }: Conversation,
-  sourceKeys: string,
-  given: Partial<SuggestedFollowUp> = {},
-) {
-  return repository.saveConversationAnalysis({
-    id: `analysis of ${id}`,
-    conversationId: id,
-    accountId,
-    status: 'ready',
-    summary: '',
-    keyPoints: [sourceKeys],
-    traits: [],
-    buyingIntent: 'high',
-    riskLevel: 'low',
-    nextAction: '',
-    sourceMessageCount: 1,
-    engine: 'rules',
-    model: null,
-    promptVersion: 'rules-v2',
-    followups: sourceKeys
-      .split(' ')
-      .filter(Boolean)
-      .map((sourceKey) => ({
-        sourceKey,
-        title: 'Send a quotation',
-        reason: '',
-        priority: sourceKey === 'delivery' || sourceKey === 'complaint' ? 'high' : 'medium',
-        dueAt: '2024-05-02T08:00:00.000Z',
-        evidenceMessageIds: ['m1'],
-        ...given,
-      })),
-  });
-}

@@ -19,6 +19,13 @@ test('an owner starts with the shared preference and changes only their own', as
   expect(await repository.getTranslationPreference()).toEqual({ ...shared, showTranslationSource: true });
 });
 
+test('two fields changed at the same moment both stay changed', async () => {
+  await repository.getTranslationPreference('ben');
+  const patches = [{ targetLanguage: 'de' }, { crmAutoCreate: true }, { showTranslationSource: true }];
+  await Promise.all(patches.map((patch) => repository.updateTranslationPreference(patch, 'ben')));
+  expect(await repository.getTranslationPreference('ben')).toMatchObject(Object.assign({}, ...patches));
+});
+
 test('without the shared preference there is none to start with', async () => {
   const database = await emptyDatabase();
   await migrate(database);

@@ -19,9 +19,10 @@ import { messageRoutes } from './messages.ts';
 
 const database = await testDatabase();
 const repository = new Repository(database);
+const demo = new DemoProvider({ repository, publish: () => {} });
 const channels = new ProviderManager({
   repository,
-  providers: { demo: new DemoProvider({ repository, publish: () => {} }) },
+  providers: { demo, whatsapp_web: demo, meta: demo },
   demoProviderEnabled: true,
   officialOnly: false,
 });

@@ -24,9 +24,13 @@ export class OperationSettingsStore {
     return this.#file.load();
   }
 
-  /** Fails on stored settings that break the rules, until they are saved anew. */
+  /**
+   * Stored settings that break the rules, perhaps those of a newer version, count as none: the page opens only with an
+   * answer, and nobody could save them anew without it.
+   */
   settings(owner: string): OperationSettings {
-    return operationSettingsSchema.parse(this.#file.read(owner)?.settings ?? {});
+    const { data } = operationSettingsSchema.safeParse(this.#file.read(owner)?.settings);
+    return data ?? operationSettingsSchema.parse({});
   }
 
   async save(owner: string, input: unknown): Promise<OperationSettings> {

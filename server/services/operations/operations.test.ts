@@ -22,7 +22,7 @@ test('settings outlive a restart, with what else the file holds of the owner', a
   const store = new OperationSettingsStore(path);
   await store.load();
   expect(store.settings('u_wang')).toEqual(defaults);
-  expect(() => store.settings('u_li')).toThrow('old');
+  expect(store.settings('u_li')).toEqual(defaults);
 
   const settings = { ...defaults, updateFeedUrl: 'https://updates.example/feed.json' };
   expect(await store.save('u_wang', { updateFeedUrl: ` ${settings.updateFeedUrl} ` })).toEqual(settings);

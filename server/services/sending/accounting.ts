@@ -95,7 +95,9 @@ export async function repair(queue: QueueState, job: SendJob): Promise<Message> 
   const { providerMessageId, acknowledgedAt, message: sent } = job.receipt;
   // After a power cut the database may have lost a row that this file still knows.
   let message = (await repository.getMessage(sent.id)) ?? (await ensureMessage(queue, job, 'sending'));
-  if (!confirmedSend(message)) {
+  // A channel can take a message and refuse it a moment later.
+  const isRefused = message.status === 'failed' && message.providerMessageId === providerMessageId;
+  if (!confirmedSend(message) && !isRefused) {
     const status = providerMessageId ? 'accepted' : 'sent';
     message = await repository.updateUnconfirmedMessageStatus(
       message.id,

@@ -10,6 +10,8 @@ import { jobId, laneOf, receiptOf, type SendJob } from './send-job.ts';
 const PASS_INTERVAL_MS = 1000;
 const VERIFICATION_INTERVAL_MS = 30_000;
 const MOST_DISPATCHES = 4;
+/** How long the database may be away before the user hears of messages that still wait for their turn. */
+const PATIENCE_MS = 10_000;
 
 /** One pass over the queue: starts what can begin now, and asks for the next pass while anything is left. */
 export async function drain(queue: QueueState): Promise<void> {
@@ -21,9 +23,12 @@ export async function drain(queue: QueueState): Promise<void> {
   }
   try {
     await startDispatches(queue);
+    queue.failingSince = undefined;
   } catch (error) {
     queue.logFailure('send_pass_failed', error);
-    await answerWaiting(queue);
+    const now = queue.clock.now();
+    queue.failingSince ??= now;
+    if (now - queue.failingSince >= PATIENCE_MS) await answerWaiting(queue);
   }
   const isLeft = queue.jobs.length > 0 || queue.retained.some(({ state }) => state === 'unknown');
   if (isLeft) queue.passes.wake(PASS_INTERVAL_MS);

@@ -4,7 +4,8 @@ import type { SendJob } from './send-job.ts';
 /** How long the job's conversation still has to rest, in ms. Messages sent from the phone count too. */
 export async function pacingWait(queue: QueueState, job: SendJob): Promise<number> {
   const { conversationId } = job.command;
-  const storedAt = await queue.needs.repository.newestSendTime(conversationId);
+  // A pause is not worth a message: without an answer, what is known here has to do.
+  const storedAt = await queue.needs.repository.newestSendTime(conversationId).catch(() => 0);
   const lastSentAt = queue.lastSentAt.get(conversationId) ?? 0;
   // The phone's clock may be ahead of this one.
   if (storedAt > lastSentAt && storedAt <= queue.clock.now()) queue.lastSentAt.set(conversationId, storedAt);

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { hasErrorCode } from '../../../tools/error-code.ts';
 import { writeFileAtomically } from '../../../tools/files/atomic-file.ts';
+import { detachAttachments } from '../../../tools/files/json-attachments.ts';
 import { TaskChains } from '../../../tools/task-chains.ts';
 import type { MediaContent } from '../../providers/channel-provider.ts';
 import { type SendJob, storedJobSchema } from './send-job.ts';
@@ -58,7 +59,7 @@ export class QueueFile {
     const empty = { jobs: [], failed: [], history: [] };
     if (this.#path === undefined) return empty;
     try {
-      const { version, ...content } = fileSchema.parse(JSON.parse(await readFile(this.#path, 'utf8')));
+      const { version, ...content } = fileSchema.parse(parseContent(await readFile(this.#path)));
       const { jobs, failed } = content;
       return {
         ...content,
@@ -121,6 +122,14 @@ export class QueueFile {
     this.#commands.set(command, encoded);
     return encoded;
   }
+}
+
+/** Failed attachments stay until the user decides, and together they can be longer than one text may be. */
+function parseContent(file: Buffer): unknown {
+  const { text, attachments } = detachAttachments(file);
+  return JSON.parse(text, (name, value) =>
+    name === 'buffer' ? (attachments[value]?.toString('latin1') ?? value) : value,
+  );
 }
 
 function encodeMedia({ buffer, ...rest }: MediaContent): Buffer {

@@ -31,7 +31,8 @@ test.each([
   });
   const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
   const { failed } = await queue.status(owner);
-  expect(failed).toMatchObject([{ messageId: id, state: given.status === 'failed' ? 'failed' : 'unknown' }]);
+  const state = given.status === 'failed' ? 'failed' : 'unknown';
+  expect(failed).toMatchObject([{ messageId: id, customerName: chat.contactName, state }]);
   const job = failed[0]?.id ?? '';
   await expect(queue.retry('somebody else', job, action)).rejects.toMatchObject({ code: 'QUEUE_NOT_FOUND' });
 

@@ -36,7 +36,7 @@ test('a stop keeps what waits for the next start, and leaves the file alone afte
   const chat = await buildOpenChat(database);
   const offline = await buildOpenChat(database);
   await repository.updateAccountStatus(offline.accountId, 'reconnecting');
-  const { body: caption, ...target } = textFor(offline, '价格');
+  const { body: caption, ...target } = textFor(offline, '价格 "buffer":"1"');
   const attachment = {
     fileName: 'price.pdf',
     mimeType: 'application/pdf',

@@ -40,12 +40,8 @@ async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Prom
   const accounts = new Map((await repository.listAccounts(owner)).map(({ id, name }) => [id, name]));
   const messages = await repository.findSends(jobs.map(({ command }) => command));
   const messageIds = new Map(messages.map((message) => [jobId(message), message.id]));
-  const customers = new Map<string, string>();
-  for (const { conversationId } of jobs.map(({ command }) => command)) {
-    if (customers.has(conversationId)) continue;
-    const conversation = await repository.getConversation(conversationId, owner);
-    customers.set(conversationId, conversation?.contactName ?? '原会话已移除');
-  }
+  const conversations = new Set(jobs.map(({ command }) => command.conversationId));
+  const customers = await repository.listCustomerNames(owner, [...conversations]);
   return jobs.map((job) => {
     const { accountId, conversationId } = job.command;
     const state = job.state === 'sent' || job.state === 'unknown' ? job.state : 'failed';
@@ -54,7 +50,7 @@ async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Prom
       conversationId,
       accountId,
       accountName: accounts.get(accountId) ?? '原账号已移除',
-      customerName: customers.get(conversationId) ?? '',
+      customerName: customers.get(conversationId) ?? '原会话已移除',
       createdAt: job.createdAt,
       messageId: messageIds.get(job.id) ?? null,
       body: describeContent(job),

@@ -67,6 +67,20 @@ test('a database that is away loses no send, and is not asked without pause', as
   expect(left).toEqual(['sent']);
 });
 
+test('a database that is away for a moment puts no waiting message in doubt', async () => {
+  const connection = new Connection();
+  const chat = await buildOpenChat(database);
+  await buildMessage(database, chat, { direction: 'outbound' });
+  const clock = new ManualClock();
+  const { channels, events } = await startSendQueue(connection, { clock, delayMs: 30_000 });
+  const waiting = channels.sendMessage(textFor(chat));
+  await vi.waitFor(() => expect(events).toMatchObject([{ type: 'sending.queued' }]), 10_000);
+  connection.isBroken = true;
+  for (let second = 0; second < 5; second++) await clock.pass(1000);
+  connection.isBroken = false;
+  expect(await clock.during(waiting)).toMatchObject({ status: 'accepted' });
+});
+
 test('a full disk loses no send, and is not written without pause', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'full-disk-'));
   onTestFinished(() => rm(folder, { recursive: true }));

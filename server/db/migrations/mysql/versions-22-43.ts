@@ -180,12 +180,6 @@ const versions22To43: readonly MysqlMigration[] = [
       await transaction.query(
         "UPDATE messages SET imported = true WHERE provider_message_id LIKE 'history:%'",
       );
-      await ensureIndex(
-        transaction,
-        'messages',
-        'messages_live_idx',
-        'conversation_id, imported, occurred_at',
-      );
     },
   },
   { version: 38, name: 'customer_identity_followup_facts', apply: addCustomers },

@@ -123,7 +123,7 @@ export const versions22To43: readonly Migration[] = [
       ALTER TABLE messages ADD COLUMN imported BOOLEAN NOT NULL DEFAULT false;
       ALTER TABLE messages ADD COLUMN import_sender VARCHAR(180);
       UPDATE messages SET imported = true WHERE provider_message_id LIKE 'history:%';
-      CREATE INDEX messages_live_idx ON messages (conversation_id, imported, occurred_at)`,
+      CREATE INDEX messages_live_idx ON messages (conversation_id, occurred_at) WHERE imported = false`,
   },
   {
     version: 38,

@@ -1,0 +1,195 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+import { startModelServer } from '../stand-ins/model-server.ts';
+
+const models = await startModelServer();
+beforeEach(() => models.reset());
+afterAll(() => models.close());
+
+const field = (page: Page) => page.getByRole('textbox', { name: '消息输入框' });
+const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
+
+async function openChat(page: Page, name: string) {
+  await page.getByRole('button', { name, exact: true }).click();
+  await page.getByRole('region', { name: `${name} 的聊天` }).waitFor();
+}
+
+/** The owner of the demo reads through the model server, whatever was set up before. */
+async function openTranslating(prepare?: (page: Page) => Promise<unknown>) {
+  const workbench = await openWorkbench();
+  const page = await workbench.open('', prepare);
+  await page.evaluate(async (baseUrl) => {
+    const ask = (method: string, path: string, body: object) =>
+      fetch(`/quendral/api/v1${path}`, {
+        method,
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify(body),
+      });
+    await ask('PUT', '/ai/endpoint-access', { allowPrivateAiEndpoints: true });
+    await ask('POST', '/ai/providers', { name: 'Ours', baseUrl, apiKey: 'key', model: 'm-1' });
+    await ask('PUT', '/translation/preferences', { providerId: null, autoTranslate: true });
+  }, models.url);
+  await page.reload();
+  return { ...workbench, page };
+}
+
+test('a model is added in three steps, and from then on customers are read in Chinese', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open();
+  const next = () => page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '配置免费模型' }).click();
+  await page.getByRole('button', { name: '新增模型' }).click();
+  await expect.poll(() => page.getByRole('dialog').getByRole('link').count()).toBe(5);
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.getByLabel('自定义').check();
+  await page.getByLabel('Base URL').fill(models.url);
+  await page.getByLabel('模型名').fill('m-1');
+  await page.getByLabel('API Key').fill('wrong');
+  await next();
+  await next();
+  await page.getByRole('alert').getByText('这个地址指向内网').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('switch', { name: '允许连接内网' }).click();
+  await page.getByText('已保存，立即生效。').waitFor();
+
+  await page.getByRole('button', { name: '新增模型' }).click();
+  await page.getByLabel('自定义').check();
+  await page.getByLabel('Base URL').fill(models.url);
+  await page.getByLabel('模型名').fill('m-1');
+  await page.getByLabel('API Key').fill('wrong');
+  models.always({ status: 401 }, { key: 'wrong' });
+  await next();
+  await next();
+  await page.getByRole('alert').getByText('模型认证失败，请检查密钥与权限').waitFor();
+  await page.getByRole('button', { name: '返回修改' }).click();
+  await page.getByLabel('API Key').fill(' right ');
+  await next();
+  await next();
+  await page.getByText('连接成功，可以使用翻译与 AI 功能。').waitFor();
+  await next();
+  const model = page.getByRole('group', { name: 'm-1' });
+  await model.getByText('默认模型').waitFor();
+  await model.getByText('****ight').waitFor();
+
+  // The demo has a translator of its own.
+  await page.getByText('高级：单独指定翻译模型').click();
+  await page.getByLabel('翻译使用').selectOption('跟随默认模型');
+  await model.getByText('翻译', { exact: true }).waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: '会话', exact: true }).click();
+  expect(await page.getByText('还没有配置模型').count()).toBe(0);
+  await openChat(page, 'Oliver Bennett');
+  const [account] = (await runtime.repository.listAccounts()).filter(({ name }) => name === '欧洲销售');
+  const oliver = { accountId: account?.id ?? '', displayName: 'Oliver Bennett', phone: '+447700900164' };
+  await runtime.demo.simulateInbound({ ...oliver, body: 'Any news?' });
+  await message(page, 'Any news?').getByText('[译] Any news?').waitFor();
+  expect(models.calls({ textIncludes: 'Any news?' })).toHaveLength(1);
+});
+
+test('a translation is asked for, asked for again, and corrected by hand', async () => {
+  const { page } = await openTranslating();
+  await openChat(page, 'Carmen Ruiz');
+  const reply = message(page, 'I will prepare the quotation today.');
+  models.answer({ status: 500 }, { textIncludes: 'I will prepare' });
+  await reply.getByRole('button', { name: '翻译' }).click();
+  await reply.getByRole('alert').getByText('翻译失败：AI request failed (500)').waitFor();
+  models.answer({ content: '我今天准备报价单。' }, { textIncludes: 'I will prepare' });
+  await reply.getByRole('button', { name: '重试' }).click();
+
+  await reply.getByTitle('机器翻译').click();
+  const editor = page.getByRole('textbox', { name: '校对译文' });
+  await editor.fill('谢谢');
+  await editor.press('Escape');
+  await reply.getByText('我今天准备报价单。').click();
+  await editor.fill('我今天就准备报价单。');
+  await page.getByRole('button', { name: '保存校对' }).click();
+  const corrected = reply.getByTitle('人工校对过');
+  await corrected.waitFor();
+  await page.reload();
+  await openChat(page, 'Carmen Ruiz');
+  expect(await corrected.textContent()).toBe('我今天就准备报价单。');
+});
+
+test('a text is translated into the customer’s language before it is sent', async () => {
+  const { page } = await openTranslating();
+  await openChat(page, 'Carmen Ruiz');
+  const languages = page.getByRole('button', { name: '客户语言：西班牙语 ES' });
+  await languages.press('ArrowDown');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowUp');
+  await page.getByRole('option', { name: '中文（简体）' }).and(page.locator('[data-active]')).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '客户语言：英语 EN' }).and(page.locator(':focus')).waitFor();
+
+  await field(page).fill('价格不变');
+  models.answer({ content: 'The price stays' }, { textIncludes: 'from zh to en:\n\n价格不变' });
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  await page.getByText('The price stays').waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await field(page).press('Enter');
+  await page.getByText('请选择发送语言').waitFor();
+  expect(await field(page).inputValue()).toBe('价格不变');
+  await page.getByRole('button', { name: '使用英语译文' }).click();
+  await page.getByText('发送：英语 · 输入框内容（Enter）').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByLabel('已发送消息正文').getByText('The price stays').waitFor();
+
+  // The same text costs no second call, and can go out as it is.
+  await field(page).fill('价格不变');
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  await page.getByRole('button', { name: '使用原文发送' }).click();
+  await page.keyboard.press('Enter');
+  await page.getByLabel('已发送消息正文').getByText('价格不变').waitFor();
+  expect(models.calls({ textIncludes: '价格不变' })).toHaveLength(1);
+});
+
+test('only what stays in sight is translated, however fast the user scrolls and moves between chats', async () => {
+  const { page, runtime } = await openTranslating((fresh) => fresh.clock.install());
+  const chats = await runtime.repository.listConversations();
+  for (const name of ['Carmen Ruiz', 'Oliver Bennett']) {
+    const chat = chats.find(({ contactName }) => contactName === name);
+    await runtime.database.query(
+      `INSERT INTO messages
+         (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
+       SELECT $2 || '-' || n, $1, $2, 'inbound', 'text', $3 || n, 'read',
+         now() + n * interval '1 millisecond', now()
+       FROM generate_series(1, 1000) n`,
+      [chat?.accountId, chat?.id, `${name} `],
+    );
+  }
+  await page.goto(new URL('?view=contacts', page.url()).href);
+  await page.getByRole('button', { name: 'Carmen Ruiz', exact: true }).waitFor();
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
+  models.reset();
+  const asked = () => models.calls().map(({ userText }) => userText.split('\n\n')[1]);
+
+  for (const name of ['Oliver Bennett', 'Carmen Ruiz']) {
+    await openChat(page, name);
+    await message(page, `${name} 1000`).waitFor();
+    await page.clock.runFor(200);
+  }
+  expect(asked()).toEqual([]);
+  await page.clock.runFor(300);
+  await message(page, '[译] Carmen Ruiz 1000').waitFor();
+  await expect.poll(() => page.getByText('正在翻译').count()).toBe(0);
+  expect(asked().length).toBeLessThan(15);
+  expect(asked().filter((text) => !text?.startsWith('Carmen'))).toEqual([]);
+
+  models.reset();
+  await page.mouse.move(800, 300);
+  for (let step = 0; step < 40; step++) {
+    await page.mouse.wheel(0, -2000);
+    await page.clock.runFor(50);
+  }
+  await message(page, 'Carmen Ruiz 1').first().waitFor();
+  expect(asked()).toEqual([]);
+  const drawn = (await page.getByRole('article').allTextContents()).join();
+  await page.clock.runFor(300);
+  await page.getByText('[译]').first().waitFor();
+  await expect.poll(() => page.getByText('正在翻译').count()).toBe(0);
+  expect(asked().length).toBeLessThan(15);
+  expect(asked().filter((text) => !drawn.includes(text ?? ''))).toEqual([]);
+});

@@ -1,0 +1,81 @@
+import {
+  addTransactionCapability,
+  type BinaryNode,
+  DEFAULT_CONNECTION_CONFIG,
+  getBinaryNodeChild,
+  getNextPreKeysNode,
+  initAuthCreds,
+  proto,
+  type SignalDataSet,
+  type SocketConfig,
+  unpadRandomMax16,
+} from 'baileys';
+
+const quiet: SocketConfig['logger'] = {
+  level: 'silent',
+  child: () => quiet,
+  trace() {},
+  debug() {},
+  info() {},
+  warn() {},
+  error() {},
+};
+
+/** One phone with its own end-to-end keys: a customer's, or the user's own. */
+export class Phone {
+  readonly number: string;
+  /** The hidden identity, under which WhatsApp also knows the number. */
+  readonly lid: string;
+  readonly #creds = initAuthCreds();
+  readonly #values = new Map<string, unknown>();
+  readonly #keys = addTransactionCapability(
+    {
+      get: async (type, ids) => {
+        const found = ids.filter((id) => this.#values.has(type + id));
+        return Object.fromEntries(found.map((id) => [id, this.#values.get(type + id)])) as never;
+      },
+      set: async (data: SignalDataSet) => {
+        for (const [type, entries] of Object.entries(data)) {
+          for (const [id, value] of Object.entries(entries ?? {})) {
+            if (value) this.#values.set(type + id, value);
+            else this.#values.delete(type + id);
+          }
+        }
+      },
+    },
+    quiet,
+    { maxCommitRetries: 1, delayBetweenTriesMs: 1 },
+  );
+  readonly #signal = DEFAULT_CONNECTION_CONFIG.makeSignalRepository(
+    { creds: this.#creds, keys: this.#keys },
+    quiet,
+    async () => [],
+  );
+
+  constructor(number: string, lid: string) {
+    this.number = number;
+    this.lid = lid;
+  }
+
+  /** What a device needs to write to this phone. */
+  async keyBundle(jid: string): Promise<BinaryNode> {
+    const { update, node: upload } = await getNextPreKeysNode({ creds: this.#creds, keys: this.#keys }, 1);
+    Object.assign(this.#creds, update);
+    const key = getBinaryNodeChild(getBinaryNodeChild(upload, 'list'), 'key');
+    const parts = ['registration', 'type', 'identity', 'skey'].map((tag) => getBinaryNodeChild(upload, tag));
+    return {
+      tag: 'user',
+      attrs: { jid },
+      content: [...parts, key].filter((part) => part !== undefined),
+    };
+  }
+
+  async read(sender: string, { attrs, content }: BinaryNode): Promise<proto.Message> {
+    const plain = await this.#signal.decryptMessage({
+      jid: sender,
+      type: attrs.type as 'msg',
+      ciphertext: content as Uint8Array,
+    });
+    return proto.Message.decode(unpadRandomMax16(plain));
+  }
+}

@@ -1,0 +1,184 @@
+import { createCipheriv, createHmac, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createSite } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import {
+  type BinaryNode,
+  Curve,
+  getMediaKeys,
+  jidDecode,
+  type MediaType,
+  proto,
+  WA_CERT_DETAILS,
+} from 'baileys';
+// biome-ignore lint/correctness/noUndeclaredDependencies: it comes with the client library, whose other end this is.
+import { WebSocketServer } from 'ws';
+import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
+import { LinkedDevice, node } from './linked-device.ts';
+import { Phone } from './phone.ts';
+
+const FILES = 'https://web.whatsapp.com';
+
+/**
+ * WhatsApp for tests, with the user's phone and its customers behind it. It speaks the real protocol to the real client
+ * library and is reached through a proxy of its own on this machine, under WhatsApp's own names: nothing of the system
+ * under test is replaced, and nothing leaves.
+ */
+export class WhatsAppServer {
+  /** Messages that left for a customer, as the customer's phone read them. */
+  readonly received: { id: string; to: string; message: proto.Message }[] = [];
+  /** Requests to the user's own phone: earlier history, whole history, a message again. */
+  readonly phoneRequests: { id: string; request: proto.Message.IPeerDataOperationRequestMessage }[] = [];
+  /** Ids of messages that were confirmed; WhatsApp never sends those again. */
+  readonly confirmed = new Set<string>();
+  readonly linked = new Set<string>();
+  /** Addresses of profile pictures by number. */
+  readonly pictures = new Map<string, string>();
+  /** What it offers for download, by path. */
+  readonly files = new Map<string, Buffer>();
+  /** While set, every sent message is refused with this error code. */
+  refuseWith: string | undefined;
+  /** `down` cuts every connection at once; `silent` takes it and never answers. */
+  state: 'up' | 'down' | 'silent' = 'up';
+  connections = 0;
+  #device: LinkedDevice | undefined;
+
+  readonly number: string;
+  readonly lid: string;
+  readonly identity = Curve.generateKeyPair();
+  readonly noiseKey = Curve.generateKeyPair();
+  readonly certificate: Uint8Array;
+  /** The key that a process must trust to talk to this server. */
+  readonly rootKey: string;
+  readonly #phones = new Map<string, Phone>();
+  readonly #waiting = new Map<string, BinaryNode>();
+  readonly #clients = new Set<Socket>();
+  readonly #site = createSite({ cert: certificate, key: certificateKey }, (request, response) => {
+    void this.#serve(request, response);
+  });
+  readonly #proxy = createServer();
+
+  constructor(number = '8613800138000', lid = '99887766554433') {
+    this.number = number;
+    this.lid = lid;
+    const [root, middle] = [Curve.generateKeyPair(), Curve.generateKeyPair()];
+    this.rootKey = Buffer.from(root.public).toString('base64');
+    this.certificate = proto.CertChain.encode({
+      intermediate: certify(root, { serial: 1, issuerSerial: WA_CERT_DETAILS.SERIAL, key: middle.public }),
+      leaf: certify(middle, { serial: 2, issuerSerial: 1, key: this.noiseKey.public }),
+    }).finish();
+    this.addPhone(number, lid);
+    trustServer(this.rootKey);
+  }
+
+  /** Gives the address of the proxy through which it is reached. */
+  async listen(): Promise<string> {
+    new WebSocketServer({ server: this.#site }).on('connection', (socket) => {
+      this.connections++;
+      const device = new LinkedDevice(this, {
+        send: (data) => socket.send(data),
+        cut: () => socket.terminate(),
+      });
+      this.#device = device;
+      socket.on('message', (data: Buffer) => device.read(Buffer.from(data)));
+    });
+    this.#proxy.on('connect', (_request, client: Socket) => {
+      this.#clients.add(client);
+      client.on('close', () => this.#clients.delete(client)).on('error', () => {});
+      if (this.state === 'down') client.destroy();
+      if (this.state !== 'up') return;
+      client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
+      // Node takes an answer that is there before it has looked for one as a sign of a broken connection.
+      setTimeout(() => this.#site.emit('connection', client), 10);
+    });
+    this.#proxy.listen(0, '127.0.0.1');
+    await once(this.#proxy, 'listening');
+    return `http://127.0.0.1:${(this.#proxy.address() as AddressInfo).port}/`;
+  }
+
+  close(): void {
+    this.#proxy.close();
+    for (const client of this.#clients) client.destroy();
+  }
+
+  /** The system's latest connection. */
+  get device(): LinkedDevice {
+    if (!this.#device) throw new Error('Nobody has connected');
+    return this.#device;
+  }
+
+  /** A number that is on WhatsApp. */
+  addPhone(number: string, lid: string): void {
+    const phone = new Phone(number, lid);
+    this.#phones.set(number, phone).set(lid, phone);
+  }
+
+  phoneOf(jid: string): Phone | undefined {
+    return this.#phones.get(jidDecode(jid)?.user ?? jid);
+  }
+
+  /** A message for the system. It is kept until it is confirmed, and brought again at the next login. */
+  message(from: string, id: string, message: proto.IMessage, attrs: Record<string, string> = {}): void {
+    const t = String(Math.floor(Date.now() / 1000));
+    const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [
+      node('plaintext', {}, proto.Message.encode(message).finish()),
+    ]);
+    this.#waiting.set(id, stanza);
+    if (this.#device?.isLoggedIn) this.#device.send(stanza);
+  }
+
+  confirm(id: string): void {
+    this.confirmed.add(id);
+    this.#waiting.delete(id);
+  }
+
+  /** Sends what came while the device was away, and gives its number. */
+  deliverWaiting(): number {
+    for (const stanza of this.#waiting.values()) {
+      this.device.send({ ...stanza, attrs: { ...stanza.attrs, offline: '1' } });
+    }
+    return this.#waiting.size;
+  }
+
+  /** Encrypts a file as a customer's phone does and offers it; gives what the message says of it. */
+  async offerFile(bytes: Buffer, type: MediaType) {
+    const mediaKey = randomBytes(32);
+    const { iv, cipherKey, macKey } = await getMediaKeys(mediaKey, type);
+    const cipher = createCipheriv('aes-256-cbc', cipherKey, iv);
+    const sealed = Buffer.concat([cipher.update(bytes), cipher.final()]);
+    const mac = createHmac('sha256', macKey ?? '')
+      .update(iv)
+      .update(sealed)
+      .digest()
+      .subarray(0, 10);
+    const path = `/files/${randomBytes(8).toString('hex')}`;
+    this.files.set(path, Buffer.concat([sealed, mac]));
+    return { url: FILES + path, directPath: path, mediaKey, fileLength: bytes.length };
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = (request.url ?? '').replace(/\?.*/, '');
+    if (request.method === 'POST') {
+      this.files.set(path, await buffer(request));
+      response.end(JSON.stringify({ url: FILES + path, direct_path: path }));
+    } else if (path === '/sw.js') {
+      response.end('"client_revision":1');
+    } else {
+      const file = this.files.get(path);
+      response.writeHead(file ? 200 : 404).end(file);
+    }
+  }
+}
+
+/** Makes this process take the server with that key for WhatsApp. */
+export function trustServer(rootKey: string): void {
+  trustStandIns();
+  WA_CERT_DETAILS.PUBLIC_KEY.set(Buffer.from(rootKey, 'base64'));
+}
+
+function certify(signer: { private: Uint8Array }, details: proto.CertChain.NoiseCertificate.IDetails) {
+  const encoded = proto.CertChain.NoiseCertificate.Details.encode(details).finish();
+  return { details: encoded, signature: Curve.sign(signer.private, encoded) };
+}
