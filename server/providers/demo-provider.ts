@@ -11,6 +11,7 @@ import type {
 } from './channel-provider.ts';
 import type { ChannelServices } from './channel-services.ts';
 import { receiveMessage } from './receive-message.ts';
+import { notConnected, targetConversation } from './send-once.ts';
 import { alreadySent } from './send-outcome.ts';
 
 /** A channel that never leaves this machine: what is sent counts as delivered, and the user plays the customers. */
@@ -63,9 +64,8 @@ export class DemoProvider implements ChannelProvider {
     const { repository, publish } = this.#services;
     const { accountId, conversationId, clientMessageId } = command;
     const account = await repository.getAccount(accountId);
-    if (account?.status !== 'connected') throw new Error('Selected account is not connected');
-    const conversation = await repository.getConversation(conversationId);
-    if (conversation?.accountId !== accountId) throw new Error('Account and conversation do not match');
+    if (account?.status !== 'connected') throw notConnected();
+    await targetConversation(repository, command);
     const sent = alreadySent(await repository.findMessageByIdempotency(accountId, null, clientMessageId));
     if (sent) return sent;
 

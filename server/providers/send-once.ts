@@ -1,8 +1,24 @@
 import { DomainError } from '../../shared/domain-error.ts';
-import type { Message } from '../../shared/types.ts';
+import type { Conversation, Message } from '../../shared/types.ts';
+import type { Repository } from '../db/repository.ts';
 import type { MessageContent, SendCommand } from './channel-provider.ts';
 import type { ChannelServices } from './channel-services.ts';
 import { alreadySent, markUncertain, noteOutcome, recordProviderSuccess } from './send-outcome.ts';
+
+/** Nothing has left then, so the user can simply send again. */
+export function notConnected(): DomainError {
+  return new DomainError('ACCOUNT_NOT_CONNECTED', 409, 'Selected account is not connected');
+}
+
+export async function targetConversation(
+  repository: Pick<Repository, 'getConversation'>,
+  { accountId, conversationId }: SendCommand,
+): Promise<Conversation> {
+  const conversation = await repository.getConversation(conversationId);
+  if (conversation?.accountId === accountId) return conversation;
+  const message = 'Account and conversation do not match';
+  throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);
+}
 
 export interface SendSteps {
   services: ChannelServices;

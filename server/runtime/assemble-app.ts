@@ -30,8 +30,8 @@ import { workbenchRuntimeRoutes } from '../routes/runtime.ts';
 import { settingsRoutes } from '../routes/settings.ts';
 import { translationRoutes } from '../routes/translation.ts';
 import type { AppServices } from './build-services.ts';
-import { reconnectLinkedAccounts } from './linked-accounts.ts';
 import { logNetworkStatus } from './network-status-line.ts';
+import { reconnectLinkedAccounts } from './returning-accounts.ts';
 
 /** Mounts everything that the server answers. The order counts: whoever stands first answers, or reads the body. */
 export function assembleApp(services: AppServices, isShuttingDown: () => boolean): void {

@@ -1,21 +1,30 @@
 import type { AppServices } from './build-services.ts';
 import { sweepExpiredMedia } from './expired-media.ts';
-import { connectLinkedAccounts } from './linked-accounts.ts';
-import { resumeMetaAccounts } from './meta-accounts.ts';
+import { comesBack, connectLater } from './returning-accounts.ts';
 
 /** Takes up what the last run left, before anybody is served. */
 export async function startRecoveries(services: AppServices): Promise<void> {
   const { repository, removal, channels, queue, hub, config } = services;
   await removal.resumeCleanup();
-  channels.setProtection(queue);
-  await sweepExpiredMedia(services);
-
   const accounts = await repository.listAccounts();
   for (const { id, ownerUserId } of accounts) hub.registerAccountOwner(id, ownerUserId);
-  await resumeMetaAccounts(services, accounts);
-  const demoAccounts = accounts.filter(
-    ({ provider, status }) => provider === 'demo' && status === 'connected' && config.enableDemoProvider,
-  );
-  await Promise.all(demoAccounts.map(({ id }) => channels.connect(id)));
-  await connectLinkedAccounts(services);
+  const returning = accounts.filter((account) => comesBack(account, config));
+  for (const { id, status, provider } of returning) {
+    // Messages that wait to be sent go on waiting until their channel is there again.
+    if (status === 'connected' && provider !== 'demo') await repository.updateAccountStatus(id, 'connecting');
+  }
+  channels.setProtection(queue);
+  await sweepExpiredMedia(services);
+  await recoverWebhooks(services);
+  for (const account of returning) {
+    if (account.provider === 'demo') await channels.connect(account.id);
+    else connectLater(services, account);
+  }
+}
+
+/** Handles what Meta had delivered when the last run ended. */
+async function recoverWebhooks({ meta, logger }: AppServices): Promise<void> {
+  const { processed, failed } = await meta.recoverPendingWebhookEvents();
+  if (failed === 0) return;
+  logger.warn({ processed, failed }, 'some Meta webhook events remain failed after startup recovery');
 }

@@ -2,9 +2,6 @@ import { z } from 'zod';
 import { idSchema } from '../ids.ts';
 import { languages } from './languages.ts';
 
-/** A translation that has been pending for so long is not being made any more: its server was ended. */
-export const TRANSLATION_LEASE_MS = 90_000;
-
 const targetLanguageSchema = z.enum(languages.map(({ value }) => value));
 
 /** Without a field, the owner's preference holds. */

@@ -4,8 +4,7 @@ import { newDataRoot, startProgram } from './api-process.ts';
 import { takeSeat } from './desktop-hand.ts';
 
 /** The real program in a real window. The test takes the place of the person before it. */
-export async function openDesktop(environment: Record<string, string> = {}) {
-  const root = newDataRoot();
+export async function openDesktop(environment: Record<string, string> = {}, root = newDataRoot()) {
   const { ended } = await startDesktopCopy(root, environment);
   return { root, ended, ...(await takeSeat(handOf(root))) };
 }

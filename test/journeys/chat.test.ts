@@ -154,16 +154,18 @@ test('a chat that cannot be drawn offers to try again, and keeps what was typed'
   const page = await open();
   await openChat(page, 'Carmen Ruiz');
   await field(page).fill('Half a sent');
-  const format = await page.evaluateHandle(() => {
+  const oliver = page.getByRole('button', { name: 'Oliver Bennett', exact: true });
+  const format = await oliver.evaluateHandle((button) => {
     const { prototype } = Intl.DateTimeFormat;
     const working = Object.getOwnPropertyDescriptor(prototype, 'format') ?? {};
     const get = () => {
       throw new Error('No dates today');
     };
     Object.defineProperty(prototype, 'format', { ...working, get });
+    // At once: the chat may be drawn anew by itself at any time.
+    button.click();
     return working;
   });
-  await page.getByRole('button', { name: 'Oliver Bennett', exact: true }).click();
   await page.getByRole('alert').getByText('聊天暂时无法显示').waitFor();
   await page.evaluate((working) => {
     Object.defineProperty(Intl.DateTimeFormat.prototype, 'format', working);

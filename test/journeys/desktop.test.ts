@@ -1,12 +1,17 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { once } from 'node:events';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { test as anyTest, expect, onTestFinished, vi } from 'vitest';
+import { acquireInstanceLock } from '../../tools/runtime/instance-lock.ts';
 import { newDataRoot, runtimeRecord } from '../builders/api-process.ts';
+import { buildDataRoot } from '../builders/data-root.ts';
 import { handOf, openDesktop, startDesktopCopy } from '../builders/desktop.ts';
 import { takeSeat } from '../builders/desktop-hand.ts';
 import { serve } from '../builders/loopback-server.ts';
+
+// Windows lacks the kind of address on which the program finds the test.
+const test = anyTest.skipIf(process.platform === 'win32');
 
 const shellLog = (root: string) => readFileSync(join(root, '.data/logs/shell.log'), 'utf8');
 const attention = 'document.visibilityState + (document.hasFocus() ? " focused" : "")';
@@ -35,7 +40,7 @@ test('the window shows the client and keeps to it, hides in the tray, and tells 
   const WEB_PORT = new URL(await serve(createServer())).port;
   const { root, ended, see, unseen, act, answer, evaluate } = await openDesktop({ WEB_PORT });
   expect(await see('window')).toMatchObject({ visible: true });
-  expect(await evaluate(attention)).toBe('visible focused');
+  await expect.poll(() => evaluate(attention)).toBe('visible focused');
   expect(await evaluate(accounts)).toEqual([]);
   const address = String(await evaluate('location.href'));
   const { port } = new URL(address);
@@ -62,6 +67,7 @@ test('the window shows the client and keeps to it, hides in the tray, and tells 
   expect(await evaluate('vornClipboard.hasFiles()')).toBe(false);
   expect(await evaluate(read)).toEqual([null, null, '拒绝访问剪贴板文件']);
   await evaluate('history.back()');
+  await expect.poll(() => evaluate('location.href')).toBe(address);
 
   for (const link of ['https://a.invalid/x', 'mailto:a@b.invalid', 'file:///etc', 'http://b.invalid/'])
     await evaluate(`void open('${link}')`);
@@ -76,7 +82,7 @@ test('the window shows the client and keeps to it, hides in the tray, and tells 
   act({ do: 'closeWindow' });
   expect(await see('balloon')).toMatchObject({ title: 'Quorvel', text: '已最小化到托盘，消息仍会接收' });
   expect(await see('window')).toMatchObject({ visible: false });
-  expect(await evaluate(attention)).toBe('hidden');
+  await expect.poll(() => evaluate(attention)).toBe('hidden');
   const second = await startDesktopCopy(root);
   expect(await second.ended).toEqual({ code: 0, output: '' });
   expect(await see('window')).toMatchObject({ visible: true });
@@ -87,10 +93,7 @@ test('the window shows the client and keeps to it, hides in the tray, and tells 
 
   const apiPid = await apiProcess(root);
   process.kill(apiPid, 'SIGKILL');
-  expect(await answer(true)).toEqual([
-    '服务已停止',
-    '请退出Quorvel后重新打开。数据仍保存在原 .data 目录。',
-  ]);
+  expect(await answer(true)).toEqual(['服务已停止', '请退出Quorvel后重新打开。数据仍保存在原 .data 目录。']);
   expect((await ended).code).toBe(0);
   expectNothingLeft(root, apiPid);
 });
@@ -104,7 +107,7 @@ test('a quit in the middle of the start leaves nothing running, and a failed sta
 
   const late = await openDesktop();
   const latePid = await apiProcess(late.root);
-  late.act({ do: 'chooseTray', label: '退出' });
+  late.act({ do: 'endSession' });
   expect(await late.ended).toEqual({ code: 0, output: '' });
   expectNothingLeft(late.root, latePid);
   expect([...early.unseen('dialog'), ...late.unseen('dialog')]).toEqual([]);
@@ -119,29 +122,52 @@ test('a quit in the middle of the start leaves nothing running, and a failed sta
   ]);
   await failed.ended;
   expectNothingLeft(failed.root, failedPid);
+
+  const taken = newDataRoot();
+  await acquireInstanceLock({ VORN_DATA_ROOT: taken });
+  const refused = await openDesktop({}, taken);
+  expect(await refused.answer(true)).toEqual([
+    'Quorvel启动失败',
+    `已在运行（进程 ${process.pid}）。请先关闭原开发服务，再打开桌面版。`,
+  ]);
+  expect((await refused.ended).code).toBe(0);
 });
 
-test('unsaved changes are asked about, but never hold the program back from quitting', async () => {
-  const { root, ended, see, answer, act, evaluate } = await openDesktop();
+test('the window stands where it was; unsaved changes are asked about, but never hold a quit back', async () => {
+  const place = { bounds: { x: 40, y: 50, width: 1100, height: 800 }, maximized: false };
+  const state = { later: 1, trayHintShown: true, ...place };
+  const root = buildDataRoot({ '.data/desktop/window.json': JSON.stringify(state) });
+  const { ended, see, unseen, answer, act, evaluate } = await openDesktop({}, root);
   await see('window');
+  expect(await evaluate('[screenX, screenY, outerWidth, outerHeight]')).toEqual([40, 50, 1100, 800]);
+  act({ do: 'closeWindow' });
+  await see('window');
+  act({ do: 'clickTray' });
+  await see('window');
+  expect(unseen('balloon')).toEqual([]);
+
   await evaluate('void addEventListener("beforeunload", (event) => event.preventDefault())');
   act({ do: 'chooseTray', label: '打开连接诊断' });
-  expect((await answer(false))[0]).toBe(
-    '当前资料有未保存修改。离开前请先保存；确定放弃修改并离开吗？',
-  );
+  expect((await answer(false))[0]).toBe('当前资料有未保存修改。离开前请先保存；确定放弃修改并离开吗？');
   expect(await evaluate('location.search')).toBe('');
   act({ do: 'chooseTray', label: '打开连接诊断' });
   await answer(true);
-  await expect.poll(() => evaluate('location.search + location.hash')).toBe('?view=diagnostics#service-details');
+  await expect
+    .poll(() => evaluate('location.search + location.hash'))
+    .toBe('?view=diagnostics#service-details');
 
   await evaluate('void addEventListener("beforeunload", (event) => event.preventDefault())');
   const apiPid = await apiProcess(root);
   await (await startDesktopCopy(root, {}, '--quit-for-uninstall')).ended;
   expect(await ended).toEqual({ code: 0, output: '' });
   expectNothingLeft(root, apiPid);
+  expect(JSON.parse(readFileSync(join(root, '.data/desktop/window.json'), 'utf8'))).toEqual(state);
 
   const unused = newDataRoot();
-  expect(await (await startDesktopCopy(unused, {}, '--quit-for-uninstall')).ended).toEqual({ code: 0, output: '' });
+  expect(await (await startDesktopCopy(unused, {}, '--quit-for-uninstall')).ended).toEqual({
+    code: 0,
+    output: '',
+  });
   expect(existsSync(join(unused, '.data'))).toBe(false);
 });
 
@@ -159,8 +185,12 @@ test('a backup comes back through the window, and the program starts again on it
     .toMatch(new RegExp(`^(?!${port})\\d+\\?view=diagnostics#backup$`));
   expect(await evaluate(accounts)).toEqual([]);
 
+  await evaluate('vornData.openDirectory()');
+  expect((await see('fileManager')).folder).toBe(join(root, 'app/Ostrel/backup'));
   writeFileSync(join(root, '.data/later.txt'), 'made after the backup');
-  await evaluate(`vornData.status().then(({ records: [{ path }] }) => vornData.confirm({ kind: 'restore', path }))`);
+  await evaluate(
+    `vornData.status().then(({ records: [{ path }] }) => vornData.confirm({ kind: 'restore', path }))`,
+  );
   const restored = await evaluate('vornData.restore({ mode: "overwrite", acknowledged: true })');
   expect(restored).toMatchObject({ restartRequired: true });
   act({ do: 'evaluate', call: 0, expression: 'vornData.restart()' });
@@ -179,4 +209,4 @@ test('a backup comes back through the window, and the program starts again on it
   next.act({ do: 'chooseTray', label: '退出' });
   await expect.poll(() => existsSync(join(root, '.data/workbench.lock')), { timeout: 20_000 }).toBe(false);
   expectNothingLeft(root, apiPid);
-});
+}, 120_000);

@@ -45,6 +45,8 @@ test('every place has an address; one that leads nowhere opens the chat', async 
     ['?view=settings', '设置', '?view=accounts'],
     ['?view=network', '设置', '?view=access#network'],
     ['?view=sending#send-protection', '设置', '?view=accounts'],
+    ['?view=about#models', '设置', '?view=ai#models'],
+    ['?view=translation-display', '设置', '?view=ai#translation-display'],
     ['?view=contacts', '通讯录', '?view=contacts'],
     ['?view=nowhere&accountId=unknown#there', '会话', '?accountId=unknown'],
   ] as const) {
@@ -64,7 +66,10 @@ test('every place has an address; one that leads nowhere opens the chat', async 
 test('what changed while the connection was cut is there when it is back', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();
   const page = await open('?view=accounts');
-  const connected = page.waitForEvent('websocket');
+  // "5" is the last word of the change from requests to a socket; a cut in the middle is noticed much later.
+  const connected = page
+    .waitForEvent('websocket')
+    .then((socket) => socket.waitForEvent('framesent', ({ payload }) => payload === '5'));
   await page.getByText('当前使用').waitFor();
   await connected;
   await cutConnections(() => runtime.database.query("UPDATE channel_accounts SET name = '新的名字'", []));

@@ -39,29 +39,28 @@ test('a model is added in three steps, and from then on customers are read in Ch
   const { open, runtime } = await openWorkbench();
   const page = await open();
   const next = () => page.keyboard.press('Enter');
+  /** Up to the end of the second step. */
+  async function tryModel(apiKey: string) {
+    await page.getByLabel('自定义').check();
+    await page.getByLabel('Base URL').fill(models.url);
+    await page.getByLabel('模型名').fill('m-1');
+    await page.getByLabel('API Key').fill(apiKey);
+    await next();
+    await next();
+  }
   await page.getByRole('button', { name: '配置免费模型' }).click();
   await page.getByRole('button', { name: '新增模型' }).click();
   await expect.poll(() => page.getByRole('dialog').getByRole('link').count()).toBe(5);
   expect(await accessibilityFaults(page)).toEqual([]);
-  await page.getByLabel('自定义').check();
-  await page.getByLabel('Base URL').fill(models.url);
-  await page.getByLabel('模型名').fill('m-1');
-  await page.getByLabel('API Key').fill('wrong');
-  await next();
-  await next();
+  await tryModel('wrong');
   await page.getByRole('alert').getByText('这个地址指向内网').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('switch', { name: '允许连接内网' }).click();
   await page.getByText('已保存，立即生效。').waitFor();
 
   await page.getByRole('button', { name: '新增模型' }).click();
-  await page.getByLabel('自定义').check();
-  await page.getByLabel('Base URL').fill(models.url);
-  await page.getByLabel('模型名').fill('m-1');
-  await page.getByLabel('API Key').fill('wrong');
   models.always({ status: 401 }, { key: 'wrong' });
-  await next();
-  await next();
+  await tryModel('wrong');
   await page.getByRole('alert').getByText('模型认证失败，请检查密钥与权限').waitFor();
   await page.getByRole('button', { name: '返回修改' }).click();
   await page.getByLabel('API Key').fill(' right ');

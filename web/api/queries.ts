@@ -18,6 +18,14 @@ export function useCapabilities() {
   });
 }
 
+export function useAiProviders() {
+  return useQuery({ queryKey: queryKeys.aiProviders, queryFn: apiClient.aiProviders });
+}
+
+export function useTranslationPreference() {
+  return useQuery({ queryKey: queryKeys.preference, queryFn: apiClient.translationPreference });
+}
+
 export function useIntegrationPreference() {
   return useQuery({ queryKey: queryKeys.integrationPreference, queryFn: apiClient.integrationPreference });
 }

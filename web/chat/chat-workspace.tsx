@@ -1,4 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
+import { Smartphone } from 'lucide-react';
 import { Suspense, useEffect } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
@@ -6,9 +7,10 @@ import { queryKeys } from '../api/query-keys.ts';
 import { refreshSoon } from '../api/refresh-soon.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { useShell } from '../shell/shell-context.ts';
+import { Button } from '../ui/button.tsx';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
-import { SkeletonList } from '../ui/placeholders.tsx';
+import { EmptyState, SkeletonList } from '../ui/placeholders.tsx';
 import { PreservedView } from '../ui/preserved-view.tsx';
 import { ChatErrorBoundary } from './chat-error-boundary.tsx';
 import styles from './chat-workspace.module.css';
@@ -49,7 +51,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
     queryFn: open && centerView === 'messages' ? () => apiClient.messages(open.id) : skipToken,
     refetchInterval: usePolling(15_000),
   });
-  const { highlightedIds, highlight } = useHighlightedMessages(messages.data);
+  const { highlightedIds, highlight } = useHighlightedMessages(open?.id, messages.data);
 
   // The list shows the last message of each conversation and counts the unread ones.
   useEffect(() => {
@@ -78,7 +80,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
               onBack={openList}
             />
           ) : (
-            !conversations.isLoading && <NothingOpen />
+            !conversations.isLoading && <NothingOpen hasAccounts={accounts?.length !== 0} />
           )}
         </PreservedView>
         <PreservedView name="contacts-center" active={centerView === 'contacts'}>
@@ -91,10 +93,20 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
   );
 }
 
-function NothingOpen() {
+function NothingOpen({ hasAccounts }: { hasAccounts: boolean }) {
+  const { linkAccount } = useShell();
   return (
     <div className={styles.nothingOpen}>
-      <StatusLine>从左侧选择一个客户开始</StatusLine>
+      {hasAccounts ? (
+        <StatusLine>从左侧选择一个客户开始</StatusLine>
+      ) : (
+        <EmptyState
+          icon={<Smartphone size={24} />}
+          title="还没有 WhatsApp 账号"
+          description="添加一个账号，用手机扫码即可开始。"
+          action={<Button onClick={() => linkAccount()}>添加账号</Button>}
+        />
+      )}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import type { WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
+import { toLocalDateTime, type WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
-import { fromLocalDateTime, toLocalDateTime } from '../format/time-fields.ts';
+import { fromLocalDateTime } from '../format/time-fields.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Input, TextArea } from '../ui/field.tsx';
 import { Modal } from '../ui/modal.tsx';
@@ -48,6 +48,7 @@ export function NextStepDialog({
     >
       <Field label="下一步行动">
         <TextArea
+          autoFocus
           aria-label="从消息设置下一步"
           rows={4}
           required

@@ -14,6 +14,7 @@ import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import { Composer } from './composer/composer.tsx';
+import { customerLanguage } from './composer/customer-language.ts';
 import { MessageList } from './messages/message-list.tsx';
 import { NextStepDialog } from './next-step-dialog.tsx';
 import styles from './talk.module.css';
@@ -68,12 +69,16 @@ export function Talk({ account, conversation, messages, highlightedIds, onBack }
         messages={messages.data ?? []}
         loading={messages.isLoading}
         highlightedIds={highlightedIds}
-        onSetNextStep={setNextStepFor}
+        onSetNextStep={(message) => {
+          saveNextStep.reset();
+          setNextStepFor(message);
+        }}
         onRevoked={refresh}
       />
       <Composer
         account={account}
         conversation={conversation}
+        customerLanguage={customerLanguage(messages.data ?? [])}
         providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
         onSent={refresh}
       />

@@ -41,6 +41,7 @@ export function AddContactForm({ accounts, defaultAccountId, onClose, onCreated 
       <TargetAccountField label="发送账号" accounts={accounts} accountId={accountId} onChoose={choose} />
       <Field label="联系人姓名">
         <Input
+          autoFocus
           required
           maxLength={80}
           placeholder="例如：Maria Keller"

@@ -46,6 +46,7 @@ export function ContactDetailsForm({ contact, onClose }: ContactDetailsFormProps
       </p>
       <Field label="电话">
         <Input
+          autoFocus
           type="tel"
           aria-label="客户电话"
           placeholder="+8613800138000"

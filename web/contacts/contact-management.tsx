@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { Account, Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
+import { useTranslationPreference } from '../api/queries.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
@@ -35,7 +36,7 @@ export function ContactManagement({
 }: ContactManagementProps) {
   const [window, setWindow] = useState<'add' | 'import' | 'manage'>();
   const crmContacts = useQuery({ queryKey: queryKeys.crmContacts, queryFn: apiClient.crmContacts });
-  const preference = useQuery({ queryKey: queryKeys.preference, queryFn: apiClient.translationPreference });
+  const preference = useTranslationPreference();
   const failure = crmContacts.error ?? preference.error;
   const canAdd = accountId !== undefined && accounts.some(accountCanCreate);
   const close = () => setWindow(undefined);

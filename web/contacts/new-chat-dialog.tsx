@@ -138,6 +138,7 @@ export function NewChatDialog({ accountId, onClose }: NewChatDialogProps) {
       {head}
       <div className="spread">
         <SearchField
+          autoFocus
           label="查找聊天联系人"
           placeholder="搜索备注、姓名或号码"
           value={search}

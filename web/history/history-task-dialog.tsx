@@ -46,6 +46,7 @@ export function HistoryTaskDialog({ active, onClose }: HistoryTaskDialogProps) {
             value={account?.id ?? ''}
             onChange={(event) => setChosenId(event.target.value)}
           >
+            {tasks.data && !account && <option value="">暂无账号</option>}
             {accounts.map(({ id, name, status }) => (
               <option key={id} value={id}>
                 {name} · {status === 'connected' ? '在线' : '未连接'}
@@ -70,7 +71,7 @@ export function HistoryTaskDialog({ active, onClose }: HistoryTaskDialogProps) {
           { value: 'files', label: '选择文件导入' },
         ]}
       >
-        {tab === 'tasks' ? (
+        {tab === 'tasks' && (
           <div key={account?.id} className="stack" data-gap="wide">
             <DeviceHistorySection account={account} active={active} />
             <ImportBatchList
@@ -79,16 +80,16 @@ export function HistoryTaskDialog({ active, onClose }: HistoryTaskDialogProps) {
               onShowImport={() => setTab('files')}
             />
           </div>
-        ) : (
-          account && (
-            <ChatExportImportPanel
-              key={account.id}
-              accounts={[account]}
-              defaultAccountId={account.id}
-              onOpenChat={onClose}
-            />
-          )
         )}
+        {tab === 'files' && account && (
+          <ChatExportImportPanel
+            key={account.id}
+            accounts={[account]}
+            defaultAccountId={account.id}
+            onOpenChat={onClose}
+          />
+        )}
+        {tab === 'files' && tasks.data && !account && <p className="soft">添加账号后，才能导入聊天记录。</p>}
       </Tabs>
     </Modal>
   );

@@ -10,6 +10,7 @@ import { Button } from '../ui/button.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { AlertLine } from '../ui/notes.tsx';
 import { Notice } from '../ui/notice.tsx';
+import styles from './failed-send-notice.module.css';
 
 type Decision = 'retry' | 'resend' | 'mark-sent';
 
@@ -43,6 +44,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
     if (confirm(`${description(send).join('\n')}\n\n${questions[decision]}`)) decide.mutate(decision);
   }
 
+  const names = `${send.accountName} → ${send.customerName}`;
   const attachment = send.attachmentName ? `附件 ${send.attachmentName} · ` : '';
   return (
     <Notice
@@ -80,8 +82,13 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
         </>
       }
     >
-      <p className="clip">
-        {send.accountName} → {send.customerName} · {timeOf(send)} · {send.reason} · 消息已保留
+      <p className={styles.summary}>
+        <span className="clip" title={names}>
+          {names}
+        </span>
+        <span className={`${styles.facts} clip`} title={send.reason}>
+          {` · ${timeOf(send)} · ${send.reason} · 消息已保留`}
+        </span>
       </p>
       <Fold form="line" title={attachment + (send.body.slice(0, 100) || '查看消息详情')}>
         <div className="note">

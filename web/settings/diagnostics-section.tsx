@@ -3,6 +3,7 @@ import { FolderOpen, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
+import { DataSafetyCard } from '../data-safety/data-safety-card.tsx';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useLastEvent } from '../shell/last-event.ts';
 import { Badge } from '../ui/badge.tsx';
@@ -23,6 +24,7 @@ export function DiagnosticsSection() {
       <ConnectionsCard />
       <ErrorsCard />
       <LogCard />
+      <DataSafetyCard />
     </>
   );
 }

@@ -1,4 +1,4 @@
-import { Info, type LucideIcon, Palette, Plug, Stethoscope, UserRound } from 'lucide-react';
+import { Info, Languages, type LucideIcon, Palette, Plug, Stethoscope, UserRound } from 'lucide-react';
 import { type ComponentType, Fragment, useRef, useState } from 'react';
 import { useShell } from '../shell/shell-context.ts';
 import { StatusLine } from '../ui/notes.tsx';
@@ -10,10 +10,12 @@ import { DiagnosticsSection } from './diagnostics-section.tsx';
 import { SettingsFeedbackContext } from './settings-feedback.ts';
 import styles from './settings-page.module.css';
 import { type SettingsSection, settingsNavigation, settingsSections } from './settings-sections.ts';
+import { TranslationSection } from './translation-section.tsx';
 import { useSettingsAnchor } from './use-settings-anchor.ts';
 
 const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentType }> = {
   accounts: { icon: UserRound, Content: AccountsSection },
+  translation: { icon: Languages, Content: TranslationSection },
   appearance: { icon: Palette, Content: AppearanceCard },
   connection: { icon: Plug, Content: ConnectionSection },
   diagnostics: { icon: Stethoscope, Content: DiagnosticsSection },

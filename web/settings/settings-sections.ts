@@ -10,6 +10,7 @@ interface Section {
 /** The sections of the settings page, in its order. What a section shows stands in `settings-page.tsx`. */
 export const settingsSections = {
   accounts: { group: '日常', label: '账号与登录', view: 'accounts', aliases: ['settings', 'sending'] },
+  translation: { group: '日常', label: '翻译与 AI', view: 'ai', aliases: ['translation-display'] },
   appearance: { group: '日常', label: '外观', view: 'appearance' },
   connection: { group: '高级', label: '接入与端口', view: 'access', aliases: ['network'] },
   diagnostics: { group: '高级', label: '诊断与备份', view: 'diagnostics' },

@@ -2,9 +2,12 @@ import { Suspense, useEffect, useRef } from 'react';
 import type { Account } from '../../shared/types.ts';
 import { useAccounts } from '../api/queries.ts';
 import { useRealtimeEvents } from '../api/use-realtime-events.ts';
+import { BackupReminder } from '../data-safety/backup-reminder.tsx';
 import { OperationSafetyProvider } from '../notices/operation-safety-provider.tsx';
 import { SendingNotices } from '../notices/sending-notices.tsx';
 import { UpdateNotice } from '../notices/update-notice.tsx';
+import { AiSetupBanner } from '../settings/ai-models/ai-setup-banner.tsx';
+import { ModelReadinessProvider } from '../settings/ai-models/model-readiness-provider.tsx';
 import { useLayer, useReturnFocus } from '../ui/modal-stack.ts';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PageActiveContext } from '../ui/page-active.ts';
@@ -25,7 +28,9 @@ const AccountLinkingPage = onDemand(
 export function AppShell() {
   return (
     <ShellProvider>
-      <Frame />
+      <ModelReadinessProvider>
+        <Frame />
+      </ModelReadinessProvider>
     </ShellProvider>
   );
 }
@@ -61,6 +66,8 @@ function Notices() {
   return (
     <>
       <SendingNotices />
+      <BackupReminder />
+      <AiSetupBanner />
       <UpdateNotice />
     </>
   );

@@ -20,6 +20,8 @@ export function resolveSettingsView(
   const section = sectionOfView(view);
   if (!section) return undefined;
   const anchor = hash.replace(/^#/, '');
+  if (anchor === 'models' || anchor === 'ai-endpoint-access') return { section: 'translation', anchor };
+  if (view === 'translation-display') return { section, anchor: view };
   if (view === 'network') return { section, anchor: 'network' };
   if (view === 'sending' || anchor === 'send-protection') return { section, anchor: '' };
   return { section, anchor };

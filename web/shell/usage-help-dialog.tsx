@@ -3,6 +3,7 @@ import { CircleQuestionMark } from 'lucide-react';
 import { useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { useModelReadiness } from '../settings/ai-models/model-readiness.ts';
 import { Button } from '../ui/button.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
@@ -32,6 +33,7 @@ export function UsageHelpDialog({ compact = false }: { compact?: boolean }) {
 }
 
 function Guide({ onClose }: { onClose: () => void }) {
+  const { open: openModels } = useModelReadiness();
   const { data: runtime } = useQuery({ queryKey: queryKeys.runtime, queryFn: apiClient.runtimeInfo });
   return (
     <Modal title="Quorvel · 使用帮助" width="large" onClose={onClose}>
@@ -43,6 +45,18 @@ function Guide({ onClose }: { onClose: () => void }) {
               {paragraph}
             </p>
           ))}
+          {title === MODELS && (
+            <div>
+              <Button
+                onClick={() => {
+                  onClose();
+                  openModels();
+                }}
+              >
+                配置免费模型
+              </Button>
+            </div>
+          )}
         </section>
       ))}
       <Fold title="数据保存在哪里">
@@ -56,6 +70,8 @@ function Guide({ onClose }: { onClose: () => void }) {
   );
 }
 
+const MODELS = '2. 配置自己的模型';
+
 const topics = [
   {
     title: '1. 网络检测与关联',
@@ -65,10 +81,20 @@ const topics = [
     ],
   },
   {
-    title: '2. 回复与跟进',
+    title: MODELS,
     paragraphs: [
-      '在输入框写好内容，按 Enter 发送。图片、视频和文件可以选择、拖入或粘贴。没有发出的消息会留在窗口顶部，由你决定是否再次发送。',
-      '在消息上选择“设为下一步”，记下要做的事和提醒时间，到期的客户会排在会话列表最前面。',
+      '到“设置 → 翻译与 AI → 模型管理”新增模型：选一个预设服务，填写它的 API Key，测试通过后设为默认，翻译等功能都会使用它。翻译时，消息文本会发送给你选择的服务商。',
     ],
+  },
+  {
+    title: '3. 翻译与回复',
+    paragraphs: [
+      '在输入框上方选择客户语言，写好中文后点击翻译，再选择使用译文还是发送原文。点击消息下方的译文可以校对。',
+      '在输入框写好内容，按 Enter 发送。图片、视频和文件可以选择、拖入或粘贴。没有发出的消息会留在窗口顶部，由你决定是否再次发送。',
+    ],
+  },
+  {
+    title: '4. 跟进',
+    paragraphs: ['在消息上选择“设为下一步”，记下要做的事和提醒时间，到期的客户会排在会话列表最前面。'],
   },
 ];

@@ -22,7 +22,10 @@ interface ChoicesProps<Value extends string> {
   value: Value;
   onChange: (value: Value) => void;
   disabled?: boolean;
-  options: { value: Value; label: string; note: string; picture?: ReactNode }[];
+  /** Of the form's field; choices of the same name exclude each other. */
+  name?: string;
+  size?: 'wide';
+  options: { value: Value; label: ReactNode; note: ReactNode; picture?: ReactNode }[];
 }
 
 /** One of a few that need explaining. */
@@ -31,16 +34,18 @@ export function Choices<Value extends string>({
   value,
   onChange,
   disabled,
+  name,
+  size,
   options,
 }: ChoicesProps<Value>) {
-  const name = useId();
+  const ownName = useId();
   return (
-    <div className={styles.choices} role="radiogroup" aria-label={label}>
+    <div className={styles.choices} data-size={size} role="radiogroup" aria-label={label}>
       {options.map((option) => (
         <label key={option.value} className={styles.choice}>
           <input
             type="radio"
-            name={name}
+            name={name ?? ownName}
             checked={option.value === value}
             disabled={disabled}
             onChange={() => onChange(option.value)}

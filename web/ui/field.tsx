@@ -81,9 +81,10 @@ interface SearchFieldProps {
   value: string;
   onChange: (value: string) => void;
   placeholder?: string;
+  autoFocus?: boolean;
 }
 
-export function SearchField({ label, value, onChange, placeholder }: SearchFieldProps) {
+export function SearchField({ label, value, onChange, placeholder, autoFocus }: SearchFieldProps) {
   return (
     <div className={styles.search}>
       <Search />
@@ -91,6 +92,8 @@ export function SearchField({ label, value, onChange, placeholder }: SearchField
         className={styles.searchInput}
         aria-label={label}
         placeholder={placeholder}
+        // biome-ignore lint/a11y/noAutofocus: for a window that the user opened to search in.
+        autoFocus={autoFocus}
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />

@@ -1,5 +1,5 @@
 import { Menu } from '@base-ui/react/menu';
-import { type ReactElement, type ReactNode, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactElement, type ReactNode, useRef, useState } from 'react';
 import styles from './menu.module.css';
 import { useLayer } from './modal-stack.ts';
 
@@ -43,6 +43,14 @@ export function MenuList({ items, onClose, returnFocus, anchor }: MenuListProps)
   const isChosen = useRef(false);
   const first = items.find((item) => !item.disabled);
 
+  /** The library ends a menu at the Tab key only where it has a button of its own. */
+  function leave(event: KeyboardEvent) {
+    if (event.key !== 'Tab' || !anchor) return;
+    // The browser then goes on from there.
+    returnFocus();
+    onClose();
+  }
+
   function choose(item: MenuItem) {
     // Before the action: a window that it opens gives the focus back to whatever has it now.
     returnFocus();
@@ -64,6 +72,7 @@ export function MenuList({ items, onClose, returnFocus, anchor }: MenuListProps)
           className={styles.menu}
           // What the action moved the focus to keeps it.
           finalFocus={() => !isChosen.current}
+          onKeyDown={leave}
         >
           {items.map((item) => (
             <Menu.Item

@@ -6,6 +6,7 @@ import './tokens.css';
 import './ground.css';
 import { Button } from './button.tsx';
 import { ConfirmDialog } from './confirm-dialog.tsx';
+import { ContextMenu } from './context-menu.tsx';
 import { Field, Input } from './field.tsx';
 import { MenuButton } from './menu.tsx';
 import { Modal } from './modal.tsx';
@@ -113,6 +114,26 @@ test('Tab stays inside the window, also after a press beside it', async () => {
     await userEvent.keyboard(key);
     await expect.element(page.getByRole('button', { name: '关闭弹窗' })).toHaveFocus();
   }
+});
+
+test('Tab leaves a menu for what comes after the place where it was opened', async () => {
+  function Row() {
+    const [open, setOpen] = useState(false);
+    const items = [{ label: '归档', action: () => {} }];
+    return (
+      <>
+        <Button onClick={() => setOpen(true)}>更多</Button>
+        <Button>下一个</Button>
+        {open && <ContextMenu x={0} y={0} items={items} onClose={() => setOpen(false)} />}
+      </>
+    );
+  }
+  await render(<Row />);
+  await page.getByRole('button', { name: '更多' }).click();
+  await expect.element(page.getByRole('menuitem')).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(page.getByRole('button', { name: '下一个' })).toHaveFocus();
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
 });
 
 test('a window on a hidden page is closed but keeps what was typed', async () => {

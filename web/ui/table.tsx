@@ -4,13 +4,15 @@ import styles from './table.module.css';
 interface TableProps extends Omit<ComponentProps<'table'>, 'className'> {
   /** A long one scrolls under its headings. */
   long?: boolean;
+  /** One that a small window cannot hold keeps its first column in sight. */
+  wide?: boolean;
 }
 
 /** A table with the usual `thead` and `tbody`; a wide one scrolls inside its frame. */
-export function Table({ long, ...rest }: TableProps) {
+export function Table({ long, wide, ...rest }: TableProps) {
   return (
     <div className={styles.frame} data-long={long || undefined}>
-      <table {...rest} className={styles.table} />
+      <table {...rest} className={styles.table} data-wide={wide || undefined} />
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-inputs.ts';
+import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-lease.ts';
 import type { Translation } from '../../../shared/types.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';

@@ -4,6 +4,7 @@ import { buildMetaChannel, buildMetaNumber, startMeta } from '../../../test/buil
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { trustStandIns } from '../../../test/stand-ins/certificate.ts';
 import { type GraphAnswer, GraphApi } from '../../../test/stand-ins/graph-api.ts';
+import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { startHttpProxy } from '../../../test/stand-ins/proxies.ts';
 import { NetworkProxyService } from '../../network/proxy-service.ts';
 import { EncryptionService } from '../../security/encryption.ts';
@@ -37,15 +38,14 @@ test('a number may send once Meta has confirmed it, until it is logged out', asy
 
 const otherNumbers = Array.from({ length: 100 }, (_, index) => ({ id: String(index) }));
 
+const [invalid, unavailable] = ['META_CREDENTIAL_INVALID', 'META_GRAPH_UNAVAILABLE'];
+
 test.each<[part: 'number' | 'business', answer: GraphAnswer, code: string, words: string]>([
-  ['number', { status: 401 }, 'META_CREDENTIAL_INVALID', 'Graph API validation failed (HTTP 401)'],
-  ['number', { status: 403 }, 'META_CREDENTIAL_INVALID', 'Graph API validation failed (HTTP 403)'],
-  ['number', { status: 400 }, 'META_GRAPH_UNAVAILABLE', 'Graph API validation failed (HTTP 400)'],
+  ['number', { status: 401 }, invalid, 'Graph API validation failed (HTTP 401)'],
+  ['number', { status: 403 }, invalid, 'Graph API validation failed (HTTP 403)'],
+  ['number', { status: 400 }, unavailable, 'Graph API validation failed (HTTP 400)'],
   ['number', { body: { id: '1' } }, 'META_PHONE_NUMBER_MISMATCH', 'Phone Number ID validation mismatch'],
-  ['number', { body: '<html>' }, 'META_GRAPH_UNAVAILABLE', 'Graph API validation request failed'],
-  ['number', 'cut', 'META_GRAPH_UNAVAILABLE', 'Graph API validation request failed'],
-  ['business', { status: 403 }, 'META_CREDENTIAL_INVALID', 'WABA validation failed (HTTP 403)'],
-  ['business', { status: 500 }, 'META_GRAPH_UNAVAILABLE', 'WABA validation failed (HTTP 500)'],
+  ['business', { status: 403 }, invalid, 'WABA validation failed (HTTP 403)'],
   [
     'business',
     { body: { data: otherNumbers } },
@@ -57,7 +57,7 @@ test.each<[part: 'number' | 'business', answer: GraphAnswer, code: string, words
   await meta.connect(accountId);
   graph.answer = ({ resource }) =>
     resource.endsWith('/phone_numbers') === (part === 'business') ? answer : undefined;
-  const isFault = code !== 'META_GRAPH_UNAVAILABLE';
+  const isFault = code !== unavailable;
   const message = expect.stringContaining(words);
   await expect(meta.connect(accountId)).rejects.toMatchObject({
     code,
@@ -77,12 +77,47 @@ test.each<[part: 'number' | 'business', answer: GraphAnswer, code: string, words
   expect(meta.activeConnectionCount()).toBe(0);
 });
 
-test('gives up on a Graph API that does not answer', async () => {
-  const limitsMs = { check: 50, upload: 50, send: 50, mediaSend: 50 };
-  const { graph, meta, accountId, account } = await startMeta(database, { limitsMs });
-  graph.answer = () => new Promise(() => {});
-  await expect(meta.connect(accountId)).rejects.toMatchObject({ code: 'META_GRAPH_UNAVAILABLE' });
+test('a number that was online stays open to its customers while Meta cannot be asked', async () => {
+  const limitsMs = { check: 400, upload: 0, send: 0, mediaSend: 0 };
+  const clock = new ManualClock();
+  const { graph, meta, accountId, credential, account } = await startMeta(database, { limitsMs, clock });
+  const silence = new Promise<undefined>(() => {});
+  let answer: GraphAnswer | typeof silence | undefined = silence;
+  graph.answer = () => answer;
+  await expect(meta.connect(accountId)).rejects.toMatchObject({ code: unavailable });
   expect(await account()).toMatchObject({ status: 'degraded' });
+  answer = undefined;
+  await meta.connect(accountId);
+
+  answer = 'cut';
+  await expect(meta.connect(accountId)).rejects.toMatchObject({ code: unavailable });
+  for (const [seconds, next, lastError] of [
+    [5, silence, 'request failed'],
+    [10, { body: '<html>' }, 'request failed'],
+    [20, { status: 429 }, 'failed (HTTP 429)'],
+    [40, { status: 500 }, 'failed (HTTP 500)'],
+  ] as const) {
+    answer = next;
+    const { length } = graph.requests;
+    await clock.pass(seconds * 1000 - 1);
+    expect(graph.requests).toHaveLength(length);
+    await clock.pass(1);
+    await expect.poll(() => graph.requests.length).toBe(length + 1);
+    const open = { status: 'connecting', lastError: expect.stringContaining(lastError) };
+    await expect.poll(account).toMatchObject(open);
+    expect(await credential()).toMatchObject({ sendingEnabled: true });
+  }
+  answer = undefined;
+  await clock.pass(80_000);
+  await expect.poll(account).toMatchObject({ status: 'connected', lastError: null });
+
+  answer = 'cut';
+  await expect(meta.connect(accountId)).rejects.toMatchObject({ code: unavailable });
+  await meta.disconnect(accountId);
+  const { length } = graph.requests;
+  await clock.pass(300_000);
+  expect(await account()).toMatchObject({ status: 'logged_out' });
+  expect(graph.requests).toHaveLength(length);
 });
 
 test('refuses a number that is in use through another account, and what is no Meta account', async () => {

@@ -6,8 +6,18 @@ import { askGraph, type GraphCaller } from './graph-api.ts';
 /** Refusals that only another credential ends; after any other, the same one may work later. */
 const credentialFaults = ['META_CREDENTIAL_INVALID', 'META_PHONE_NUMBER_MISMATCH', 'META_WABA_MISMATCH'];
 
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 300_000;
+
+/** Meta could not be asked, or was too busy to answer: the same check may succeed in a moment. */
+class MetaUnreachable extends DomainError {
+  constructor(message: string) {
+    super('META_GRAPH_UNAVAILABLE', 502, message);
+  }
+}
+
 /** Lets the account send, once Meta has confirmed its credential. A later connect or disconnect overtakes this one. */
-export async function connect(channel: MetaChannel, accountId: string): Promise<void> {
+export async function connect(channel: MetaChannel, accountId: string, attempt = 1): Promise<void> {
   const { repository } = channel.needs;
   const epoch = nextEpoch(channel, accountId);
   const write = (task: () => Promise<void>) =>
@@ -37,12 +47,18 @@ export async function connect(channel: MetaChannel, accountId: string): Promise<
     });
   } catch (error) {
     const refusal =
-      error instanceof DomainError ? error : unavailable('Meta Graph API validation request failed');
+      error instanceof DomainError ? error : new MetaUnreachable('Meta Graph API validation request failed');
     const { code, message } = refusal;
     await write(async () => {
       channel.connected.delete(accountId);
-      await repository.updateMetaVerification({ accountId, enabled: false, error: message });
-      const status = credentialFaults.includes(code) ? 'credential_invalid' : 'degraded';
+      let status: AccountStatus = credentialFaults.includes(code) ? 'credential_invalid' : 'degraded';
+      if (credential.sendingEnabled && refusal instanceof MetaUnreachable) {
+        // The number was online. Its customers go on writing to it, and their messages are taken.
+        status = 'connecting';
+        retryLater(channel, accountId, attempt);
+      } else {
+        await repository.updateMetaVerification({ accountId, enabled: false, error: message });
+      }
       await showStatus(channel, accountId, status, { error: message });
       throw refusal;
     });
@@ -56,6 +72,18 @@ export async function disconnect(channel: MetaChannel, accountId: string): Promi
     channel.connected.delete(accountId);
     await channel.needs.repository.setMetaSendingEnabled(accountId, false);
     await showStatus(channel, accountId, 'logged_out');
+  });
+}
+
+/** Connects again, ever later, unless somebody connects or disconnects the account before. */
+function retryLater(channel: MetaChannel, accountId: string, attempt: number): void {
+  const epoch = channel.connectionEpochs.get(accountId);
+  channel.clock.after(Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** (attempt - 1)), () => {
+    if (channel.connectionEpochs.get(accountId) !== epoch) return;
+    connect(channel, accountId, attempt + 1).catch((error) => {
+      // The database was away.
+      if (!(error instanceof DomainError)) retryLater(channel, accountId, attempt + 1);
+    });
   });
 }
 
@@ -121,13 +149,13 @@ async function check<Reply>(
 ): Promise<Reply> {
   const response = await askGraph(channel, caller, { resource, limitMs: channel.limitsMs.check });
   if (response.ok) return (await response.json()) as Reply;
-  const message = `${subject} validation failed (HTTP ${response.status})`;
-  if (response.status !== 401 && response.status !== 403) throw unavailable(message);
-  throw new DomainError('META_CREDENTIAL_INVALID', 422, message);
-}
-
-function unavailable(message: string): DomainError {
-  return new DomainError('META_GRAPH_UNAVAILABLE', 502, message);
+  const { status } = response;
+  const message = `${subject} validation failed (HTTP ${status})`;
+  if (status === 408 || status === 429 || status >= 500) throw new MetaUnreachable(message);
+  const isRefused = status === 401 || status === 403;
+  throw isRefused
+    ? new DomainError('META_CREDENTIAL_INVALID', 422, message)
+    : new DomainError('META_GRAPH_UNAVAILABLE', 502, message);
 }
 
 /** Meta writes numbers for people: "+86 138-0013-8000". */

@@ -9,7 +9,7 @@ import type {
   TemplateCommand,
   TextCommand,
 } from '../channel-provider.ts';
-import { sendOnce } from '../send-once.ts';
+import { notConnected, sendOnce, targetConversation } from '../send-once.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
 import { askGraph, type GraphCaller } from './graph-api.ts';
 
@@ -101,18 +101,13 @@ async function send(channel: MetaChannel, command: SendCommand, outgoing: Outgoi
 }
 
 async function openChat({ needs: { repository } }: MetaChannel, command: SendCommand) {
-  const { accountId, conversationId } = command;
+  const { accountId } = command;
   const account = await repository.getAccount(accountId);
   const credential = await repository.getMetaCredentialSecret(accountId);
   if (account?.provider !== 'meta' || !credential || !isOpen(account, credential)) {
-    throw new DomainError('ACCOUNT_NOT_CONNECTED', 409, 'Selected account is not connected');
+    throw notConnected();
   }
-  const conversation = await repository.getConversation(conversationId);
-  if (conversation?.accountId !== accountId) {
-    const message = 'Account and conversation do not match';
-    throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);
-  }
-  return { caller: { account, credential }, conversation };
+  return { caller: { account, credential }, conversation: await targetConversation(repository, command) };
 }
 
 async function requireServiceWindow({ needs, clock }: MetaChannel, { id }: Conversation): Promise<void> {

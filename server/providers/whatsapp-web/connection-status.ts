@@ -5,24 +5,26 @@ import type { Session } from './sessions.ts';
 interface StatusDetails {
   phone?: string | null;
   /** Without it, the last code stays on the page until the account is online or logged out. */
-  qrDataUrl?: string;
+  qrDataUrl?: string | null;
   error?: string | undefined;
 }
 
-/** Gives the account with the state of its login. */
-export async function writeStatus(
+/** Gives the account with the state of its login. The latest status lands last. */
+export function writeStatus(
   session: Session,
   status: AccountStatus,
   details: StatusDetails = {},
 ): Promise<Account> {
   const { repository } = session.needs;
-  const isSettled = status === 'connected' || status === 'logged_out';
-  const lastCode = isSettled ? null : (await repository.getAccount(session.id))?.qrDataUrl;
-  const account = await repository.updateAccountStatus(session.id, status, {
-    qrDataUrl: lastCode,
-    ...details,
+  return session.shared.statuses.run(session.id, async () => {
+    const isSettled = status === 'connected' || status === 'logged_out';
+    const lastCode = isSettled ? null : (await repository.getAccount(session.id))?.qrDataUrl;
+    const account = await repository.updateAccountStatus(session.id, status, {
+      qrDataUrl: lastCode,
+      ...details,
+    });
+    return { ...account, connectionInfo: { ...session.info } };
   });
-  return { ...account, connectionInfo: { ...session.info } };
 }
 
 export async function showStatus(

@@ -21,10 +21,9 @@ const VERSION_LIMIT_MS = 10_000;
 
 /** Ends when the account has a connection on its way; whether it opens, its status tells. */
 export async function connect(session: Session): Promise<void> {
-  const { shared } = session;
-  if (shared.isClosing) throw connectionCancelled('WhatsApp Web provider is shutting down');
   // An attempt that was called off has to end first, or the account would have two connections.
   if (session.attempt && session.life.signal.aborted) await session.attempt.catch(() => {});
+  if (session.shared.isClosing) throw connectionCancelled('WhatsApp Web provider is shutting down');
   if (session.attempt) return session.attempt;
   if (session.socket) return;
   session.stopTimer('retry');
@@ -54,7 +53,7 @@ async function open(session: Session): Promise<void> {
   }
 }
 
-async function connectableAccount(session: Session): Promise<Account> {
+export async function connectableAccount(session: Session): Promise<Account> {
   const account = await session.needs.repository.getAccount(session.id);
   if (account?.provider !== 'whatsapp_web') throw new Error('WhatsApp Web account not found');
   if (!account.riskAccepted) {
@@ -133,6 +132,13 @@ async function clientVersion(
 
 /** Ends the connection. A logout also ends the link with the phone and forgets the login. */
 export async function disconnect(session: Session, logout: boolean): Promise<void> {
+  const error = await endConnection(session, logout);
+  if (logout) await forgetLogin(session);
+  await showStatus(session, 'logged_out', { error });
+}
+
+/** Gives why the phone could not be told of a logout. */
+export async function endConnection(session: Session, logout: boolean): Promise<string | undefined> {
   const { socket } = session;
   stayOffline(session);
   releaseSocket(session);
@@ -148,8 +154,7 @@ export async function disconnect(session: Session, logout: boolean): Promise<voi
     }
     await endSocket(socket, 'Disconnected by operator');
   }
-  if (logout) await forgetLogin(session);
-  await showStatus(session, 'logged_out', { error });
+  return error;
 }
 
 /** Lets an account come to rest whose records are about to go. */

@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { isLidUser } from 'baileys';
 import { isE164PhoneNumber } from '../../../shared/types.ts';
 import type { ContactSync } from '../channel-provider.ts';
+import { notConnected } from '../send-once.ts';
 import {
   phoneFromJid,
   phoneJidFromCandidates,
@@ -97,7 +98,7 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
   const { repository, publish } = session.needs;
   const progress = (status: string, count: number, note?: string) =>
     publish('contact.sync.progress', session.id, { status, count, ...(note && { note }) });
-  const socket = await onlineSocket(session);
+  const socket = requireOnline(session);
   await session.shared.contacts.settled(session.id);
   const found = { ids: new Set<string>(), error: undefined as unknown };
   session.contactSync = found;
@@ -109,7 +110,7 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
     await writeContacts(session, () => storeContacts(session, [...session.hiddenContacts.values()]));
     await session.shared.contacts.settled(session.id);
     const { length: cached } = await repository.listContacts(session.id);
-    refuseOffline(session, socket);
+    requireOnline(session, socket);
     if (found.error) throw found.error;
 
     const count = found.ids.size;
@@ -130,20 +131,10 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
   }
 }
 
-async function onlineSocket(session: Session): Promise<WhatsAppSocket> {
-  const account = await session.needs.repository.getAccount(session.id);
-  const { socket } = session;
-  if (!socket || account?.provider !== 'whatsapp_web' || account.status !== 'connected') throw notConnected();
-  refuseOffline(session, socket);
-  return socket;
-}
-
-function refuseOffline(session: Session, socket: WhatsAppSocket): void {
-  if (session.isOffline || !session.isConnected || session.socket !== socket) throw notConnected();
-}
-
-function notConnected(): Error {
-  return new Error('Account is not connected');
+/** Refuses also when the account has another connection than before. */
+function requireOnline({ onlineSocket }: Session, earlier = onlineSocket): WhatsAppSocket {
+  if (!onlineSocket || onlineSocket !== earlier) throw new Error('Account is not connected');
+  return onlineSocket;
 }
 
 /** The library holds events back for a moment; history shares its buffer, so it is not emptied by force. */
@@ -152,7 +143,7 @@ async function eventsHandedOver(session: Session, socket: WhatsAppSocket): Promi
   const limitMs = session.needs.config.waWebDefaultQueryTimeoutMs;
   const deadline = clock.now() + limitMs;
   while (socket.ev.isBuffering()) {
-    refuseOffline(session, socket);
+    requireOnline(session, socket);
     if (clock.now() >= deadline) throw new Error('Contact event buffer did not finish flushing');
     await new Promise<void>((resolve) => clock.after(25, resolve));
   }
@@ -160,12 +151,8 @@ async function eventsHandedOver(session: Session, socket: WhatsAppSocket): Promi
 
 /** The WhatsApp address of a phone number, or null when it has none. */
 export async function resolveContactAddress(session: Session, phone: string): Promise<string | null> {
-  const account = await session.needs.repository.getAccount(session.id);
-  if (account?.provider !== 'whatsapp_web') throw new Error('WhatsApp Web account not found');
-  const { socket } = session;
-  if (account.status !== 'connected' || !socket?.ws.isOpen) {
-    throw new Error('Selected account is not connected');
-  }
+  const socket = session.onlineSocket;
+  if (!socket) throw notConnected();
   if (!isE164PhoneNumber(phone)) return null;
   const found = (await socket.onWhatsApp(phone))?.find(({ exists }) => exists);
   if (!found) return null;

@@ -31,7 +31,7 @@ async function requestIfEmpty(session: Session): Promise<void> {
 
 /** Asks the phone for the whole history of the account; it may ask its user first. */
 export async function requestInitialHistory(session: Session): Promise<HistoryRequested> {
-  const socket = await onlineSocket(session, '请先连接该 WhatsApp 账号');
+  const socket = requireOnline(session, '请先连接该 WhatsApp 账号');
   const request = newRequest(session, { kind: 'initial' });
   await submit(session, request, '无法提交历史恢复请求', () =>
     socket.sendPeerDataOperationMessage({
@@ -59,7 +59,7 @@ export async function requestEarlierHistory(
   conversationId: string,
 ): Promise<HistoryRequested> {
   const { repository } = session.needs;
-  const socket = await onlineSocket(session, '请先连接该 WhatsApp 账号，再从手机同步');
+  const socket = requireOnline(session, '请先连接该 WhatsApp 账号，再从手机同步');
   const conversation = await repository.getConversation(conversationId);
   if (conversation?.accountId !== session.id) {
     throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
@@ -118,9 +118,7 @@ function refusal(error: unknown, text: string): DomainError {
   return error instanceof DomainError ? error : new DomainError('HISTORY_REQUEST_FAILED', 502, text);
 }
 
-async function onlineSocket(session: Session, refusalText: string): Promise<WhatsAppSocket> {
-  const account = await session.needs.repository.getAccount(session.id);
-  const { socket, isConnected } = session;
-  if (account?.status === 'connected' && isConnected && socket?.ws.isOpen) return socket;
+function requireOnline({ onlineSocket }: Session, refusalText: string): WhatsAppSocket {
+  if (onlineSocket) return onlineSocket;
   throw new DomainError('HISTORY_ACCOUNT_OFFLINE', 409, refusalText);
 }

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { isLidUser, type WAMessage } from 'baileys';
+import { isLidUser, proto, type WAMessage } from 'baileys';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
 import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
@@ -131,6 +131,8 @@ async function storeMessage(
   chats.set(jid, chat);
 
   const earlier = await repository.findMessageByIdempotency(session.id, id);
+  // Senders choose the ids. Under that of a message of ours, a customer could put another file in its place.
+  if (earlier && (earlier.direction === 'outbound') !== isOwn) return null;
   const attachment = mediaFromMessage(item.message, id);
   let message = await repository.createMessage({
     ...content,
@@ -150,8 +152,8 @@ async function storeMessage(
   if (!earlier) {
     publish(isOwn ? 'message.accepted' : 'message.received', session.id, message);
     if (!historical) publish('message.live', session.id, message);
-  } else if (isOwn) {
-    // The echo of a sent message also says whether WhatsApp refused it.
+  } else if (isOwn && item.status !== proto.WebMessageInfo.Status.PENDING) {
+    // The echo of a sent message also says whether WhatsApp refused it. A pending one comes from the library itself.
     session.run('messages.update', () => noteDelivery(session, id, item));
   }
 

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { addAbortSignal, type Readable } from 'node:stream';
 import makeWASocket, {
+  type AnyMessageContent,
   downloadMediaMessage,
   fetchLatestWaWebVersion,
   type UserFacingSocketConfig,
@@ -8,7 +10,7 @@ import makeWASocket, {
   type WAVersion,
 } from 'baileys';
 import type { Dispatcher } from 'undici';
-import { endsWithin, systemClock } from '../../../tools/clock.ts';
+import { type Clock, endsWithin, systemClock } from '../../../tools/clock.ts';
 
 // The client library where it is not as one would expect. What only its types say is imported from it directly.
 
@@ -23,6 +25,8 @@ export interface DownloadOptions {
   /** Asks the phone to upload the attachment again; absent while the account has no connection. */
   reupload: ((message: WAMessage) => Promise<WAMessage>) | undefined;
 }
+
+const ANSWER_LIMIT_MS = 30_000;
 
 export const whatsAppLibrary = {
   createSocket(config: UserFacingSocketConfig): WhatsAppSocket {
@@ -42,6 +46,31 @@ export const whatsAppLibrary = {
   /** Falls back to the library's own version. */
   async clientVersion(request: RequestInit): Promise<{ version: WAVersion; isLatest: boolean }> {
     return fetchLatestWaWebVersion(request);
+  },
+
+  /**
+   * Sends under the given id, and gives that id only when WhatsApp has taken the message. The library itself is content
+   * with having written to a connection, which may have been dead for a minute without anybody's notice.
+   */
+  async send(
+    socket: WhatsAppSocket,
+    jid: string,
+    content: AnyMessageContent,
+    { messageId, clock }: { messageId: string; clock: Clock },
+  ): Promise<string | null | undefined> {
+    const waiting = new AbortController();
+    // Whatever comes under the id of the message shows that it is there.
+    const answer = once(socket.ws, `TAG:${messageId}`, { signal: waiting.signal }).then(
+      () => true,
+      () => false,
+    );
+    try {
+      const sent = await socket.sendMessage(jid, content, { messageId });
+      const isTaken = (await endsWithin(clock, ANSWER_LIMIT_MS, answer)) && (await answer);
+      return isTaken ? sent?.key.id : undefined;
+    } finally {
+      waiting.abort();
+    }
   },
 
   /** The attachment's bytes. When WhatsApp no longer has them, the phone is asked for a fresh upload. */

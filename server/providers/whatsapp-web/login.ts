@@ -1,7 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { isE164PhoneNumber } from '../../../shared/types.ts';
-import { connect, disconnect } from './connection.ts';
-import { connectionCancelled, inMs } from './connection-status.ts';
+import { connect, connectableAccount, endConnection } from './connection.ts';
+import { connectionCancelled, inMs, showStatus } from './connection-status.ts';
 import type { WhatsAppSocket } from './library.ts';
 import { openLoginWindow } from './login-window.ts';
 import type { Session } from './sessions.ts';
@@ -16,8 +16,13 @@ export interface PairingCode {
 
 /** Connects anew: a linked account with its login, another one with a new QR code or pairing code. */
 export async function restart(session: Session, byCode = false): Promise<void> {
+  await connectableAccount(session);
   session.isByCode = byCode;
-  await disconnect(session, false);
+  await Promise.all([
+    endConnection(session, false),
+    // Not "logged out": if the server stops right now, its next start has to bring the account back.
+    showStatus(session, 'connecting', { qrDataUrl: null }),
+  ]);
   session.info = {};
   await connect(session);
 }

@@ -1,10 +1,10 @@
-import { normalizeMessageContent, type WAMessage } from 'baileys';
+import type { proto, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Message } from '../../../shared/types.ts';
 import { errorTypeOf } from '../../../tools/error-code.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
 import { whatsAppLibrary } from './library.ts';
-import type { Attachment } from './message-content.ts';
+import { type Attachment, attachmentOf } from './message-content.ts';
 import type { Session } from './sessions.ts';
 
 const MAX_INCOMING_MEDIA_BYTES = 25 * 1024 * 1024;
@@ -69,9 +69,12 @@ async function download(
 }
 
 async function fetchBytes(session: Session, item: WAMessage): Promise<Buffer> {
-  refuseForeignHost(item);
+  const attachment = attachmentOf(item.message);
+  if (!attachment) throw new Error('The message has no attachment');
+  refuseForeignHost(attachment.file);
   const { socket, dispatcher, shared } = session;
-  const stream = await whatsAppLibrary.download(item, {
+  const message = { ...item, message: attachment.message };
+  const stream = await whatsAppLibrary.download(message, {
     dispatcher,
     signal: AbortSignal.any([shared.closing.signal, AbortSignal.timeout(DOWNLOAD_LIMIT_MS)]),
     reupload: socket?.ws.isOpen ? socket.updateMediaMessage : undefined,
@@ -88,15 +91,13 @@ async function fetchBytes(session: Session, item: WAMessage): Promise<Buffer> {
 }
 
 /** The sender writes the address. Only WhatsApp's own servers are asked, and nothing of this network. */
-function refuseForeignHost({ message }: WAMessage): void {
-  const content = normalizeMessageContent(message ?? undefined);
-  const file =
-    content?.imageMessage ?? content?.videoMessage ?? content?.documentMessage ?? content?.audioMessage;
-  const isForeign = file?.url && !(file.url.startsWith('https:') && isProxiedHost(file.url, FILE_HOSTS));
+function refuseForeignHost({
+  url,
+  directPath,
+}: Pick<proto.Message.IImageMessage, 'url' | 'directPath'>): void {
+  const isForeign = url && !(url.startsWith('https:') && isProxiedHost(url, FILE_HOSTS));
   // The library puts the path right behind the host's name.
-  if (isForeign || (file?.directPath && !file.directPath.startsWith('/'))) {
-    throw new Error('Unexpected attachment host');
-  }
+  if (isForeign || (directPath && !directPath.startsWith('/'))) throw new Error('Unexpected attachment host');
 }
 
 function tooLarge(): Error {
@@ -107,9 +108,8 @@ function tooLarge(): Error {
 export async function recoverMedia(session: Session, messageId: string): Promise<void> {
   const { repository } = session.needs;
   const refuse = (text: string) => new DomainError('MEDIA_NOT_RECOVERABLE', 409, text);
-  const account = await repository.getAccount(session.id);
-  const { socket } = session;
-  if (account?.status !== 'connected' || !socket?.ws.isOpen) throw refuse('账号离线，请连接后重试');
+  const socket = session.onlineSocket;
+  if (!socket) throw refuse('账号离线，请连接后重试');
   const message = await repository.getMessage(messageId);
   if (message?.accountId !== session.id || !message.providerMessageId || message.revokedAt) {
     throw refuse('附件消息不可恢复');

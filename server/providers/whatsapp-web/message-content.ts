@@ -39,21 +39,32 @@ const extensions: Record<string, string> = {
   'application/pdf': 'pdf',
 };
 
+const attachmentKinds = [
+  ['imageMessage', 'image'],
+  ['videoMessage', 'video'],
+  ['documentMessage', 'file'],
+  ['audioMessage', 'audio'],
+] as const;
+
+/** The attachment that the message shows, alone: its sender may have packed others beside it. */
+export function attachmentOf(message: Content) {
+  const content = normalizeMessageContent(message ?? undefined);
+  for (const [field, kind] of attachmentKinds) {
+    const file = content?.[field];
+    if (file) return { kind, file, message: { [field]: file } };
+  }
+  return null;
+}
+
 /** What the sender says of the attachment. Neither name nor size is to be trusted. */
 export function mediaFromMessage(message: Content, id: string): Attachment | null {
-  const content = normalizeMessageContent(message ?? undefined);
-  const [kind, media] = content?.imageMessage
-    ? (['image', content.imageMessage] as const)
-    : content?.videoMessage
-      ? (['video', content.videoMessage] as const)
-      : content?.documentMessage
-        ? (['file', content.documentMessage] as const)
-        : (['audio', content?.audioMessage] as const);
-  if (!media) return null;
-  const mimeType = media.mimetype?.split(';')[0]?.trim() || usualTypes[kind];
-  const ownName = kind === 'file' ? fileNameOf(content?.documentMessage?.fileName ?? '') : '';
+  const attachment = attachmentOf(message);
+  if (!attachment) return null;
+  const { kind, file } = attachment;
+  const mimeType = file.mimetype?.split(';')[0]?.trim() || usualTypes[kind];
+  const ownName = 'fileName' in file ? fileNameOf(file.fileName ?? '') : '';
   const plainId = id.replace(/[^A-Za-z0-9-]/g, '').slice(0, 48) || 'attachment';
-  const size = toNumber(media.fileLength);
+  const size = toNumber(file.fileLength);
   return {
     fileName: ownName || `${kind}-${plainId}.${extensions[mimeType] ?? 'bin'}`,
     mimeType,

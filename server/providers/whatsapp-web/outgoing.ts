@@ -1,11 +1,11 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import type { AnyMessageContent } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
-import { sendOnce } from '../send-once.ts';
-import type { WhatsAppSocket } from './library.ts';
+import { notConnected, sendOnce, targetConversation } from '../send-once.ts';
+import { whatsAppLibrary } from './library.ts';
 import type { Session } from './sessions.ts';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
@@ -44,19 +44,20 @@ async function send(
   content: MessageContent,
   libraryContent: AnyMessageContent,
 ): Promise<Message> {
-  const socket = await connectedSocket(session);
-  const conversation = await session.needs.repository.getConversation(command.conversationId);
-  if (conversation?.accountId !== session.id) throw new Error('Account and conversation do not match');
+  const { needs, shared, onlineSocket: socket } = session;
+  if (!socket) throw notConnected();
+  const conversation = await targetConversation(needs.repository, command);
   const messageId = channelMessageId(command);
   return sendOnce({
-    services: session.needs,
-    running: session.shared.sends,
+    services: needs,
+    running: shared.sends,
     command,
     check: async () => ({ ...content, providerMessageId: messageId }),
-    prepare: async () => async () => {
-      const jid = conversation.providerConversationId;
-      return (await socket.sendMessage(jid, libraryContent, { messageId }))?.key.id;
-    },
+    prepare: async () => () =>
+      whatsAppLibrary.send(socket, conversation.providerConversationId, libraryContent, {
+        messageId,
+        clock: shared.clock,
+      }),
   });
 }
 
@@ -66,19 +67,11 @@ function channelMessageId({ accountId, clientMessageId }: SendCommand): string {
   return digest.slice(0, 32).toUpperCase();
 }
 
-async function connectedSocket(session: Session): Promise<WhatsAppSocket> {
-  const account = await session.needs.repository.getAccount(session.id);
-  const { socket } = session;
-  if (account?.status !== 'connected' || !socket?.ws.isOpen) {
-    throw new Error('Selected account is not connected');
-  }
-  return socket;
-}
-
 /** Takes a message back from the customer's phone. */
 export async function revokeMessage(session: Session, messageId: string): Promise<Message> {
   const { repository, publish } = session.needs;
-  const socket = await connectedSocket(session);
+  const socket = session.onlineSocket;
+  if (!socket) throw notConnected();
   const message = await repository.getMessage(messageId);
   const conversation = message && (await repository.getConversation(message.conversationId));
   if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
@@ -90,7 +83,14 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   }
   if (revokedAt) return message;
   const remoteJid = conversation.providerConversationId;
-  await socket.sendMessage(remoteJid, { delete: { remoteJid, fromMe: true, id } });
+  const isTaken = await whatsAppLibrary.send(
+    socket,
+    remoteJid,
+    { delete: { remoteJid, fromMe: true, id } },
+    { messageId: randomBytes(16).toString('hex').toUpperCase(), clock: session.shared.clock },
+  );
+  // The customer may still have the message.
+  if (!isTaken) throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
   publish('message.revoked', session.id, revoked);
   return revoked;

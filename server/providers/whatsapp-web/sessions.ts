@@ -39,19 +39,24 @@ export interface AttachmentFiles {
   remove(storageKey: string): Promise<void>;
 }
 
+export interface Picture {
+  owner: string;
+  accountId: string;
+  /** The WhatsApp address that it shows. */
+  jid: string;
+  /** Whether the channel can be asked at all. */
+  isOnline: () => boolean;
+  /** Asks the channel where the picture lies; nothing or a failure when there is none to be had. */
+  lookup: () => Promise<string | undefined>;
+  dispatcher: Dispatcher;
+  /** Looks again, however new the copy is. */
+  changed: boolean;
+  onUpdated: () => void;
+}
+
 /** The local copies of profile pictures. */
 export interface ContactPictures {
-  schedule(picture: {
-    owner: string;
-    accountId: string;
-    jid: string;
-    isOnline: () => boolean;
-    lookup: () => Promise<string | undefined>;
-    dispatcher: Dispatcher;
-    /** Looks again, however new the copy is. */
-    changed: boolean;
-    onUpdated: () => void;
-  }): void;
+  schedule(picture: Picture): void;
   close(): Promise<void>;
 }
 
@@ -90,6 +95,7 @@ export class Sessions {
   readonly all = new Map<string, Session>();
   /** The work of each account, one chain for each kind. */
   readonly updates = new TaskChains();
+  readonly statuses = new TaskChains();
   readonly contacts = new TaskChains();
   readonly inbound = new TaskChains();
   readonly history = new TaskChains();
@@ -199,6 +205,11 @@ export class Session {
 
   get isOffline(): boolean {
     return this.life.signal.aborted || this.shared.isClosing;
+  }
+
+  /** The connection while WhatsApp can be asked through it. */
+  get onlineSocket(): WhatsAppSocket | undefined {
+    return this.isConnected && this.socket?.ws.isOpen ? this.socket : undefined;
   }
 
   /** Takes the place of a running timer of that name. */

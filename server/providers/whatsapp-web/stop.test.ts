@@ -7,10 +7,10 @@ import { WhatsAppServer } from '../../../test/stand-ins/whatsapp/whatsapp-server
 
 const secret = 'a secret that the CRM signs with';
 
-type Ask = (method: string, path: string, body?: object) => Promise<Account & { code: string }>;
+type Ask = <Answer = { id: string }>(method: string, path: string, body?: object) => Promise<Answer>;
 
 async function statusOf(ask: Ask): Promise<string | undefined> {
-  const [account] = (await ask('GET', '/accounts')) as unknown as Account[];
+  const [account] = await ask<Account[]>('GET', '/accounts');
   return account?.status;
 }
 
@@ -29,15 +29,15 @@ async function startServer() {
       NODE_OPTIONS: `--import=${trusted}`,
     });
   const { program, ended } = await start();
-  const { apiPort } = await until(program, () => runtimeRecord(root));
+  await until(program, () => runtimeRecord(root));
   const authorization = `Bearer ${sessionToken(secret, 'u_anna')}`;
   const ask: Ask = async (method, path, body) => {
-    const response = await fetch(`http://127.0.0.1:${apiPort}/api/v1${path}`, {
+    const response = await fetch(`http://127.0.0.1:${runtimeRecord(root)?.apiPort}/api/v1${path}`, {
       method,
       headers: { authorization, 'content-type': 'application/json' },
       ...(body && { body: JSON.stringify(body) }),
     });
-    return response.json() as ReturnType<Ask>;
+    return JSON.parse(await response.text());
   };
   const account = { name: 'Sales', provider: 'whatsapp_web', riskAccepted: true };
   const { id } = await ask('POST', '/accounts', account);
@@ -54,17 +54,32 @@ test('a stop ends an account that connects in good order', async () => {
   await answer;
 });
 
-test('a number that is linked comes back with the server, and a stop ends it in good order', async () => {
-  const { whatsApp, program, ended, ask, id, restart } = await startServer();
-  const { code } = await ask('POST', `/accounts/${id}/pairing-code`, { phone: '+8613800138000' });
+test('a linked number comes back with the server, and then sends what has waited', async () => {
+  const { whatsApp, program, ended, ask, id: accountId, restart } = await startServer();
+  whatsApp.addPhone('5511987654321', '111222333444');
+  const pairing = { phone: '+8613800138000' };
+  const { code } = await ask<{ code: string }>('POST', `/accounts/${accountId}/pairing-code`, pairing);
   await whatsApp.device.typePairingCode(code);
   await until(program, async () => (await statusOf(ask)) === 'connected' || undefined);
+
+  const contact = { accountId, displayName: 'Ana', phone: '+5511987654321' };
+  const { id: contactId } = await ask('POST', '/contacts', contact);
+  const { id } = await ask('POST', `/contacts/${contactId}/conversation`);
+  const send = (body: string) =>
+    ask('POST', `/conversations/${id}/messages`, { accountId, clientMessageId: body, body });
+  await send('first');
+  const second = send('second').catch(() => {});
+  const queue = () => ask<{ queued: number }>('GET', '/operations');
+  await until(program, async () => (await queue()).queued > 0 || undefined);
   program.kill('SIGTERM');
   expect((await ended).code).toBe(0);
+  await second;
+  const wordsOf = () => whatsApp.received.map(({ message }) => message.extendedTextMessage?.text);
+  expect(wordsOf()).toEqual(['first']);
 
-  const { connections } = whatsApp;
-  const second = await restart();
-  await until(second.program, () => whatsApp.connections > connections || undefined);
-  second.program.kill('SIGTERM');
-  expect((await second.ended).code).toBe(0);
+  const next = await restart();
+  await until(next.program, () => whatsApp.received[1]);
+  expect(wordsOf()).toEqual(['first', 'second']);
+  next.program.kill('SIGTERM');
+  expect((await next.ended).code).toBe(0);
 });

@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { type Dispatcher, request } from 'undici';
 import { writeFileAtomically } from '../../../tools/files/atomic-file.ts';
 import { TaskChains } from '../../../tools/task-chains.ts';
 import type { Repository } from '../../db/repository.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
+import type { Picture } from '../../providers/whatsapp-web/sessions.ts';
 
 const DAY_MS = 86_400_000;
 const PICTURE_LIFE_MS = 7 * DAY_MS;
@@ -15,21 +17,6 @@ const DOWNLOAD_LIMIT_MS = 8000;
 const PICTURE_HOSTS = ['whatsapp.net', 'whatsapp.com', 'fbcdn.net'];
 
 const isPersonalAddress = /^[\w:+.-]+@(?:s\.whatsapp\.net|lid)$/;
-
-interface Picture {
-  owner: string;
-  accountId: string;
-  /** The WhatsApp address that it shows. */
-  jid: string;
-  /** Whether the channel can be asked at all. */
-  isOnline: () => boolean;
-  /** Asks the channel where the picture lies; nothing or a failure when there is none to be had. */
-  lookup: () => Promise<string | undefined>;
-  dispatcher: Dispatcher;
-  /** Looks again, however new the copy is. */
-  changed: boolean;
-  onUpdated: () => void;
-}
 
 /** Local copies of profile pictures. Pages see only these; WhatsApp is asked for one picture at a time. */
 export class ContactAvatars {
@@ -100,17 +87,18 @@ export class ContactAvatars {
 
   async #refresh(picture: Picture): Promise<void> {
     const { owner, accountId, jid, changed, onUpdated } = picture;
-    if (!(await this.#isWanted(picture)) || (!changed && (await this.#isFresh(picture)))) return;
+    // Whenever an account comes online all its contacts are looked through, and other requests want their turn.
+    await setImmediate();
+    if (!this.#isAskable(picture) || (!changed && (await this.#isFresh(picture)))) return;
     // Addresses of pictures are signed, so no failure is logged. It also stands for a picture that is hidden from us.
     const storageKey = await this.#fetch(picture).catch(() => null);
-    if (!(await this.#isWanted(picture))) return;
+    if (!this.#isAskable(picture) || !(await this.#repository.getAccount(accountId, owner))) return;
     await this.#repository.saveAvatarCache(owner, accountId, jid, storageKey);
     onUpdated();
   }
 
-  async #isWanted({ owner, accountId, isOnline }: Picture): Promise<boolean> {
-    if (this.#closing.signal.aborted || !isOnline()) return false;
-    return (await this.#repository.getAccount(accountId, owner)) !== null;
+  #isAskable({ isOnline }: Picture): boolean {
+    return !this.#closing.signal.aborted && isOnline();
   }
 
   async #isFresh({ owner, accountId, jid }: Picture): Promise<boolean> {

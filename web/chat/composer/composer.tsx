@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
-import { Paperclip, SendHorizontal } from 'lucide-react';
+import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type SubmitEvent, useLayoutEffect, useRef } from 'react';
+import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
@@ -12,39 +13,59 @@ import { AttachmentChip } from '../attachments/attachment-chip.tsx';
 import { useAttachmentDrop } from '../attachments/use-attachment-drop.ts';
 import { MAX_ATTACHMENTS } from '../attachments/validate-attachments.ts';
 import styles from './composer.module.css';
+import { ComposerToolbar } from './composer-toolbar.tsx';
+import { DraftTranslationPreview } from './draft-translation.tsx';
 import { TemplateButton } from './template-button.tsx';
 import { useComposerSend } from './use-composer-send.ts';
+import { useDraftTranslation } from './use-draft-translation.ts';
 
 const ACCEPTED = 'image/*,video/*,.pdf,.doc,.docx,.xls,.xlsx,.ppt,.pptx,.csv,.txt,.zip';
 
 interface ComposerProps {
   account: Account;
   conversation: Conversation;
+  customerLanguage: string | undefined;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
   onSent: () => void;
 }
 
 /** Where the next message is written. Made anew for each conversation; what is unsent is still there. */
-export function Composer({ account, conversation, providerEnabled, onSent }: ComposerProps) {
+export function Composer({
+  account,
+  conversation,
+  customerLanguage,
+  providerEnabled,
+  onSent,
+}: ComposerProps) {
   const { text, items, inFlight, error, uploadingId, ...composer } = useComposerSend(conversation, onSent);
   const { data: retention } = useQuery({
     queryKey: queryKeys.mediaRetention,
     queryFn: apiClient.mediaRetention,
   });
+  const translation = useDraftTranslation({
+    accountId: account.id,
+    text,
+    customerLanguage,
+    onTake: composer.type,
+  });
+  const { isTranslating, isChoiceOpen, sendLanguage } = translation;
   const isUsable = providerEnabled && account.status === 'connected';
-  const canSend = isUsable && !inFlight && (text.trim() !== '' || items.length > 0);
+  const isFree = isUsable && !inFlight && !isTranslating && !isChoiceOpen;
+  const canSend = isFree && (text.trim() !== '' || items.length > 0);
   const { zone, isDragging, handlers } = useAttachmentDrop<HTMLFormElement>({
     enabled: !inFlight,
     onFiles: composer.attach,
     onError: composer.refuse,
   });
   const chooser = useRef<HTMLInputElement>(null);
-  const field = useFocusAfterSending(inFlight);
+  const field = useFieldFocus(inFlight);
 
   function submit(event?: SubmitEvent) {
     event?.preventDefault();
-    if (canSend) composer.send();
+    if (!canSend) return;
+    composer.send();
+    translation.forget();
   }
 
   function sendOnEnter(event: KeyboardEvent) {
@@ -75,6 +96,11 @@ export function Composer({ account, conversation, providerEnabled, onSent }: Com
           )}
         </div>
       )}
+      <ComposerToolbar language={translation.language} onLanguage={translation.chooseLanguage} />
+      <DraftTranslationPreview
+        translation={translation}
+        onChosen={() => field.current?.focus({ preventScroll: true })}
+      />
       {items.length > 0 && (
         <ul className={styles.attachments} aria-label={`待发附件 ${items.length}/${MAX_ATTACHMENTS}`}>
           {items.map((item) => (
@@ -122,9 +148,20 @@ export function Composer({ account, conversation, providerEnabled, onSent }: Com
           placeholder={placeholder(providerEnabled, isUsable)}
           disabled={inFlight}
           value={text}
-          onChange={({ target }) => composer.type(target.value)}
+          onChange={({ target }) => {
+            composer.type(target.value);
+            translation.changed(target.value);
+          }}
           onKeyDown={sendOnEnter}
         />
+        <IconButton
+          label="翻译草稿"
+          title={isTranslating ? '正在翻译' : '翻译草稿'}
+          disabled={text.trim() === '' || isTranslating || inFlight}
+          onClick={translation.translate}
+        >
+          {isTranslating ? <Spinner /> : <Languages />}
+        </IconButton>
         {account.provider === 'meta' && (
           <TemplateButton
             account={account}
@@ -137,14 +174,14 @@ export function Composer({ account, conversation, providerEnabled, onSent }: Com
           type="submit"
           className={styles.send}
           disabled={!canSend}
-          aria-label={isUsable ? '发送输入框内容' : '离线，连接后发送'}
-          title="发送输入框内容（Enter）"
+          aria-label={sendName(isUsable, isChoiceOpen, sendLanguage)}
+          title={isChoiceOpen ? '请先使用译文或选择原文发送' : `发送${contentName(sendLanguage)}（Enter）`}
         >
           {inFlight ? <Spinner /> : <SendHorizontal />}
         </button>
       </div>
       <div className="spread note">
-        <span role="status">{isUsable ? '发送：输入框原文（Enter）' : '连接后请手动发送。'}</span>
+        <span role="status">{sendNote(isUsable, isChoiceOpen, sendLanguage)}</span>
         <AccountStatusBadge status={account.status}>{account.name}</AccountStatusBadge>
       </div>
     </form>
@@ -156,9 +193,34 @@ function placeholder(providerEnabled: boolean, isUsable: boolean): string {
   return providerEnabled ? '账号离线，连接后才能发送' : '当前环境已停用此 Provider';
 }
 
-/** The field is locked while its text is sent, which takes the focus from it; the user goes on where they were. */
-function useFocusAfterSending(inFlight: boolean) {
+const contentName = (language: string | undefined) =>
+  language ? `${languageDisplay(language).label}内容` : '输入框内容';
+
+function sendName(isUsable: boolean, isChoiceOpen: boolean, language: string | undefined): string {
+  if (isChoiceOpen) return '请先选择发送语言';
+  return isUsable ? `发送${contentName(language)}` : '离线，连接后发送';
+}
+
+function sendNote(isUsable: boolean, isChoiceOpen: boolean, language: string | undefined): string {
+  if (!isUsable) return '连接后请手动发送。';
+  if (isChoiceOpen) return '请选择发送语言';
+  return language
+    ? `发送：${languageDisplay(language).label} · 输入框内容（Enter）`
+    : '发送：输入框原文（Enter）';
+}
+
+/** Lets the user type on where they are, without a press on the field. */
+function useFieldFocus(inFlight: boolean) {
   const field = useRef<HTMLTextAreaElement>(null);
+
+  // Who opened the conversation by mouse is about to answer; who came by keyboard stays in the list.
+  useLayoutEffect(() => {
+    const pressed = document.activeElement;
+    if (pressed === document.body || pressed?.matches(':focus-visible')) return;
+    field.current?.focus({ preventScroll: true });
+  }, []);
+
+  // The field is locked while its text is sent, which takes the focus from it.
   const wasSending = useRef(false);
   useLayoutEffect(() => {
     const isFree = document.activeElement === null || document.activeElement === document.body;

@@ -53,6 +53,7 @@ export function TemplateMessageForm({ account, conversation, onClose, onSent }: 
       <Fields>
         <Field label="模板名称">
           <Input
+            autoFocus
             name="templateName"
             required
             pattern="[a-z0-9_]+"

@@ -6,6 +6,7 @@ import type { Account, Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { formatLocalDay } from '../../format/dates.ts';
 import { useOperationStatus } from '../../notices/use-operation-status.ts';
+import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
 import { preservedList } from '../../ui/preserved-list.ts';
@@ -13,6 +14,7 @@ import styles from './message-list.module.css';
 import { MessageMenu } from './message-menu.tsx';
 import { MessageRow } from './message-row.tsx';
 import { RevokeDialog } from './revoke-dialog.tsx';
+import { TranslateButton, TranslationBlock } from './translation-block.tsx';
 import { useCopying } from './use-copying.ts';
 import { useMarkVisibleRead } from './use-mark-visible-read.ts';
 import { useStickToBottom } from './use-stick-to-bottom.ts';
@@ -100,6 +102,9 @@ function Messages({
   }, [list, rows, highlightedIds]);
 
   const drawn = rows.getVirtualItems();
+  const { range } = rows;
+  const translations = useAutoTranslation(range ? messages.slice(range.startIndex, range.endIndex + 1) : []);
+
   return (
     <div ref={setList} className={styles.list}>
       <div className={styles.all} style={{ height: rows.getTotalSize() }}>
@@ -123,6 +128,8 @@ function Messages({
                     unrecorded?.includes(`${message.accountId}:${message.clientMessageId}`) ?? false
                   }
                   onMenu={(x, y, selectedText) => setMenu({ message, selectedText, x, y })}
+                  translation={<TranslationBlock message={message} translations={translations} />}
+                  actions={<TranslateButton message={message} translations={translations} />}
                   note={copied?.messageId === message.id && <CopyNote hasFailed={copied.hasFailed} />}
                 >
                   {revoke.error && revoke.variables.id === message.id && (
@@ -141,7 +148,11 @@ function Messages({
           isRevoking={revoke.isPending}
           onCopy={copy}
           onSetNextStep={onSetNextStep}
-          onRevoke={setRevoking}
+          onRevoke={(message) => {
+            // What kept another message from being revoked says nothing of this one.
+            revoke.reset();
+            setRevoking(message);
+          }}
           onClose={() => setMenu(undefined)}
         />
       )}

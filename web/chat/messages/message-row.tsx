@@ -15,6 +15,10 @@ interface MessageRowProps {
   highlighted: boolean;
   isUnrecorded: boolean;
   onMenu: (x: number, y: number, selectedText: string) => void;
+  /** Stands in the bubble, under the text. */
+  translation: ReactNode;
+  /** Buttons beside the bubble. */
+  actions: ReactNode;
   /** Stands for a moment beside the time, where it moves nothing. */
   note: ReactNode;
   /** What is to be read below the message. */
@@ -27,6 +31,8 @@ export function MessageRow({
   highlighted,
   isUnrecorded,
   onMenu,
+  translation,
+  actions,
   note,
   children,
 }: MessageRowProps) {
@@ -63,7 +69,7 @@ export function MessageRow({
           ) : (
             <>
               <MessageMediaCard message={message} />
-              {media?.fileName !== body && (
+              {body && media?.fileName !== body && (
                 // biome-ignore lint/a11y/useSemanticElements: a fieldset is for controls.
                 <div
                   role="group"
@@ -76,11 +82,13 @@ export function MessageRow({
                   {body}
                 </div>
               )}
+              {translation}
             </>
           )}
         </div>
         {!revokedAt && (
           <span className={styles.actions}>
+            {actions}
             <IconButton label="打开消息操作" onClick={openMenuBelow}>
               <Ellipsis />
             </IconButton>

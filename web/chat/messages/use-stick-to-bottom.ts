@@ -11,19 +11,32 @@ export function useStickToBottom(list: HTMLElement | null, isPaused: boolean): v
     if (list && isAtEnd.current && !isPaused) list.scrollTop = list.scrollHeight;
   });
 
+  const noteWhere = useEffectEvent((hasGrown: boolean) => {
+    if (!list) return;
+    const isNear = scrollRoom(list) - list.scrollTop < END_PX;
+    // The browser tells late of a move: meanwhile more may have come, which is no sign that the user has left the end.
+    if (isNear || isPaused || !hasGrown) isAtEnd.current = isNear;
+  });
+
   useLayoutEffect(() => {
     if (!list) return;
-    const noteWhere = () => {
-      const { scrollHeight, scrollTop, clientHeight } = list;
+    let knownRoom = scrollRoom(list);
+    const sizes = new ResizeObserver(() => {
+      stick();
+      knownRoom = scrollRoom(list);
+    });
+    const onScroll = () => {
       // A list that is being hidden jumps to its start.
-      if (clientHeight > 0) isAtEnd.current = scrollHeight - scrollTop - clientHeight < END_PX;
+      if (list.clientHeight > 0) noteWhere(scrollRoom(list) !== knownRoom);
     };
-    const sizes = new ResizeObserver(() => stick());
     for (const element of [list, ...list.children]) sizes.observe(element);
-    list.addEventListener('scroll', noteWhere);
+    list.addEventListener('scroll', onScroll);
     return () => {
       sizes.disconnect();
-      list.removeEventListener('scroll', noteWhere);
+      list.removeEventListener('scroll', onScroll);
     };
   }, [list]);
 }
+
+/** How far down it can be scrolled. */
+const scrollRoom = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;

@@ -64,7 +64,7 @@ export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: Acco
   }
 
   return (
-    <Table>
+    <Table wide>
       <thead>
         <tr>
           <th>账号</th>
@@ -94,7 +94,7 @@ export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: Acco
                 </button>
               </td>
               <td className="no-wrap">{channelNames[account.provider]}</td>
-              <td>
+              <td className={styles.purpose}>
                 <p>{account.purposeLabel || '未设置用途'}</p>
                 <p className="note">
                   {region || '不限地区'} · {leadTypes.join(' / ') || '未设置线索类型'}
@@ -108,7 +108,7 @@ export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: Acco
                   </p>
                 )}
               </td>
-              <td className="no-wrap">{lastEventAt ? formatLocalDateTime(lastEventAt) : '暂无'}</td>
+              <td>{lastEventAt ? formatLocalDateTime(lastEventAt) : '暂无'}</td>
               <td>
                 <div className="spread">
                   <NextStep account={account} isConnecting={connect.isPending} onConnect={connect.mutate} />

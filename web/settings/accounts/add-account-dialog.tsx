@@ -74,6 +74,7 @@ export function AddAccountDialog({ onClose }: { onClose: () => void }) {
         {fields.map(({ name, label, placeholder }) => (
           <Field key={name} label={label}>
             <Input
+              autoFocus={name === 'name'}
               placeholder={placeholder}
               required={name === 'name'}
               maxLength={name === 'phone' ? 40 : 80}

@@ -1,0 +1,26 @@
+import type {
+  AiEndpointAccess,
+  ModelCredentials,
+  ModelEdit,
+  ModelSetup,
+} from '../../../shared/ai-models/model-inputs.ts';
+import type { AiProfile } from '../../../shared/types.ts';
+import { request, withJson } from '../request.ts';
+
+/** A test that fails is a refusal, with what went wrong as its message. */
+export const aiModelRoutes = {
+  aiProviders: () => request<AiProfile[]>('/v1/ai/providers'),
+  testAiCredentials: (credentials: ModelCredentials) =>
+    request<{ receipt: string }>('/v1/ai/providers/test', withJson('POST', credentials)),
+  setupAiProvider: (input: ModelSetup) => request<AiProfile>('/v1/ai/setup', withJson('POST', input)),
+  editAiProvider: (id: string, input: ModelEdit) =>
+    request<AiProfile>(`/v1/ai/providers/${id}`, withJson('PUT', input)),
+  testAiProvider: (id: string) => request(`/v1/ai/providers/${id}/test`, { method: 'POST' }),
+  deleteAiProvider: (id: string) => request(`/v1/ai/providers/${id}`, { method: 'DELETE' }),
+  defaultAiProvider: () => request<{ providerId: string | null }>('/v1/ai/default-provider'),
+  setDefaultAiProvider: (providerId: string) =>
+    request('/v1/ai/default-provider', withJson('PUT', { providerId })),
+  aiEndpointAccess: () => request<AiEndpointAccess>('/v1/ai/endpoint-access'),
+  saveAiEndpointAccess: (allowPrivateAiEndpoints: boolean) =>
+    request<AiEndpointAccess>('/v1/ai/endpoint-access', withJson('PUT', { allowPrivateAiEndpoints })),
+};

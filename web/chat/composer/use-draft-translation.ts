@@ -1,0 +1,82 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { apiClient } from '../../api/api-client.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
+
+const KEPT_MS = 30 * 60_000;
+
+interface DraftTranslationNeeds {
+  accountId: string;
+  /** The unsent text. */
+  text: string;
+  /** What the customer writes in, as far as it is known. */
+  customerLanguage: string | undefined;
+  /** Puts a text in the place of the unsent one. */
+  onTake: (text: string) => void;
+}
+
+/** The unsent text in the customer's language. Once there is a translation, the user says which of the two goes out. */
+export function useDraftTranslation({ accountId, text, customerLanguage, onTake }: DraftTranslationNeeds) {
+  const { translationProviderId: providerId, open: openModels } = useModelReadiness();
+  const [chosenLanguage, chooseLanguage] = useState<string>();
+  const [isOriginalChosen, setIsOriginalChosen] = useState(false);
+  /** Of the text in the field, after a translation took its place. */
+  const [sendLanguage, setSendLanguage] = useState<string>();
+  const language = chosenLanguage ?? customerLanguage ?? 'en';
+  const draft = text.trim();
+
+  const translation = useMutation({
+    mutationFn: (input: { text: string; targetLanguage: string; providerId: string }) =>
+      queryClient.fetchQuery({
+        queryKey: [...queryKeys.draftTranslations, accountId, input],
+        queryFn: () => apiClient.translateDraft(input),
+        staleTime: Number.POSITIVE_INFINITY,
+        gcTime: KEPT_MS,
+        retry: false,
+      }),
+  });
+  const asked = translation.variables;
+  // What was asked for another text says nothing about this one.
+  const isCurrent =
+    asked?.text === draft && asked.targetLanguage === language && asked.providerId === providerId;
+  const preview = isCurrent ? translation.data?.text : undefined;
+
+  return {
+    language,
+    chooseLanguage,
+    sendLanguage,
+    preview,
+    error: isCurrent ? translation.error?.message : undefined,
+    isTranslating: translation.isPending,
+    isOriginalChosen,
+    /** Nothing may be sent before the user has chosen. */
+    isChoiceOpen: preview !== undefined && !isOriginalChosen,
+    translate() {
+      if (providerId) translation.mutate({ text: draft, targetLanguage: language, providerId });
+      else openModels();
+    },
+    take() {
+      if (preview === undefined) return;
+      onTake(preview);
+      setIsOriginalChosen(false);
+      setSendLanguage(language);
+      translation.reset();
+    },
+    chooseOriginal: () => setIsOriginalChosen(true),
+    /** The text has changed: the choice is open again. */
+    changed(typed: string) {
+      setIsOriginalChosen(false);
+      if (!typed.trim()) setSendLanguage(undefined);
+    },
+    /** For the next text. */
+    forget() {
+      setIsOriginalChosen(false);
+      setSendLanguage(undefined);
+      translation.reset();
+    },
+  };
+}
+
+export type DraftTranslation = ReturnType<typeof useDraftTranslation>;

@@ -1,0 +1,95 @@
+import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
+import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-lease.ts';
+import type { Message, Translation } from '../../../shared/types.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { knownTranslation, type TranslationTarget } from './known-translation.ts';
+
+// The page's translations rest in its query cache, each under everything that would make it another one.
+
+const KEPT_MS = 30 * 60_000;
+
+export type ShownTranslation =
+  | { status: 'translated'; translation: Translation }
+  | { status: 'pending' }
+  | { status: 'failed'; error: string }
+  /** The server found nothing to translate. */
+  | { status: 'unneeded' };
+
+export function translationKey({ accountId, body, id }: Message, target: TranslationTarget) {
+  const { targetLanguage, providerId = '', model = '' } = target;
+  return [...queryKeys.messageTranslations, accountId, body, targetLanguage, providerId, id, model];
+}
+
+/** Asks once for all who want it. What comes of it, a failure too, shows below the message. */
+export async function requestTranslation(message: Message, target: TranslationTarget): Promise<void> {
+  const { targetLanguage, providerId } = target;
+  const queryKey = translationKey(message, target);
+  await queryClient.prefetchQuery({
+    queryKey,
+    staleTime: Number.POSITIVE_INFINITY,
+    gcTime: KEPT_MS,
+    retry: false,
+    async queryFn({ signal }) {
+      if (!providerId) throw new Error(AI_MODEL_REQUIRED);
+      const input = { targetLanguage, providerId };
+      const translation = await apiClient.translateMessage(message.id, input, signal);
+      if (translation?.status === 'failed') throw new Error(failureText(translation));
+      if (translation) keepWithMessage(message, translation);
+      // The cache takes no "nothing".
+      return translation ?? null;
+    },
+  });
+  // Somebody else is at it: the message will bring the outcome, and what is kept here would hide it.
+  const answer = queryClient.getQueryData<Translation | null>(queryKey);
+  if (answer?.status === 'pending') queryClient.removeQueries({ queryKey, exact: true });
+}
+
+/** Shows a translation that was saved elsewhere at once. */
+export function acceptTranslation(message: Message, translation: Translation): void {
+  const { targetLanguage, profileId: providerId, model } = translation;
+  queryClient.setQueryData(translationKey(message, { targetLanguage, providerId, model }), translation);
+  keepWithMessage(message, translation);
+}
+
+function keepWithMessage({ id, conversationId }: Message, translation: Translation): void {
+  queryClient.setQueryData<Message[]>(queryKeys.messages(conversationId), (messages) =>
+    messages?.map((message) => {
+      if (message.id !== id) return message;
+      const others = message.translations.filter((other) => other.id !== translation.id);
+      return { ...message, translations: [...others, translation] };
+    }),
+  );
+}
+
+export function shownTranslation(message: Message, target: TranslationTarget): ShownTranslation | undefined {
+  const state = queryClient.getQueryState<Translation | null>(translationKey(message, target));
+  const asked = state?.data;
+  const known = knownTranslation(message, target);
+  const isNewer = asked?.editedByUser && known && asked.updatedAt > known.updatedAt;
+  if (known?.editedByUser && !isNewer) return { status: 'translated', translation: known };
+  if (asked?.status === 'translated') return { status: 'translated', translation: asked };
+  if (state?.fetchStatus === 'fetching') return { status: 'pending' };
+  if (state?.error) return { status: 'failed', error: state.error.message };
+  if (asked === null) return { status: 'unneeded' };
+  return known && storedState(known);
+}
+
+function storedState(translation: Translation): ShownTranslation | undefined {
+  switch (translation.status) {
+    case 'translated':
+      return { status: 'translated', translation };
+    case 'failed':
+      return { status: 'failed', error: failureText(translation) };
+    case 'pending': {
+      // A server that was ended in the middle never finishes.
+      const isRunning = Date.now() - Date.parse(translation.updatedAt) < TRANSLATION_LEASE_MS;
+      return isRunning ? { status: 'pending' } : undefined;
+    }
+  }
+}
+
+function failureText({ error }: Translation): string {
+  return error ? `翻译失败：${error}` : '翻译失败';
+}

@@ -1,0 +1,96 @@
+import { useMutation } from '@tanstack/react-query';
+import { type KeyboardEvent, type SubmitEvent, useState } from 'react';
+import type { Translation } from '../../../shared/types.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { Button } from '../../ui/button.tsx';
+import { TextArea } from '../../ui/field.tsx';
+import { LatinText } from '../../ui/latin-text.tsx';
+import { AlertLine } from '../../ui/notes.tsx';
+import styles from './translation-correction.module.css';
+
+/** By translation. A message that is scrolled out of sight is taken off the page, and would take them with it. */
+const unsavedTexts = new Map<string, string>();
+
+interface TranslationCorrectionProps {
+  /** One that is done. */
+  translation: Translation;
+  showSource: boolean;
+  onSaved: (translation: Translation) => void;
+}
+
+/** A translation under its message; a click lets the user correct it. */
+export function TranslationCorrection({ translation, showSource, onSaved }: TranslationCorrectionProps) {
+  const { id, messageId, translatedText, editedByUser } = translation;
+  const [text, setText] = useState(() => unsavedTexts.get(id));
+  const save = useMutation({
+    mutationFn: (corrected: string) => apiClient.editTranslation(messageId, id, corrected),
+    onSuccess(saved) {
+      onSaved(saved);
+      close();
+    },
+  });
+
+  function type(typed: string) {
+    unsavedTexts.set(id, typed);
+    setText(typed);
+  }
+
+  function close() {
+    unsavedTexts.delete(id);
+    setText(undefined);
+  }
+
+  if (text === undefined) {
+    return (
+      <button
+        type="button"
+        className={styles.text}
+        title={`${editedByUser ? '人工校对过' : '机器翻译'}，点击校对译文`}
+        onClick={() => {
+          save.reset();
+          type(translatedText ?? '');
+        }}
+      >
+        <LatinText text={translatedText ?? ''} />
+        {showSource && <span className="note"> {editedByUser ? '人工校对' : '机器翻译'}</span>}
+      </button>
+    );
+  }
+
+  const isSavable = text.trim() !== '' && !save.isPending;
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault();
+    if (isSavable) save.mutate(text?.trim() ?? '');
+  }
+
+  function closeOnEscape(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    event.stopPropagation();
+    if (!save.isPending) close();
+  }
+
+  return (
+    <form className={styles.editor} onSubmit={submit}>
+      <TextArea
+        // Not for one that comes back into sight.
+        autoFocus={text === translatedText}
+        aria-label="校对译文"
+        maxLength={20_000}
+        disabled={save.isPending}
+        value={text}
+        onChange={({ target }) => type(target.value)}
+        onKeyDown={closeOnEscape}
+      />
+      <div className="row">
+        <Button type="submit" kind="primary" size="small" busy={save.isPending} disabled={!isSavable}>
+          {save.isPending ? '正在保存…' : '保存校对'}
+        </Button>
+        <Button size="small" disabled={save.isPending} onClick={close}>
+          取消
+        </Button>
+      </div>
+      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+    </form>
+  );
+}

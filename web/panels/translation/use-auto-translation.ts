@@ -1,0 +1,107 @@
+import { useContext, useEffect, useEffectEvent, useReducer, useState } from 'react';
+import type { Message, Translation } from '../../../shared/types.ts';
+import { useAiProviders, useTranslationPreference } from '../../api/queries.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
+import { PageActiveContext } from '../../ui/page-active.ts';
+import { knownTranslation, needsTranslation, type TranslationTarget } from './known-translation.ts';
+import {
+  acceptTranslation,
+  requestTranslation,
+  shownTranslation,
+  translationKey,
+} from './message-translations.ts';
+
+/** What is only scrolled past is not translated. */
+const SETTLE_MS = 250;
+const AT_ONCE = 2;
+
+export type AutoTranslation = ReturnType<typeof useAutoTranslation>;
+
+/**
+ * The translations of an open conversation, as the owner prefers them. What customers wrote is translated by itself
+ * while it is in sight; the caller says which messages are, oldest first.
+ */
+export function useAutoTranslation(inSight: readonly Message[]) {
+  const { data: preference } = useTranslationPreference();
+  const { translationProviderId: providerId } = useModelReadiness();
+  const { data: models } = useAiProviders();
+  const targetLanguage = preference?.targetLanguage ?? 'zh-CN';
+  const model = models?.find(({ id }) => id === providerId)?.model;
+  const target: TranslationTarget = { targetLanguage, providerId, model };
+  const isOn = useContext(PageActiveContext) && preference?.autoTranslate && model !== undefined;
+  const [requests] = useState(() => new AutomaticRequests());
+  useTranslationChanges();
+
+  const translateInSight = useEffectEvent(() => requests.replace(inSight, target));
+  const idsInSight = inSight.map(({ id }) => id).join();
+  useEffect(() => {
+    if (!isOn) return;
+    // Each translation that comes moves others out of sight; those that stay go on waiting for their turn.
+    requests.keepOnly(idsInSight.split(','));
+    const timer = setTimeout(() => translateInSight(), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [isOn, idsInSight, targetLanguage, providerId, model, requests]);
+  useEffect(() => () => requests.keepOnly([]), [isOn, targetLanguage, providerId, model, requests]);
+
+  return {
+    showSource: preference?.showTranslationSource ?? false,
+    result: (message: Message) => shownTranslation(message, target),
+    /** Whether the user can ask for a translation that nobody has made yet. */
+    isWanting: (message: Message) =>
+      needsTranslation(message, targetLanguage) && !shownTranslation(message, target),
+    request: (message: Message) => requestTranslation(message, target),
+    accept: (message: Message, translation: Translation) => acceptTranslation(message, translation),
+  };
+}
+
+/** Asks for each message once: after a failure only the user asks again. */
+class AutomaticRequests {
+  readonly #asked = new Set<string>();
+  #waiting: { message: Message; target: TranslationTarget }[] = [];
+  #running = 0;
+
+  replace(messages: readonly Message[], target: TranslationTarget): void {
+    this.#waiting = messages
+      .filter((message) => isUntranslated(message, target))
+      .map((message) => ({ message, target }));
+    while (this.#running < AT_ONCE && this.#waiting.length > 0) this.#work();
+  }
+
+  keepOnly(messageIds: readonly string[]): void {
+    this.#waiting = this.#waiting.filter(({ message }) => messageIds.includes(message.id));
+  }
+
+  async #work(): Promise<void> {
+    this.#running += 1;
+    for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
+      const key = JSON.stringify(translationKey(next.message, next.target));
+      if (this.#asked.has(key)) continue;
+      this.#asked.add(key);
+      await requestTranslation(next.message, next.target);
+    }
+    this.#running -= 1;
+  }
+}
+
+function isUntranslated(message: Message, target: TranslationTarget): boolean {
+  return (
+    message.direction === 'inbound' &&
+    !message.imported &&
+    needsTranslation(message, target.targetLanguage) &&
+    knownTranslation(message, target)?.status !== 'translated' &&
+    queryClient.getQueryData(translationKey(message, target)) === undefined
+  );
+}
+
+function useTranslationChanges(): void {
+  const [, drawAnew] = useReducer((changes: number) => changes + 1, 0);
+  useEffect(
+    () =>
+      queryClient.getQueryCache().subscribe(({ query }) => {
+        if (query.queryKey[0] === queryKeys.messageTranslations[0]) drawAnew();
+      }),
+    [],
+  );
+}

@@ -1,0 +1,196 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { configurableModelPresets } from '../../../shared/ai-models/model-presets.ts';
+import type { AiProfile } from '../../../shared/types.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { refreshModels } from '../../api/refresh.ts';
+import { Button } from '../../ui/button.tsx';
+import { Field, Fields, Input } from '../../ui/field.tsx';
+import { Modal } from '../../ui/modal.tsx';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { Steps } from '../../ui/steps.tsx';
+import { CUSTOM_PRESET, PresetChoice } from './preset-choice.tsx';
+
+const steps = ['填写配置', '测试连接', '保存'];
+
+/** What the user fills in. The key is never filled from the server. */
+interface Entries {
+  name: string;
+  baseUrl: string;
+  model: string;
+  apiKey: string;
+}
+
+interface ModelSetupWizardProps {
+  /** The model to edit; without one a new one is set up. */
+  profile?: AiProfile;
+  onClose: () => void;
+}
+
+/** Adds a model once it has answered, or edits one. */
+export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
+  const [step, setStep] = useState(1);
+  const [presetId, setPresetId] = useState(configurableModelPresets[0]?.id ?? CUSTOM_PRESET);
+  const [entries, setEntries] = useState(() => (profile ? entriesOf(profile) : presetEntries(presetId)));
+  const test = useMutation({
+    mutationFn: () => (profile ? storeAndTest(profile.id, entries) : testNew(entries)),
+    onSettled: refreshModels,
+  });
+  const save = useMutation({
+    async mutationFn(receipt: string) {
+      await apiClient.setupAiProvider({ ...credentialsOf(entries), name: nameOf(entries), receipt });
+      await refreshModels();
+    },
+    onSuccess: onClose,
+  });
+  const isBusy = test.isPending || save.isPending;
+  const error = save.error ?? test.error;
+
+  function choosePreset(id: string) {
+    setPresetId(id);
+    setEntries(presetEntries(id));
+    test.reset();
+    save.reset();
+  }
+
+  function goOn() {
+    if (isBusy) return;
+    save.reset();
+    if (step === 1) setStep(2);
+    else if (step === 2) test.mutate(undefined, { onSuccess: () => setStep(3) });
+    else if (test.data) save.mutate(test.data);
+    else onClose();
+  }
+
+  return (
+    <Modal
+      title={profile ? '编辑模型' : '配置免费模型'}
+      width="large"
+      onClose={() => {
+        if (!isBusy) onClose();
+      }}
+      onSubmit={goOn}
+      status={<span role="status">{`第 ${step} 步，共 ${steps.length} 步`}</span>}
+      actions={
+        <>
+          <Button disabled={isBusy} onClick={step === 1 ? onClose : () => setStep(1)}>
+            {step === 1 ? '跳过' : '返回修改'}
+          </Button>
+          <Button
+            // Takes the focus at every step, and again after a test that locked it.
+            key={`${step}${isBusy}`}
+            type="submit"
+            kind="primary"
+            busy={isBusy}
+            autoFocus={step > 1}
+          >
+            {nextLabel(step, isBusy, profile !== undefined)}
+          </Button>
+        </>
+      }
+    >
+      <Steps steps={steps} current={step} />
+      {step === 1 && (
+        <>
+          {!profile && <PresetChoice value={presetId} onChange={choosePreset} />}
+          <EntryFields entries={entries} isNew={!profile} onChange={setEntries} />
+        </>
+      )}
+      {step === 2 && (
+        <div className="stack">
+          <p>将向你填写的模型服务发送一条简短测试请求，验证地址、密钥和模型权限。</p>
+          {profile && <p className="note">编辑的配置将在测试时保存，默认模型与翻译专用选择保持原样。</p>}
+        </div>
+      )}
+      {step === 3 && (
+        <div className="stack">
+          <StatusLine tone="good">连接成功，可以使用翻译与 AI 功能。</StatusLine>
+          <p className="note">
+            {profile
+              ? '配置已保存。'
+              : '保存为默认模型，供翻译、AI 解释、AI 草稿与文档抽取使用。保留已有收件自动翻译偏好；不会开启自动功能。打字预译和首问草稿均需手动点击，调用可能收费。'}
+          </p>
+        </div>
+      )}
+      {error && <AlertLine>{error.message}</AlertLine>}
+    </Modal>
+  );
+}
+
+function nextLabel(step: number, isBusy: boolean, isEdit: boolean): string {
+  if (step === 1) return '下一步';
+  if (step === 2) return isBusy ? '正在连接…' : '测试连接';
+  if (isBusy) return '正在保存…';
+  return isEdit ? '完成' : '保存并设为默认';
+}
+
+interface EntryFieldsProps {
+  entries: Entries;
+  isNew: boolean;
+  onChange: (entries: Entries) => void;
+}
+
+function EntryFields({ entries, isNew, onChange }: EntryFieldsProps) {
+  const field = (name: keyof Entries) => ({
+    value: entries[name],
+    onChange: ({ target }: { target: HTMLInputElement }) => onChange({ ...entries, [name]: target.value }),
+  });
+  return (
+    <Fields size="wide">
+      <Field label="名称（可选）">
+        <Input {...field('name')} maxLength={80} />
+      </Field>
+      <Field label="Base URL">
+        <Input
+          {...field('baseUrl')}
+          type="url"
+          required
+          maxLength={2000}
+          placeholder="https://api.example.com/v1"
+        />
+      </Field>
+      <Field label="API Key">
+        <Input
+          {...field('apiKey')}
+          type="password"
+          autoComplete="new-password"
+          required={isNew}
+          maxLength={4096}
+          placeholder={isNew ? '填写服务商提供的密钥' : '留空保留已有密钥'}
+        />
+      </Field>
+      <Field label="模型名">
+        <Input {...field('model')} required maxLength={120} />
+      </Field>
+    </Fields>
+  );
+}
+
+function entriesOf({ name, baseUrl, model }: AiProfile): Entries {
+  return { name, baseUrl: baseUrl ?? '', model, apiKey: '' };
+}
+
+function presetEntries(id: string): Entries {
+  const { name = '', baseUrl = '', model = '' } = configurableModelPresets.find((one) => one.id === id) ?? {};
+  return { name, baseUrl, model, apiKey: '' };
+}
+
+function credentialsOf({ baseUrl, model, apiKey }: Entries) {
+  return { baseUrl: baseUrl.trim(), model: model.trim(), apiKey: apiKey.trim() };
+}
+
+function nameOf({ name, model }: Entries): string {
+  return name.trim() || model.trim();
+}
+
+/** Gives the receipt with which these very credentials can be saved. */
+async function testNew(entries: Entries): Promise<string> {
+  return (await apiClient.testAiCredentials(credentialsOf(entries))).receipt;
+}
+
+/** Without a new key the stored one stays. A failed test leaves the changes stored, marked as failed. */
+async function storeAndTest(id: string, entries: Entries): Promise<undefined> {
+  const { apiKey, ...rest } = credentialsOf(entries);
+  await apiClient.editAiProvider(id, { ...rest, name: nameOf(entries), ...(apiKey && { apiKey }) });
+  await apiClient.testAiProvider(id);
+}
