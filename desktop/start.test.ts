@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { newDataRoot, runtimeRecord, startProgram } from '../test/builders/api-process.ts';
@@ -28,3 +28,19 @@ test('says where to look when the API server does not start', async () => {
   expect(await ended).toEqual({ code: 1, output: 'API 启动失败，请查看 .data/logs/desktop-api.log\n' });
   expect(stopped(root)).toBe(true);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'opens the window where Electron and a display are there',
+  async () => {
+    const root = newDataRoot();
+    writeFileSync(join(root, 'electron'), '#!/bin/sh\necho "$1"\nexit 3\n', { mode: 0o700 });
+    const { ended } = await startProgram('desktop/start.ts', root, {
+      DISPLAY: ':0',
+      ELECTRON_OVERRIDE_DIST_PATH: root,
+    });
+    expect(await ended).toEqual({
+      code: 3,
+      output: expect.stringMatching(/dist\/desktop\/start-electron\.js\n$/),
+    });
+  },
+);

@@ -1,54 +1,42 @@
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { webBasePath } from '../shared/web-paths.ts';
-import { readEnvFile } from '../tools/files/env-file.ts';
-import { acquireInstanceLock } from '../tools/runtime/instance-lock.ts';
-import { applicationRoot, dataRoot } from '../tools/runtime/roots.ts';
-import { LocalServices } from './local-services.ts';
+import { applicationRoot } from '../tools/runtime/roots.ts';
+import { startInTerminal } from './terminal-program.ts';
 
-// Runs the local services from a terminal, for use in a browser. With the argument "demo" on customers to play with.
+// `npm start`. With the argument "demo" on customers to play with, and on data of its own.
 const isDemo = process.argv[2] === 'demo';
-const environment = isDemo
-  ? {
-      ...localEnvironment(join(applicationRoot, 'dist/demo')),
-      ALLOW_DEMO_PROVIDER: 'true',
-      SEED_DEMO: 'true',
-    }
-  : localEnvironment(dataRoot());
-
-try {
-  const lock = await acquireInstanceLock(environment);
-  process.once('exit', lock.releaseSync);
-  const services = new LocalServices({
-    environment,
-    lock,
-    onFailure: () => {
-      fail('服务已停止，请查看 .data/logs/desktop-api.log');
-      services.stop();
-    },
+if (isDemo) {
+  Object.assign(process.env, {
+    VORN_DATA_ROOT: join(applicationRoot, 'dist/demo'),
+    ALLOW_DEMO_PROVIDER: 'true',
+    SEED_DEMO: 'true',
   });
-  process.on('SIGINT', () => services.stop());
-  process.on('SIGTERM', () => services.stop());
-  const origin = await services.start();
-  if (origin) console.log(`Quorvel: ${origin}${webBasePath}/`);
-} catch (error) {
-  fail(error instanceof Error ? error.message : String(error));
 }
 
-function localEnvironment(root: string): NodeJS.ProcessEnv {
-  const file = readEnvFile(join(root, '.env'));
-  return {
-    ...file,
-    ...process.env,
-    VORN_DATA_ROOT: root,
-    // Not that of the terminal, which may be set for another program.
-    NODE_ENV: file.NODE_ENV || 'development',
-    HOST: '127.0.0.1',
-    WHATSAPP_STANDALONE: 'true',
-  };
+// There is one window for each user, and it may be at work already: the demo stays beside it.
+const electron = !isDemo && hasDisplay() ? findElectron() : undefined;
+if (electron) startInWindow(electron);
+else await startInTerminal();
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-/** The process ends by itself once everything is stopped. */
-function fail(message: string): void {
-  console.error(message);
-  process.exitCode = 1;
+/** The package brings its types only; `npx install-electron` adds the program. Importing it would do that unasked. */
+function findElectron(): string | undefined {
+  const folder = join(applicationRoot, 'node_modules/electron');
+  const nameFile = join(folder, 'path.txt');
+  const name = existsSync(nameFile) ? readFileSync(nameFile, 'utf8') : 'electron';
+  const program = join(process.env.ELECTRON_OVERRIDE_DIST_PATH ?? join(folder, 'dist'), name);
+  return existsSync(program) ? program : undefined;
+}
+
+function startInWindow(program: string): void {
+  const window = spawn(program, [join(applicationRoot, 'dist/desktop/start-electron.js')], {
+    stdio: 'inherit',
+    env: { ...process.env, VORN_SOURCE_NODE: process.execPath },
+  });
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => window.kill(signal));
+  window.once('exit', (code) => process.exit(code ?? 1));
 }

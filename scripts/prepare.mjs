@@ -38,6 +38,12 @@ make(
   'vite build web --logLevel warn',
 );
 make(
+  'dist/desktop',
+  ['desktop', 'tools', 'shared', packages],
+  'Building the desktop program …',
+  'rolldown -c desktop/rolldown.config.js --silent',
+);
+make(
   'dist/database',
   ['server/db/migrations', 'server/db/schema', 'server/db/knowledge/seeds', packages],
   'Preparing the database …',

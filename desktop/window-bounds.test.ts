@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { visibleWindowBounds } from './window-bounds.ts';
+
+const usual = { width: 1280, height: 860 };
+const displays = [
+  { x: 0, y: 0, width: 1920, height: 1040 },
+  { x: -1600, y: 0, width: 1600, height: 900 },
+];
+
+test.for([
+  ['as it was', { x: 30, y: 40, width: 1300, height: 900 }, { x: 30, y: 40, width: 1300, height: 900 }],
+  ['too small', { x: 30, y: 40, width: 800, height: 600 }, { x: 30, y: 40, width: 1024, height: 700 }],
+  [
+    'on the second display',
+    { x: -1500, y: 9, width: 1100, height: 800 },
+    { x: -1500, y: 9, width: 1100, height: 800 },
+  ],
+  ['almost out on the right', { x: 1870, y: 40, width: 1100, height: 800 }, usual],
+  ['almost out at the bottom', { x: 30, y: 960, width: 1100, height: 800 }, usual],
+  ['almost out at the top', { x: 30, y: -720, width: 1100, height: 800 }, usual],
+  ['never saved', undefined, usual],
+  ['damaged', { x: 30, y: null, width: 1300, height: 900 }, usual],
+] as const)('a window that was left %s', ([, saved, expected]) => {
+  expect(visibleWindowBounds(saved, displays)).toEqual(expected);
+});
