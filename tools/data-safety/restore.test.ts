@@ -163,6 +163,24 @@ test('a package cannot say where this computer keeps its backups', async () => {
   expect(stateOf(dataRoot, smallestData)).toBe('new');
 });
 
+test('a package cannot say which programs this computer runs', async () => {
+  const { dataRoot, path, safety } = await openRestore(
+    { ...live, '.env': 'WHISPER_SERVER_BIN=/own/whisper' },
+    {
+      database: async (_, target) =>
+        writeFiles(target, {
+          '.env': 'OWN=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nNODE_OPTIONS=--import=/brought',
+        }),
+    },
+  );
+  await safety.restore(path);
+  expect(readEnvFile(join(dataRoot, '.env'))).toEqual({
+    OWN: 'packed',
+    NODE_ENV: 'test',
+    WHISPER_SERVER_BIN: '/own/whisper',
+  });
+});
+
 test('attachments without their database are not replaced, since no backup of them can be made', async () => {
   const broken = { '.data/dev-master.key': masterKey, '.data/whatsapp/media/live.jpg': 'live' };
   const { dataRoot, path, safety } = await openRestore(broken);

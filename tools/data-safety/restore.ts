@@ -1,7 +1,7 @@
 import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BackupResult, RestoreMode, RestoreResult } from '../../shared/data-safety/data-bridge.ts';
-import { writeEnvFile } from '../files/env-file.ts';
+import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
 import { PRE_RESTORE_PREFIX } from './backup-names.ts';
 import type { DataContext } from './data-context.ts';
 import { type SwapStep, swapIn } from './directory-swap.ts';
@@ -19,6 +19,9 @@ const localFiles = [
   'runtime.json',
   'standalone-api.token',
 ];
+
+/** Settings that name programs, or that tell one how to run. */
+const programSettings = /_BIN$|^(NODE_(?!ENV$)|ELECTRON_|LD_|DYLD_|PATH$)/i;
 
 /** Replaces the live data by a backup, or adds the backup's conversations to it. Until the swap nothing live changes. */
 export async function restoreBackup(
@@ -43,7 +46,10 @@ export async function restoreBackup(
       })
     : null;
   const incoming = mode === 'merge' ? await mergeInto(context, stage) : stage;
-  if (mode === 'overwrite') await holdRestoredSends(stage);
+  if (mode === 'overwrite') {
+    await holdRestoredSends(stage);
+    await keepLocalPrograms(dataRoot, stage);
+  }
   await keepLocalFiles(dataRoot, incoming);
   progress(95, '正在原子替换数据');
   await swapIn(context, incoming, needs.reach);
@@ -83,4 +89,14 @@ async function keepLocalFiles(dataRoot: string, incoming: string): Promise<void>
     await mkdir(dirname(to), { recursive: true });
     await copyFile(from, to);
   }
+}
+
+/** A package could bring a program along, and settings by which the next start runs it. */
+async function keepLocalPrograms(dataRoot: string, incoming: string): Promise<void> {
+  const path = join(incoming, '.env');
+  const [brought, own] = [readEnvFile(path), readEnvFile(join(dataRoot, '.env'))].map((values) =>
+    Object.groupBy(Object.entries(values), ([name]) => (programSettings.test(name) ? 'programs' : 'others')),
+  );
+  if (!brought?.programs) return;
+  await writeEnvFile(path, Object.fromEntries([...(brought.others ?? []), ...(own?.programs ?? [])]));
 }
