@@ -1,5 +1,7 @@
 import { toDataURL } from 'qrcode';
 import { expect, test, vi } from 'vitest';
+import { buildContact } from '../../test/builders/contacts.ts';
+import { buildConversation } from '../../test/builders/conversations.ts';
 import { describeLinked, soon, startWhatsApp } from '../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 import { ManualClock } from '../../test/stand-ins/manual-clock.ts';
@@ -43,6 +45,17 @@ describeLinked('a linked number', async () => {
     expect(await statusOf(id)).toBe('connected');
     await expect(first.whatsAppWeb.connect(id)).rejects.toThrow('shutting down');
     expect(JSON.stringify(await sessionRows(id))).not.toMatch(/noiseKey|8613800138000/);
+
+    // A stop in the middle of a restart leaves an account that the next start brings back.
+    const second = whatsApp.start();
+    await second.whatsAppWeb.connect(id);
+    await soon(() => second.whatsAppWeb.activeConnectionCount()).toBe(1);
+    const restarting = second.whatsAppWeb.restart(id);
+    restarting.catch(() => {});
+    await soon(() => statusOf(id)).toBe('connecting');
+    await second.whatsAppWeb.shutdown();
+    await expect(restarting).rejects.toMatchObject({ code: 'CONNECTION_CANCELLED' });
+    expect(await statusOf(id)).toBe('connecting');
 
     const { whatsAppWeb } = whatsApp.start();
     vi.mocked(toDataURL).mockClear();
@@ -91,6 +104,19 @@ describeLinked('a linked number', async () => {
     await whatsAppWeb.disconnect(id, true);
   });
 
+  /** A linked number that is online, on a clock of its own. */
+  async function startOnline() {
+    const first = whatsApp.start();
+    const { id } = await link(first);
+    await first.whatsAppWeb.shutdown();
+    const clock = new ManualClock();
+    const channel = whatsApp.start(clock);
+    await channel.whatsAppWeb.connect(id);
+    await soon(() => channel.whatsAppWeb.activeConnectionCount()).toBe(1);
+    await soon(() => statusOf(id)).toBe('connected');
+    return { ...channel, clock, id };
+  }
+
   /** What is shown of the next attempt to connect, with the time until then in seconds. */
   async function nextAttempt(whatsAppWeb: WhatsAppWebProvider, id: string, clock: ManualClock) {
     const { retryAt, retryAttempt } = whatsAppWeb.connectionInfo(id) ?? {};
@@ -100,15 +126,7 @@ describeLinked('a linked number', async () => {
   }
 
   test('a linked number comes back ever later and never gives up', async () => {
-    const first = whatsApp.start();
-    const { id } = await link(first);
-    await first.whatsAppWeb.shutdown();
-    const clock = new ManualClock();
-    const { whatsAppWeb } = whatsApp.start(clock);
-    await whatsAppWeb.connect(id);
-    await soon(() => statusOf(id)).toBe('connected');
-    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
-
+    const { whatsAppWeb, clock, id } = await startOnline();
     server.state = 'down';
     server.device.drop();
     for (const [index, seconds] of [5, 15, 30, 60, 120, 300, 300].entries()) {
@@ -126,15 +144,30 @@ describeLinked('a linked number', async () => {
     await whatsAppWeb.disconnect(id, true);
   });
 
-  test('what can’t be stored is tried again, at last when the account comes online', async () => {
-    const first = whatsApp.start();
-    const { id } = await link(first);
-    await first.whatsAppWeb.shutdown();
-    const clock = new ManualClock();
-    const { whatsAppWeb, history } = whatsApp.start(clock);
-    await whatsAppWeb.connect(id);
-    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+  test('a message that is lost on a dead connection does not count as sent', async () => {
+    const { whatsAppWeb, clock, id: accountId } = await startOnline();
+    const contact = { accountId, phone: '+5511987654321', providerContactId: CUSTOMER };
+    const { id: conversationId } = await buildConversation(database, await buildContact(database, contact));
+    const send = (clientMessageId: string) =>
+      whatsAppWeb.sendMessage({ accountId, conversationId, clientMessageId, body: 'Hello' });
+    const { id: messageId, providerMessageId } = await send('sent');
 
+    server.isDeaf = true;
+    await expect(clock.during(send('lost'))).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
+    await expect(clock.during(whatsAppWeb.revokeMessage(accountId, messageId))).rejects.toThrow('no answer');
+    server.isDeaf = false;
+    expect(await repository.getMessage(messageId)).toMatchObject({ providerMessageId, revokedAt: null });
+    // The client library reports the message as its own, which proves nothing.
+    server.message(CUSTOMER, 'LATER', { conversation: 'Hello?' });
+    await soon(() => bodyOf(accountId, 'LATER')).toBe('Hello?');
+    const lost = await repository.findMessageByIdempotency(accountId, null, 'lost');
+    expect(lost?.status).toBe('unknown');
+    await whatsAppWeb.disconnect(accountId, true);
+    await expect(send('later')).rejects.toMatchObject({ code: 'ACCOUNT_NOT_CONNECTED', httpStatus: 409 });
+  });
+
+  test('what can’t be stored is tried again, at last when the account comes online', async () => {
+    const { whatsAppWeb, history, clock, id } = await startOnline();
     const failures = () =>
       events.filter(
         ({ accountId, data }) =>

@@ -81,7 +81,7 @@ export class WhatsAppWebProvider implements ChannelProvider {
   /** Has the picture of a contact looked up whose chat is opened. Does nothing for accounts that are not online. */
   async cacheConversationAvatar(accountId: string, jid: string): Promise<void> {
     if (!this.#sessions.all.get(accountId)?.isConnected) return;
-    const { queuePictures } = await import('./whatsapp-web/pictures.ts');
+    const { queuePictures } = await import('./whatsapp-web/contacts.ts');
     queuePictures(this.#session(accountId), [jid]);
   }
 

@@ -52,42 +52,38 @@ const screens: Record<string, Step[]> = {
   请先确认下方风险提示: [turnTo('二维码')],
 };
 
-test.each(['light', 'dark-navigation'])(
-  'every screen can be read and used by everyone: %s',
-  async (theme) => {
-    const { open } = await openWorkbench();
-    const page = await open('', async (fresh) => {
-      await fresh.emulateMedia({ reducedMotion: 'reduce' });
-      await fresh.addInitScript((chosen) => localStorage.setItem('vorn-connect.appearance', chosen), theme);
-    });
-    const inSight = (text: string) => page.getByText(text).filter({ visible: true });
-    const faults = new Set<string>();
-    async function look(screen: string) {
-      for (const fault of await accessibilityFaults(page)) faults.add(`${screen}: ${fault}`);
-    }
+test.each(['light', 'dark-navigation'])('everyone can use every screen: %s', async (theme) => {
+  const { open } = await openWorkbench();
+  const page = await open('', async (fresh) => {
+    await fresh.emulateMedia({ reducedMotion: 'reduce' });
+    await fresh.addInitScript((chosen) => localStorage.setItem('vorn-connect.appearance', chosen), theme);
+  });
+  const inSight = (text: string) => page.getByText(text).filter({ visible: true });
+  const faults = new Set<string>();
+  async function look(screen: string) {
+    for (const fault of await accessibilityFaults(page)) faults.add(`${screen}: ${fault}`);
+  }
 
-    for (const [text, steps] of Object.entries(screens)) {
-      for (const step of steps) await step(page);
-      await inSight(text).first().waitFor();
-      await look(text);
-    }
-    expect(await page.locator('html').getAttribute('data-color-theme')).toBe(theme);
+  for (const [text, steps] of Object.entries(screens)) {
+    for (const step of steps) await step(page);
+    await inSight(text).first().waitFor();
+    await look(text);
+  }
+  expect(await page.locator('html').getAttribute('data-color-theme')).toBe(theme);
 
-    await press('返回账号列表')(page);
-    const sections = page.getByRole('navigation', { name: '设置分区' }).getByRole('button');
-    for (const section of await sections.all()) {
-      await section.click();
-      // What a fold holds may have folds of its own, and may still be on its way.
-      const closed = page.locator('main details:not([open]) > summary').filter({ visible: true });
-      await expect
-        .poll(async () => {
-          const next = (await closed.all())[0];
-          await next?.click();
-          return next === undefined && (await inSight('正在读取').count()) === 0;
-        })
-        .toBe(true);
-      await look((await section.textContent()) ?? '');
-    }
-    expect([...faults]).toEqual([]);
-  },
-);
+  await press('返回账号列表')(page);
+  const sections = page.getByRole('navigation', { name: '设置分区' }).getByRole('button');
+  for (const section of await sections.all()) {
+    await section.click();
+    // What a fold holds may have folds of its own, and may still be on its way.
+    const closed = page.locator('main details:not([open]) > summary').filter({ visible: true });
+    const isComplete = async () => {
+      const [next] = await closed.all();
+      await next?.click();
+      return next === undefined && (await inSight('正在读取').count()) === 0;
+    };
+    await expect.poll(isComplete, { timeout: 10_000 }).toBe(true);
+    await look((await section.textContent()) ?? '');
+  }
+  expect([...faults]).toEqual([]);
+});

@@ -53,8 +53,9 @@ test('two chats send side by side, and a text whose answer was lost arrives once
   });
 
   await openChat(page, 'Carmen Ruiz');
-  await field(page).fill('The price is USD 4.20');
-  await field(page).press('Enter');
+  // Whoever opens a chat is about to answer.
+  await page.keyboard.type('The price is USD 4.20');
+  await page.keyboard.press('Enter');
   await openChat(page, 'Oliver Bennett');
   await field(page).fill('Two weeks');
   await field(page).press('Enter');
@@ -147,6 +148,20 @@ test('a chat that was put away opens again only when it is asked for', async () 
   await page.getByRole('menuitem', { name: '已移除' }).click();
   await page.getByRole('button', { name: '恢复' }).click();
   await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).waitFor();
+});
+
+test('messages that could not be read are asked for again, and nobody takes the chat for an empty one', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  await openChat(page, 'Oliver Bennett');
+  await page.route(/\/messages$/, (route) => route.abort());
+  await openChat(page, 'Carmen Ruiz');
+  const chat = page.getByRole('region', { name: 'Carmen Ruiz 的聊天' });
+  await chat.getByRole('alert').getByText('连接中断').waitFor();
+  expect(await chat.getByText('暂无消息').count()).toBe(0);
+  await page.unroute(/\/messages$/);
+  await chat.getByRole('button', { name: '重试' }).click();
+  await received(page).first().waitFor();
 });
 
 test('a chat that cannot be drawn offers to try again, and keeps what was typed', async () => {

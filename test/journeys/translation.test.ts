@@ -8,12 +8,22 @@ const models = await startModelServer();
 beforeEach(() => models.reset());
 afterAll(() => models.close());
 
+type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
+
 const field = (page: Page) => page.getByRole('textbox', { name: '消息输入框' });
 const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
 
 async function openChat(page: Page, name: string) {
   await page.getByRole('button', { name, exact: true }).click();
   await page.getByRole('region', { name: `${name} 的聊天` }).waitFor();
+}
+
+async function receive({ runtime }: Pick<Workbench, 'runtime'>, name: string, body: string) {
+  const chats = await runtime.repository.listConversations();
+  const chat = chats.find(({ contactName }) => contactName === name);
+  if (!chat) throw new Error(`Nobody is called ${name}`);
+  const { accountId, contactPhone: phone } = chat;
+  await runtime.demo.simulateInbound({ accountId, displayName: name, phone, body });
 }
 
 /** The owner of the demo reads through the model server, whatever was set up before. */
@@ -36,8 +46,8 @@ async function openTranslating(prepare?: (page: Page) => Promise<unknown>) {
 }
 
 test('a model is added in three steps, and from then on customers are read in Chinese', async () => {
-  const { open, runtime } = await openWorkbench();
-  const page = await open();
+  const workbench = await openWorkbench();
+  const page = await workbench.open();
   const next = () => page.keyboard.press('Enter');
   /** Up to the end of the second step. */
   async function tryModel(apiKey: string) {
@@ -80,16 +90,19 @@ test('a model is added in three steps, and from then on customers are read in Ch
   await page.getByRole('button', { name: '会话', exact: true }).click();
   expect(await page.getByText('还没有配置模型').count()).toBe(0);
   await openChat(page, 'Oliver Bennett');
-  const [account] = (await runtime.repository.listAccounts()).filter(({ name }) => name === '欧洲销售');
-  const oliver = { accountId: account?.id ?? '', displayName: 'Oliver Bennett', phone: '+447700900164' };
-  await runtime.demo.simulateInbound({ ...oliver, body: 'Any news?' });
+  await receive(workbench, 'Oliver Bennett', 'Any news?');
   await message(page, 'Any news?').getByText('[译] Any news?').waitFor();
   expect(models.calls({ textIncludes: 'Any news?' })).toHaveLength(1);
 });
 
 test('a translation is asked for, asked for again, and corrected by hand', async () => {
-  const { page } = await openTranslating();
+  const workbench = await openTranslating();
+  const { page } = workbench;
   await openChat(page, 'Carmen Ruiz');
+  models.always({ status: 402, delayMs: 300 }, { textIncludes: 'Gracias' });
+  await receive(workbench, 'Carmen Ruiz', 'Gracias');
+  await message(page, 'Gracias').getByText('翻译失败：AI request failed (402)').waitFor();
+
   const reply = message(page, 'I will prepare the quotation today.');
   models.answer({ status: 500 }, { textIncludes: 'I will prepare' });
   await reply.getByRole('button', { name: '翻译' }).click();
@@ -105,15 +118,29 @@ test('a translation is asked for, asked for again, and corrected by hand', async
   await editor.fill('我今天就准备报价单。');
   await page.getByRole('button', { name: '保存校对' }).click();
   const corrected = reply.getByTitle('人工校对过');
-  await corrected.waitFor();
+  await corrected.and(page.locator(':focus')).waitFor();
   await page.reload();
   await openChat(page, 'Carmen Ruiz');
   expect(await corrected.textContent()).toBe('我今天就准备报价单。');
+  expect(models.calls({ textIncludes: 'Gracias' })).toHaveLength(1);
 });
 
 test('a text is translated into the customer’s language before it is sent', async () => {
-  const { page } = await openTranslating();
+  const workbench = await openTranslating();
+  const { page } = workbench;
   await openChat(page, 'Carmen Ruiz');
+  // While the user still reads the translation, the customer writes what may be any language.
+  await field(page).fill('可以');
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  await page.getByRole('region', { name: '译文预览 · 西班牙语' }).waitFor();
+  await receive(workbench, 'Carmen Ruiz', 'Ok');
+  await message(page, '[译] Ok').waitFor();
+  await field(page).press('Enter');
+  await page.getByText('请选择发送语言').waitFor();
+  expect(await field(page).inputValue()).toBe('可以');
+
+  await field(page).fill('');
+  await receive(workbench, 'Carmen Ruiz', 'Hola');
   const languages = page.getByRole('button', { name: '客户语言：西班牙语 ES' });
   await languages.press('ArrowDown');
   await page.keyboard.press('Home');
@@ -136,10 +163,12 @@ test('a text is translated into the customer’s language before it is sent', as
   await page.keyboard.press('Enter');
   await page.getByLabel('已发送消息正文').getByText('The price stays').waitFor();
 
-  // The same text costs no second call, and can go out as it is.
+  // The same text costs no second call, and can go out as it is. Who asks again also chooses again.
   await field(page).fill('价格不变');
-  await page.getByRole('button', { name: '翻译草稿' }).click();
-  await page.getByRole('button', { name: '使用原文发送' }).click();
+  for (let round = 0; round < 2; round++) {
+    await page.getByRole('button', { name: '翻译草稿' }).click();
+    await page.getByRole('button', { name: '使用原文发送' }).click();
+  }
   await page.keyboard.press('Enter');
   await page.getByLabel('已发送消息正文').getByText('价格不变').waitFor();
   expect(models.calls({ textIncludes: '价格不变' })).toHaveLength(1);

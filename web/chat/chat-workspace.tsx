@@ -45,7 +45,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
     enabled: selectedAccountId !== undefined,
     refetchInterval: usePolling(30_000),
   });
-  const { open, isListOpen, openList, putAway } = useChatSelection(conversations.data);
+  const { open, isChosen, isListOpen, openList, putAway } = useChatSelection(conversations.data);
   const messages = useQuery({
     queryKey: queryKeys.messages(open?.id),
     queryFn: open && centerView === 'messages' ? () => apiClient.messages(open.id) : skipToken,
@@ -75,6 +75,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
               key={open.id}
               account={account}
               conversation={open}
+              isChosen={isChosen}
               messages={messages}
               highlightedIds={highlightedIds}
               onBack={openList}

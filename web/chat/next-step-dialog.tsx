@@ -33,6 +33,7 @@ export function NextStepDialog({
   return (
     <Modal
       title="设为下一步"
+      locked={pending}
       onClose={onClose}
       onSubmit={() => onSave({ nextAction, dueAt: fromLocalDateTime(due), nextActionStatus: 'pending' })}
       actions={

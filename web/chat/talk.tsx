@@ -22,13 +22,15 @@ import styles from './talk.module.css';
 interface TalkProps {
   account: Account;
   conversation: Conversation;
+  /** The user opened it. */
+  isChosen: boolean;
   messages: UseQueryResult<Message[]>;
   highlightedIds: readonly string[];
   onBack: () => void;
 }
 
 /** The open conversation; made anew for each. */
-export function Talk({ account, conversation, messages, highlightedIds, onBack }: TalkProps) {
+export function Talk({ account, conversation, isChosen, messages, highlightedIds, onBack }: TalkProps) {
   const { id, contactName, contactPhone, contactAvatarUrl, providerConversationId } = conversation;
   const { data: capabilities } = useCapabilities();
   const [nextStepFor, setNextStepFor] = useState<Message>();
@@ -60,24 +62,27 @@ export function Talk({ account, conversation, messages, highlightedIds, onBack }
         </span>
       </header>
       {messages.error && (
-        <div className={styles.failed}>
-          <LoadError message={messages.error.message} onRetry={messages.refetch} />
+        <div className={styles.failed} data-alone={!messages.data || undefined}>
+          <LoadError message={messages.error.message} busy={messages.isFetching} onRetry={messages.refetch} />
         </div>
       )}
-      <MessageList
-        account={account}
-        messages={messages.data ?? []}
-        loading={messages.isLoading}
-        highlightedIds={highlightedIds}
-        onSetNextStep={(message) => {
-          saveNextStep.reset();
-          setNextStepFor(message);
-        }}
-        onRevoked={refresh}
-      />
+      {(messages.data || !messages.error) && (
+        <MessageList
+          account={account}
+          messages={messages.data ?? []}
+          loading={messages.isLoading}
+          highlightedIds={highlightedIds}
+          onSetNextStep={(message) => {
+            saveNextStep.reset();
+            setNextStepFor(message);
+          }}
+          onRevoked={refresh}
+        />
+      )}
       <Composer
         account={account}
         conversation={conversation}
+        isAnswering={isChosen}
         customerLanguage={customerLanguage(messages.data ?? [])}
         providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
         onSent={refresh}
@@ -89,9 +94,7 @@ export function Talk({ account, conversation, messages, highlightedIds, onBack }
           pending={saveNextStep.isPending}
           error={saveNextStep.error?.message}
           onSave={saveNextStep.mutate}
-          onClose={() => {
-            if (!saveNextStep.isPending) setNextStepFor(undefined);
-          }}
+          onClose={() => setNextStepFor(undefined)}
         />
       )}
     </section>

@@ -12,6 +12,7 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
   const requestedId = request.conversationId;
   // Null after the user put the open one away: nothing opens in its place by itself.
   const [selectedId, setSelectedId] = useState<string | null>();
+  const [chosenId, setChosenId] = useState<string>();
   const [isListOpen, setIsListOpen] = useState(true);
   const settle = useEffectEvent(() => settleRequest('conversationId'));
   const tellShell = useEffectEvent(conversationShown);
@@ -22,6 +23,7 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
     if (!listed) return;
     if (requestedId && listed.some(({ id }) => id === requestedId)) {
       setSelectedId(requestedId);
+      setChosenId(requestedId);
       setIsListOpen(false);
       settle();
     } else if (selectedId !== null && !listed.some(({ id }) => id === selectedId)) {
@@ -44,6 +46,8 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
 
   return {
     open,
+    /** Somebody asked for it, and it did not open by itself. */
+    isChosen: openId !== undefined && openId === chosenId,
     isListOpen,
     openList: () => setIsListOpen(true),
     /** Closes the conversation if it is the open one. */

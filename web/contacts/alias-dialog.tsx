@@ -26,18 +26,16 @@ export function AliasDialog({ conversation, onClose }: AliasDialogProps) {
       onClose();
     },
   });
-  const close = () => {
-    if (!save.isPending) onClose();
-  };
   return (
     <Modal
       title="修改客户备注"
       width="small"
-      onClose={close}
+      locked={save.isPending}
+      onClose={onClose}
       onSubmit={save.mutate}
       actions={
         <>
-          <Button disabled={save.isPending} onClick={close}>
+          <Button disabled={save.isPending} onClick={onClose}>
             取消
           </Button>
           <Button type="submit" kind="primary" busy={save.isPending}>

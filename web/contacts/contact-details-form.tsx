@@ -30,9 +30,8 @@ export function ContactDetailsForm({ contact, onClose }: ContactDetailsFormProps
   return (
     <Modal
       title="补全客户资料"
-      onClose={() => {
-        if (!save.isPending) onClose();
-      }}
+      locked={save.isPending}
+      onClose={onClose}
       onSubmit={save.mutate}
       status={!isComplete && '请填写带国家区号的电话，如 +8613800138000'}
       actions={

@@ -64,9 +64,8 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
     <Modal
       title="通讯录管理"
       width="wide"
-      onClose={() => {
-        if (!save.isPending) onClose();
-      }}
+      locked={save.isPending}
+      onClose={onClose}
       status={`已选 ${selected.length} 位`}
       actions={
         <>

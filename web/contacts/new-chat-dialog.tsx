@@ -61,9 +61,8 @@ export function NewChatDialog({ accountId, onClose }: NewChatDialogProps) {
   const dialog = {
     title: '开始聊天',
     width: 'small',
-    onClose() {
-      if (!open.isPending && !create.isPending) onClose();
-    },
+    locked: open.isPending || create.isPending,
+    onClose,
   } as const;
   const head = (
     <>

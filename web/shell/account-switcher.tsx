@@ -2,6 +2,7 @@ import { Check, Plus } from 'lucide-react';
 import { useAccounts } from '../api/queries.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { Badge } from '../ui/badge.tsx';
+import { RowText } from '../ui/card.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { Popover, PopoverHead, PopoverItem } from '../ui/popover.tsx';
 import styles from './navigation-rail.module.css';
@@ -46,15 +47,15 @@ export function AccountSwitcher() {
                 }}
               >
                 <Avatar name={name} jid={phone || id} url={avatarUrl} />
-                <span className="grow">
-                  <span className="spread">
-                    <span className="clip">{name}</span>
-                    <Badge form="plain" tone={status === 'connected' ? 'good' : undefined}>
-                      {status === 'connected' ? '在线' : '离线'}
-                    </Badge>
+                <RowText>
+                  <span className="clip" title={name}>
+                    {name}
                   </span>
                   <span className="note">{phone ? <LatinText text={phone} /> : '尚未登录'}</span>
-                </span>
+                </RowText>
+                <Badge form="plain" tone={status === 'connected' ? 'good' : undefined}>
+                  {status === 'connected' ? '在线' : '离线'}
+                </Badge>
                 <Check visibility={id === selectedAccountId ? undefined : 'hidden'} />
               </PopoverItem>
             ))}

@@ -27,17 +27,15 @@ export function ConfirmDialog({
   onConfirm,
 }: ConfirmDialogProps) {
   const Icon = intent === 'delete' ? Trash : TriangleAlert;
-  const close = () => {
-    if (!pending) onClose();
-  };
   return (
     <Modal
       title={title}
       width="small"
-      onClose={close}
+      locked={pending}
+      onClose={onClose}
       actions={
         <>
-          <Button disabled={pending} onClick={close}>
+          <Button disabled={pending} onClick={onClose}>
             取消
           </Button>
           <Button kind="danger" busy={pending} onClick={onConfirm}>

@@ -11,6 +11,8 @@ interface ModalProps {
   onClose: () => void;
   /** Closed while false, as on a page that is hidden; what was typed stays. */
   active?: boolean;
+  /** Nothing closes it while what it started is running. */
+  locked?: boolean;
   width?: 'small' | 'medium' | 'large' | 'wide';
   /** Makes the content a form. */
   onSubmit?: () => void;
@@ -25,6 +27,7 @@ export function Modal({
   title,
   onClose,
   active = true,
+  locked = false,
   width = 'medium',
   onSubmit,
   actions,
@@ -32,7 +35,10 @@ export function Modal({
   children,
 }: ModalProps) {
   const open = useContext(PageActiveContext) && active;
-  const layer = useLayer(open, onClose);
+  const close = () => {
+    if (!locked) onClose();
+  };
+  const layer = useLayer(open, close);
   useReturnFocus(open, layer);
   const closeButton = useRef<HTMLButtonElement>(null);
 
@@ -57,7 +63,7 @@ export function Modal({
 
   return (
     <LayerContext value={layer}>
-      <Dialog.Root open={open} onOpenChange={onClose}>
+      <Dialog.Root open={open} onOpenChange={close}>
         <Dialog.Portal keepMounted>
           <Dialog.Backdrop className={styles.backdrop} forceRender />
           <Dialog.Viewport className={styles.layer}>
@@ -71,7 +77,7 @@ export function Modal({
             >
               <header className={styles.head}>
                 <Dialog.Title className="title">{title}</Dialog.Title>
-                <IconButton ref={closeButton} label="关闭弹窗" title="关闭" onClick={onClose}>
+                <IconButton ref={closeButton} label="关闭弹窗" title="关闭" onClick={close}>
                   <X />
                 </IconButton>
               </header>

@@ -5,7 +5,7 @@ import {
   planCustomerMerges,
 } from '../../../shared/crm/customer-identity.ts';
 import { cutText } from '../../../shared/text.ts';
-import { insertIfAbsent, upsert } from '../engine/conditional-writes.ts';
+import { insertIfAbsent, updateRow, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
@@ -48,11 +48,12 @@ interface LinkedContact extends IdentityContact {
 /**
  * Joins the contact to the customer of its phone and gives the customer's id; null for a contact without a usable
  * phone, which is noted as pending. The row of the customer stays locked, so contact and conversation, where they
- * are to be locked, come first.
+ * are to be locked, come first. `seenAt` is when the customer was last in touch, as far as the caller knows.
  */
 export async function linkCustomer(
   transaction: DatabaseTransaction,
   contactId: string,
+  seenAt = '',
 ): Promise<string | null> {
   const [contact] = await readContacts(transaction, 'WHERE id = $1', [contactId]);
   if (!contact) return null;
@@ -72,7 +73,7 @@ export async function linkCustomer(
   );
   const customer = rows[0];
   if (!customer) throw new Error(`The customer of contact ${contactId} is missing`);
-  await mergeIntoCustomer(transaction, customer, own, contact.name);
+  await mergeIntoCustomer(transaction, customer, own, { displayName: contact.name, seenAt });
   await setCustomer(transaction, contact, customer.id);
   return customer.id;
 }
@@ -121,7 +122,7 @@ async function mergeIntoCustomer(
   transaction: DatabaseTransaction,
   customer: CustomerRow,
   own: CustomerGroup,
-  displayName: string,
+  { displayName, seenAt }: { displayName: string; seenAt: string },
 ): Promise<void> {
   const latest = own.lastSeenAt >= customer.last_seen_at;
   const earliest = own.firstSeenAt < customer.first_seen_at;
@@ -131,20 +132,22 @@ async function mergeIntoCustomer(
   const aliases = new Set([...known, customer.name, own.name, displayName]);
   aliases.delete(name);
   aliases.delete('');
-  await transaction.query(
-    `UPDATE customers SET name = $1, company = $2, aliases_json = $3, first_seen_at = $4, last_seen_at = $5,
-       created_source = $6
-     WHERE id = $7`,
-    [
-      name,
-      company,
-      JSON.stringify([...aliases].sort()),
-      databaseTimestamp(earliest ? own.firstSeenAt : customer.first_seen_at),
-      databaseTimestamp(latest ? own.lastSeenAt : customer.last_seen_at),
-      earliest ? own.createdSource : customer.created_source,
-      customer.id,
-    ],
-  );
+  const merged = {
+    name,
+    company,
+    aliases_json: JSON.stringify([...aliases].sort()),
+    first_seen_at: earliest ? own.firstSeenAt : customer.first_seen_at,
+    last_seen_at: [customer.last_seen_at, own.lastSeenAt, seenAt].sort().at(-1) ?? '',
+    created_source: earliest ? own.createdSource : customer.created_source,
+  };
+  // Every message comes by here, and most bring nothing new.
+  const columns = Object.keys(merged) as (keyof typeof merged)[];
+  if (columns.every((column) => merged[column] === customer[column])) return;
+  await updateRow(transaction, 'customers', customer.id, {
+    ...merged,
+    first_seen_at: databaseTimestamp(merged.first_seen_at),
+    last_seen_at: databaseTimestamp(merged.last_seen_at),
+  });
 }
 
 /** Writes the contact only when its customer changes: others may have locked it and wait for the customer. */

@@ -42,22 +42,24 @@ export interface SentFact {
   /** Null for a quotation whose conversation was removed. */
   conversation_id: string | null;
   contact_id: string;
-  customer_id: string | null;
   direction: 'inbound' | 'outbound';
   occurred_at: string;
   sent_at: string | null;
 }
 
-/** Selects `SentFact`s. Imported history and sends in doubt are no contact. */
+/** Which messages under the alias `m` were contact with a customer: no imported history, and no send in doubt. */
+export const isContact = `(m.imported = false AND (
+    (m.direction = 'inbound' AND m.status NOT IN ('failed', 'queued', 'sending', 'unknown'))
+    OR (m.direction = 'outbound' AND ${confirmedSendCondition('m')})))`;
+
+/** Selects `SentFact`s. */
 export const messageFacts = `
   SELECT m.id AS message_id, NULL AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
     p.customer_id, m.direction, m.occurred_at, m.sent_at
   FROM messages m
   JOIN conversations c ON c.id = m.conversation_id
   JOIN contacts p ON p.id = c.contact_id
-  WHERE m.imported = false AND (
-    (m.direction = 'inbound' AND m.status NOT IN ('failed', 'queued', 'sending', 'unknown'))
-    OR (m.direction = 'outbound' AND ${confirmedSendCondition('m')}))`;
+  WHERE ${isContact}`;
 
 /** Selects `SentFact`s; which message carried the quotation is for the reader to say. */
 export const quoteFacts = `
@@ -116,12 +118,8 @@ export async function recordMessageFact(transaction: DatabaseTransaction, messag
   const { rows } = await transaction.query<SentFact>(`${messageFacts} AND m.id = $1`, [messageId]);
   const message = rows[0];
   if (!message) return forgetFailedSend(transaction, messageId);
-  const customerId = await recordFact(transaction, message);
-  if (!customerId) return;
-  await transaction.query('UPDATE customers SET last_seen_at = $1 WHERE id = $2 AND last_seen_at < $1', [
-    databaseTimestamp(message.occurred_at),
-    customerId,
-  ]);
+  const fact = await lockParents(transaction, message);
+  await recordSentFact(transaction, fact, message.occurred_at);
 }
 
 /** Notes that the message carried the quotation to its customer. */
@@ -134,20 +132,25 @@ export async function recordQuoteFact(
     documentId,
     messageId,
   ]);
-  if (rows[0]) await recordFact(transaction, rows[0]);
+  if (rows[0]) await recordSentFact(transaction, await lockParents(transaction, rows[0]));
 }
 
-async function recordFact(transaction: DatabaseTransaction, fact: SentFact): Promise<string | null> {
-  // The event will refer to account and conversation, and everybody locks those before the customer.
+/** The event will refer to account and conversation, and everybody locks those before the customer. */
+async function lockParents(transaction: DatabaseTransaction, fact: SentFact): Promise<SentFact> {
   await lockShared(transaction, 'channel_accounts', fact.account_id);
   const conversation = fact.conversation_id;
   const present = conversation !== null && (await lockShared(transaction, 'conversations', conversation));
-  const customerId = await linkCustomer(transaction, fact.contact_id);
-  if (customerId) {
-    const event = sentEvent({ ...fact, conversation_id: present ? conversation : null }, customerId);
-    await recordFollowupEvent(transaction, event);
-  }
-  return customerId;
+  return { ...fact, conversation_id: present ? conversation : null };
+}
+
+/** Account and conversation are locked already. With a time the customer counts as seen then. */
+export async function recordSentFact(
+  transaction: DatabaseTransaction,
+  fact: SentFact,
+  seenAt?: string,
+): Promise<void> {
+  const customerId = await linkCustomer(transaction, fact.contact_id, seenAt);
+  if (customerId) await recordFollowupEvent(transaction, sentEvent(fact, customerId));
 }
 
 /** A send that failed after all was no contact, and its quotation never arrived. */

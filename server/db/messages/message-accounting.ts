@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Message, MessageDirection, MessageMedia, MessageStatus } from '../../../shared/types.ts';
-import { recordMessageFact } from '../crm/followup-facts.ts';
+import { isContact, recordMessageFact, recordSentFact, type SentFact } from '../crm/followup-facts.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { lockShared } from '../engine/row-locks.ts';
-import { dbTime, now } from '../records.ts';
-import { getMessage } from './message-rows.ts';
+import { dbTime, now, toBoolean } from '../records.ts';
+import { assembleMessages, getMessage, type MessageRow } from './message-rows.ts';
 
 // The steps that every way of storing a message shares. They run in one transaction, so that a message that is there
 // has also been counted.
@@ -97,4 +97,28 @@ export async function accountedMessage(transaction: DatabaseTransaction, id: str
   const message = await getMessage(transaction, id);
   if (!message) throw new Error('Message accounting row is unavailable');
   return message;
+}
+
+/**
+ * Accounts for a message right after `insertMessage`, in as few steps as it takes, and gives it. Null when one of its keys
+ * was taken.
+ */
+export async function accountedInsert(
+  transaction: DatabaseTransaction,
+  id: string,
+  message: NewMessage,
+  occurredAt: string,
+): Promise<Message | null> {
+  type InsertedRow = MessageRow & Pick<SentFact, 'contact_id' | 'sent_at'> & { is_contact: unknown };
+  const { rows } = await transaction.query<InsertedRow>(
+    `SELECT m.*, NULL AS translation_id, c.contact_id, ${isContact} AS is_contact
+     FROM messages m JOIN conversations c ON c.id = m.conversation_id WHERE m.id = $1`,
+    [id],
+  );
+  const [row] = rows;
+  if (!row) return null;
+  await noteInConversation(transaction, message, occurredAt);
+  const fact = { ...row, message_id: id, quote_id: null };
+  if (toBoolean(row.is_contact)) await recordSentFact(transaction, fact, row.occurred_at);
+  return assembleMessages(rows)[0] ?? null;
 }

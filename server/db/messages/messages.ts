@@ -2,12 +2,7 @@ import type { Message, MessageDirection } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now } from '../records.ts';
-import {
-  accountedMessage,
-  insertMessage,
-  type NewMessage,
-  noteInConversation,
-} from './message-accounting.ts';
+import { accountedInsert, accountedMessage, insertMessage, type NewMessage } from './message-accounting.ts';
 import { getMessage, selectMessages } from './message-rows.ts';
 import { outgoingMessages } from './outgoing-messages.ts';
 
@@ -31,10 +26,10 @@ async function createMessage(database: Database, input: NewMessage): Promise<Mes
   return retryTransaction(database, async (transaction) => {
     const occurredAt = input.occurredAt ?? now();
     const id = await insertMessage(transaction, input, occurredAt);
-    const hasKey = input.providerMessageId || clientMessageId;
-    const storedId = hasKey ? await findId(transaction, input, 'FOR UPDATE') : id;
+    const inserted = id && (await accountedInsert(transaction, id, input, occurredAt));
+    if (inserted) return inserted;
+    const storedId = await findId(transaction, input, 'FOR UPDATE');
     if (!storedId) throw new Error('Message could not be claimed idempotently');
-    if (storedId === id) await noteInConversation(transaction, input, occurredAt);
     return accountedMessage(transaction, storedId);
   });
 }

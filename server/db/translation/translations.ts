@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-lease.ts';
+import { TRANSLATION_LEASE_MS, TRANSLATION_REST_MS } from '../../../shared/translation/translation-lease.ts';
 import type { Translation } from '../../../shared/types.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
@@ -18,9 +18,6 @@ export const translations = {
   failTranslation,
   editTranslation,
 };
-
-/** How long a failed translation rests, unless the user asks for it. */
-const retryAfterMs = 30_000;
 
 export interface TranslationRequest
   extends Pick<
@@ -107,7 +104,14 @@ async function claimTranslation(
        (status <> 'translated' AND attempt_id IS NULL)
        OR (status = 'pending' AND updated_at < $4)
        OR (status = 'failed' AND ($5::boolean OR updated_at < $6)))`,
-    [id, attemptId, dbTime(time), dbTime(time - TRANSLATION_LEASE_MS), manual, dbTime(time - retryAfterMs)],
+    [
+      id,
+      attemptId,
+      dbTime(time),
+      dbTime(time - TRANSLATION_LEASE_MS),
+      manual,
+      dbTime(time - TRANSLATION_REST_MS),
+    ],
   );
   const { rows } = await handle.query(
     `SELECT id FROM translations

@@ -10,10 +10,10 @@ import {
   stayOffline,
   writeStatus,
 } from './connection-status.ts';
+import { queuePictures } from './contacts.ts';
 import { scheduleFirstRequest } from './history-requests.ts';
 import { endSocket, isLinked, statusOf, type WhatsAppSocket } from './library.ts';
 import { closeLoginWindow, openLoginWindow } from './login-window.ts';
-import { queuePictures } from './pictures.ts';
 import { connectionLostText, reconnectLater } from './reconnect.ts';
 import { repeat } from './repeats.ts';
 import type { Session } from './sessions.ts';

@@ -11,8 +11,9 @@ import {
   shouldIgnoreJid,
 } from './addresses.ts';
 import type { WhatsAppSocket } from './library.ts';
-import { queuePictures } from './pictures.ts';
 import type { KnownContact, Session } from './sessions.ts';
+
+const LOOKUP_LIMIT_MS = 8000;
 
 /** Writes to an account's contacts follow one another. A failure is shown, and fails a refresh under way. */
 export function writeContacts<Result>(session: Session, write: () => Promise<Result>): Promise<Result> {
@@ -157,4 +158,29 @@ export async function resolveContactAddress(session: Session, phone: string): Pr
   const found = (await socket.onWhatsApp(phone))?.find(({ exists }) => exists);
   if (!found) return null;
   return phoneJidFromCandidates(found.jid) ?? `${phone.slice(1)}@s.whatsapp.net`;
+}
+
+/** Has the profile pictures behind these addresses looked up, if the account is online and has an owner. */
+export function queuePictures(session: Session, jids: string[], { changed = false } = {}): void {
+  const { repository, avatars, publish } = session.needs;
+  if (!session.socket || session.isOffline) return;
+  const schedule = async () => {
+    const owner = (await repository.getAccount(session.id))?.ownerUserId;
+    if (!owner || session.isOffline) return;
+    for (const jid of jids) {
+      avatars.schedule({
+        owner,
+        accountId: session.id,
+        jid,
+        isOnline: () => session.isConnected,
+        // Its turn may come when the account has another connection.
+        lookup: async () => session.socket?.profilePictureUrl(jid, 'image', LOOKUP_LIMIT_MS),
+        dispatcher: session.dispatcher,
+        changed,
+        onUpdated: () => publish('contact.avatar.updated', session.id, { accountId: session.id }),
+      });
+    }
+  };
+  // A picture that is missing is no failure.
+  void schedule().catch(() => {});
 }

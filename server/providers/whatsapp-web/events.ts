@@ -1,11 +1,11 @@
 import type { ConnectionState } from 'baileys';
 import { rememberPhoneMapping } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
-import { noteHistoryAnswer } from './history-notes.ts';
+import { noteHistoryAnswer } from './history-requests.ts';
 import { receiveHistory } from './history-sets.ts';
 import { receiveMessages } from './inbound.ts';
 import type { WhatsAppSocket } from './library.ts';
-import { noteDelivery } from './receipts.ts';
+import { noteDelivery } from './outgoing.ts';
 import { followUp } from './repeats.ts';
 import type { KnownContact, Session } from './sessions.ts';
 

@@ -3,12 +3,11 @@ import { isLidUser, proto, type WAMessage } from 'baileys';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
 import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
-import { ownName, writeContacts } from './contacts.ts';
+import { ownName, queuePictures, writeContacts } from './contacts.ts';
 import { dropCopy, type KeptMessage, keepCopy, messageCopyId } from './kept-copies.ts';
 import { queueDownload } from './media.ts';
 import { deliveryStatus, mediaFromMessage, occurredAt, textFromMessage } from './message-content.ts';
-import { queuePictures } from './pictures.ts';
-import { noteDelivery } from './receipts.ts';
+import { noteDelivery } from './outgoing.ts';
 import type { Session } from './sessions.ts';
 
 export const unfinishedText = '入站消息处理未完成，请检查本地存储；可读取的恢复任务将自动重试';

@@ -14,6 +14,14 @@ import { type Clock, endsWithin, systemClock } from '../../../tools/clock.ts';
 
 // The client library where it is not as one would expect. What only its types say is imported from it directly.
 
+// Its encryption prints whole sessions with their keys to the console, which ends in the server's log file.
+for (const level of ['info', 'warn'] as const) {
+  const print = console[level];
+  console[level] = (...parts: unknown[]) => {
+    if (parts.every((part) => typeof part === 'string')) print(...parts);
+  };
+}
+
 export type WhatsAppSocket = WASocket & {
   /** Kept when the connection is over and has handed over all that it had received. */
   ended: Promise<void>;

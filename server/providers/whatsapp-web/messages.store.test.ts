@@ -111,9 +111,12 @@ describeLinked('messages of a linked number', async () => {
     await soon(() => copyOf('FILE')).toBeTruthy();
     expect(eventsOf('FILE').filter((type) => type === 'message.media.updated')).toHaveLength(2);
 
-    server.message(ANA, 'ELSEWHERE', {
-      imageMessage: { ...file, url: 'https://127.0.0.1/', directPath: null, fileLength: 5 },
-    });
+    const elsewhere = { ...file, url: 'https://127.0.0.1/', directPath: null, fileLength: 5 };
+    const shown = await server.offerFile(bytes, 'image');
+    server.message(ANA, 'PACKED', { imageMessage: shown, buttonsMessage: { imageMessage: elsewhere } });
+    await soon(() => copyOf('PACKED')).toBeTruthy();
+    expect(await read('PACKED')).toEqual(bytes);
+    server.message(ANA, 'ELSEWHERE', { imageMessage: elsewhere });
     await soon(() => events.at(-1)).toMatchObject({ data: { event: 'media.download' } });
     expect(await find('ELSEWHERE')).toMatchObject({
       body: '[图片]',
@@ -136,6 +139,13 @@ describeLinked('messages of a linked number', async () => {
       fileName: '报价.pdf',
       mimetype: 'application/pdf',
     });
+
+    // A customer who writes under the id of our message puts no other file in its place.
+    const documentMessage = await server.offerFile(Buffer.from('another offer'), 'document');
+    server.message(ANA, message.providerMessageId ?? '', { documentMessage });
+    server.message(ANA, 'AFTERWARDS', { documentMessage });
+    await soon(async () => (await find('AFTERWARDS'))?.media?.available).toBe(true);
+    expect((await repository.getMessage(message.id))?.media).toMatchObject({ available: false });
 
     const revoked = await whatsAppWeb.revokeMessage(account.id, message.id);
     expect(revoked).toMatchObject({ body: '你撤回了一条消息', media: null });

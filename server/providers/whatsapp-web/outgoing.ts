@@ -1,11 +1,12 @@
 import { createHash, randomBytes } from 'node:crypto';
-import type { AnyMessageContent } from 'baileys';
+import type { AnyMessageContent, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
 import { notConnected, sendOnce, targetConversation } from '../send-once.ts';
 import { whatsAppLibrary } from './library.ts';
+import { deliveryStatus } from './message-content.ts';
 import type { Session } from './sessions.ts';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
@@ -94,4 +95,19 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   const revoked = await repository.markMessageRevoked(messageId);
   publish('message.revoked', session.id, revoked);
   return revoked;
+}
+
+/** Moves a message up by what WhatsApp says of its delivery. */
+export async function noteDelivery(
+  session: Session,
+  id: string,
+  update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
+): Promise<void> {
+  const { repository, publish } = session.needs;
+  const stored = await repository.findMessageByIdempotency(session.id, id);
+  if (!stored) return;
+  // WhatsApp can be quicker than our own note that the message has left, which must not come last.
+  await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
+  const message = await repository.updateMessageStatusMonotonic(stored.id, deliveryStatus(update));
+  publish('message.status.changed', session.id, message);
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Account } from '../../../shared/types.ts';
+import type { Account, Conversation } from '../../../shared/types.ts';
 import { newDataRoot, runtimeRecord, startProgram, until } from '../../../test/builders/api-process.ts';
 import { sessionToken } from '../../../test/builders/session-token.ts';
 import { WhatsAppServer } from '../../../test/stand-ins/whatsapp/whatsapp-server.ts';
@@ -63,23 +63,22 @@ test('a linked number comes back with the server, and then sends what has waited
   await until(program, async () => (await statusOf(ask)) === 'connected' || undefined);
 
   const contact = { accountId, displayName: 'Ana', phone: '+5511987654321' };
-  const { id: contactId } = await ask('POST', '/contacts', contact);
-  const { id } = await ask('POST', `/contacts/${contactId}/conversation`);
+  const { conversation } = await ask<{ conversation: Conversation }>('POST', '/contacts', contact);
   const send = (body: string) =>
-    ask('POST', `/conversations/${id}/messages`, { accountId, clientMessageId: body, body });
-  await send('first');
-  const second = send('second').catch(() => {});
-  const queue = () => ask<{ queued: number }>('GET', '/operations');
+    ask('POST', `/conversations/${conversation.id}/messages`, { accountId, clientMessageId: body, body });
+  await send('Good morning');
+  const second = send('Our price list').catch(() => {});
+  const queue = () => ask<{ queued: number }>('GET', '/workbench/operations');
   await until(program, async () => (await queue()).queued > 0 || undefined);
   program.kill('SIGTERM');
   expect((await ended).code).toBe(0);
   await second;
   const wordsOf = () => whatsApp.received.map(({ message }) => message.extendedTextMessage?.text);
-  expect(wordsOf()).toEqual(['first']);
+  expect(wordsOf()).toEqual(['Good morning']);
 
   const next = await restart();
   await until(next.program, () => whatsApp.received[1]);
-  expect(wordsOf()).toEqual(['first', 'second']);
+  expect(wordsOf()).toEqual(['Good morning', 'Our price list']);
   next.program.kill('SIGTERM');
   expect((await next.ended).code).toBe(0);
 });

@@ -73,8 +73,10 @@ test('whatever a model service does, the user reads what is wrong, and nobody re
 
     const draft = { text: 'Please wait', targetLanguage: 'es' };
     const translation = await ask('POST', '/translation/draft', draft);
-    const refused = { status: 502, body: { error: `草稿翻译失败：${translated}` } };
-    expect(translation).toMatchObject(isFailure ? refused : { status: 200, body: { text: translated } });
+    // A customer would get what was cut off as if it were the whole.
+    const problem = reply.finish === 'length' ? '模型回复被截断' : isFailure && translated;
+    const refused = { status: 502, body: { error: `草稿翻译失败：${problem}` } };
+    expect(translation).toMatchObject(problem ? refused : { status: 200, body: { text: translated } });
     outputs.push(test, answer, translation, log);
   }
   expect(models.calls(({ path }) => path.includes('elsewhere'))).toEqual([]);

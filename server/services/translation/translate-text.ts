@@ -6,6 +6,8 @@ import { demoTranslation } from './demo-translation.ts';
 export interface TranslatedText {
   text: string;
   tokenUsage: number;
+  /** The model ran into its limit: the end is missing. */
+  isCut?: boolean;
 }
 
 /** What does not fit the column counts as missing. */
@@ -53,5 +55,9 @@ export async function askModel(
   const content = valueAt(answer, 'choices', '0', 'message', 'content');
   const text = typeof content === 'string' ? content.trim() : '';
   if (!text) throw new Error('AI response did not contain message content');
-  return { text, tokenUsage: tokenCount.parse(valueAt(answer, 'usage', 'total_tokens')) };
+  return {
+    text,
+    tokenUsage: tokenCount.parse(valueAt(answer, 'usage', 'total_tokens')),
+    isCut: valueAt(answer, 'choices', '0', 'finish_reason') === 'length',
+  };
 }

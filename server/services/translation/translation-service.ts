@@ -74,6 +74,8 @@ export class TranslationService {
     const languages = { source: sourceLanguage, target: targetLanguage };
     try {
       const translated = await translateText(this.#needs, profile, owner, { text, ...languages });
+      // Who cannot read it would send half an answer.
+      if (translated.isCut) throw new Error('模型回复被截断');
       return { ...unchanged, text: translated.text };
     } catch (error) {
       const reason = (error instanceof Error && error.message) || '翻译服务无响应';

@@ -207,6 +207,7 @@ export class LinkedDevice {
   /** A message that the system sends. */
   async #accept(stanza: BinaryNode): Promise<void> {
     const server = this.#server;
+    if (server.isDeaf) return;
     const { id = '', to = '' } = stanza.attrs;
     const copies = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'participants'), 'to').map((target) => ({
       jid: target.attrs.jid ?? '',

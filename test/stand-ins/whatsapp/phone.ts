@@ -10,6 +10,8 @@ import {
   type SocketConfig,
   unpadRandomMax16,
 } from 'baileys';
+// It keeps the encryption from printing its keys.
+import '../../../server/providers/whatsapp-web/library.ts';
 
 const quiet: SocketConfig['logger'] = {
   level: 'silent',

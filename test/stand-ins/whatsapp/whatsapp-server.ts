@@ -13,7 +13,6 @@ import {
   proto,
   WA_CERT_DETAILS,
 } from 'baileys';
-// biome-ignore lint/correctness/noUndeclaredDependencies: it comes with the client library, whose other end this is.
 import { WebSocketServer } from 'ws';
 import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
 import { LinkedDevice, node } from './linked-device.ts';
@@ -40,6 +39,8 @@ export class WhatsAppServer {
   readonly files = new Map<string, Buffer>();
   /** While set, every sent message is refused with this error code. */
   refuseWith: string | undefined;
+  /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
+  isDeaf = false;
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
   connections = 0;

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
-import { type KeyboardEvent, type SubmitEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type SubmitEvent, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
@@ -24,6 +24,8 @@ const ACCEPTED = 'image/*,video/*,.pdf,.doc,.docx,.xls,.xlsx,.ppt,.pptx,.csv,.tx
 interface ComposerProps {
   account: Account;
   conversation: Conversation;
+  /** The user has just opened the conversation, and goes on by typing. */
+  isAnswering: boolean;
   customerLanguage: string | undefined;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
@@ -34,6 +36,7 @@ interface ComposerProps {
 export function Composer({
   account,
   conversation,
+  isAnswering,
   customerLanguage,
   providerEnabled,
   onSent,
@@ -59,7 +62,7 @@ export function Composer({
     onError: composer.refuse,
   });
   const chooser = useRef<HTMLInputElement>(null);
-  const field = useFieldFocus(inFlight);
+  const field = useFieldFocus(isAnswering, inFlight);
 
   function submit(event?: SubmitEvent) {
     event?.preventDefault();
@@ -210,15 +213,17 @@ function sendNote(isUsable: boolean, isChoiceOpen: boolean, language: string | u
 }
 
 /** Lets the user type on where they are, without a press on the field. */
-function useFieldFocus(inFlight: boolean) {
+function useFieldFocus(isAnswering: boolean, inFlight: boolean) {
   const field = useRef<HTMLTextAreaElement>(null);
 
-  // Who opened the conversation by mouse is about to answer; who came by keyboard stays in the list.
-  useLayoutEffect(() => {
-    const pressed = document.activeElement;
-    if (pressed === document.body || pressed?.matches(':focus-visible')) return;
-    field.current?.focus({ preventScroll: true });
-  }, []);
+  // Never in a conversation that opened by itself: what is being typed would go to another customer. And who walks
+  // through the list by keyboard stays there.
+  const takeFirstFocus = useEffectEvent(() => {
+    if (isAnswering && !document.activeElement?.matches(':focus-visible')) {
+      field.current?.focus({ preventScroll: true });
+    }
+  });
+  useLayoutEffect(() => takeFirstFocus(), []);
 
   // The field is locked while its text is sent, which takes the focus from it.
   const wasSending = useRef(false);

@@ -24,7 +24,6 @@ export function useDraftTranslation({ accountId, text, customerLanguage, onTake 
   const [isOriginalChosen, setIsOriginalChosen] = useState(false);
   /** Of the text in the field, after a translation took its place. */
   const [sendLanguage, setSendLanguage] = useState<string>();
-  const language = chosenLanguage ?? customerLanguage ?? 'en';
   const draft = text.trim();
 
   const translation = useMutation({
@@ -37,10 +36,11 @@ export function useDraftTranslation({ accountId, text, customerLanguage, onTake 
         retry: false,
       }),
   });
-  const asked = translation.variables;
   // What was asked for another text says nothing about this one.
-  const isCurrent =
-    asked?.text === draft && asked.targetLanguage === language && asked.providerId === providerId;
+  const asked = translation.variables?.text === draft ? translation.variables : undefined;
+  // The customer may write in another language meanwhile: without the translation, Enter would send the original.
+  const language = chosenLanguage ?? asked?.targetLanguage ?? customerLanguage ?? 'en';
+  const isCurrent = asked?.targetLanguage === language && asked.providerId === providerId;
   const preview = isCurrent ? translation.data?.text : undefined;
 
   return {
@@ -54,6 +54,7 @@ export function useDraftTranslation({ accountId, text, customerLanguage, onTake 
     /** Nothing may be sent before the user has chosen. */
     isChoiceOpen: preview !== undefined && !isOriginalChosen,
     translate() {
+      setIsOriginalChosen(false);
       if (providerId) translation.mutate({ text: draft, targetLanguage: language, providerId });
       else openModels();
     },

@@ -161,9 +161,7 @@ function Messages({
           pending={revoke.isPending}
           error={revoke.error?.message}
           onConfirm={() => revoke.mutate(revoking)}
-          onClose={() => {
-            if (!revoke.isPending) setRevoking(undefined);
-          }}
+          onClose={() => setRevoking(undefined)}
         />
       )}
     </div>

@@ -15,6 +15,7 @@ export function RevokeDialog({ pending, error, onConfirm, onClose }: RevokeDialo
     <Modal
       title="撤回消息"
       width="small"
+      locked={pending}
       onClose={onClose}
       actions={
         <>

@@ -15,8 +15,8 @@ export function needsTranslation({ revokedAt, messageType, body }: Message, targ
 }
 
 /**
- * The best of the translations that came with a message: the user's own version, else the one of the current model.
- * Without a model whatever was translated stays readable.
+ * The best of the translations that came with a message: the user's own version, whichever service it began with, else
+ * the one of the current model. Without a model whatever was translated stays readable.
  */
 export function knownTranslation(
   { translations, direction, messageType }: Message,
@@ -26,7 +26,7 @@ export function knownTranslation(
   const fitting = translations
     .filter((translation) => translation.targetLanguage === targetLanguage)
     .filter(({ trigger }) => isIncomingText || trigger === 'manual')
-    .filter(({ profileId }) => !model || profileId === providerId)
+    .filter(({ editedByUser, profileId }) => editedByUser || !model || profileId === providerId)
     // The newest first.
     .toReversed();
   const [corrected] = fitting

@@ -34,6 +34,11 @@ test.each<{ name: string; given: Partial<Message>; model?: undefined; shown: str
     shown: '校对',
   },
   {
+    name: 'and the service',
+    given: { translations: [{ ...own, profileId: 'former' }, machine] },
+    shown: '校对',
+  },
+  {
     name: 'the latest of the user’s own versions counts',
     given: {
       translations: [own, translation({ translatedText: '旧', editedByUser: true, updatedAt: anHourAgo })],

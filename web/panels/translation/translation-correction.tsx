@@ -22,6 +22,7 @@ interface TranslationCorrectionProps {
 export function TranslationCorrection({ translation, showSource, onSaved }: TranslationCorrectionProps) {
   const { id, messageId, translatedText, editedByUser } = translation;
   const [text, setText] = useState(() => unsavedTexts.get(id));
+  const [wasOpen, setWasOpen] = useState(false);
   const save = useMutation({
     mutationFn: (corrected: string) => apiClient.editTranslation(messageId, id, corrected),
     onSuccess(saved) {
@@ -38,12 +39,14 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
   function close() {
     unsavedTexts.delete(id);
     setText(undefined);
+    setWasOpen(true);
   }
 
   if (text === undefined) {
     return (
       <button
         type="button"
+        ref={wasOpen ? takeFocus : undefined}
         className={styles.text}
         title={`${editedByUser ? '人工校对过' : '机器翻译'}，点击校对译文`}
         onClick={() => {
@@ -93,4 +96,9 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
       {save.error && <AlertLine>{save.error.message}</AlertLine>}
     </form>
   );
+}
+
+/** From the editor that has closed. */
+function takeFocus(button: HTMLElement | null): void {
+  button?.focus({ preventScroll: true });
 }

@@ -1,4 +1,5 @@
 import { useContext, useEffect, useEffectEvent, useReducer, useState } from 'react';
+import { TRANSLATION_REST_MS } from '../../../shared/translation/translation-lease.ts';
 import type { Message, Translation } from '../../../shared/types.ts';
 import { useAiProviders, useTranslationPreference } from '../../api/queries.ts';
 import { queryClient } from '../../api/query-client.ts';
@@ -56,7 +57,7 @@ export function useAutoTranslation(inSight: readonly Message[]) {
   };
 }
 
-/** Asks for each message once: after a failure only the user asks again. */
+/** Asks for each message once: after a failure, the server's own attempt included, only the user asks again. */
 class AutomaticRequests {
   readonly #asked = new Set<string>();
   #waiting: { message: Message; target: TranslationTarget }[] = [];
@@ -79,20 +80,23 @@ class AutomaticRequests {
       const key = JSON.stringify(translationKey(next.message, next.target));
       if (this.#asked.has(key)) continue;
       this.#asked.add(key);
-      await requestTranslation(next.message, next.target);
+      if (!hasJustFailed(next.message, next.target)) await requestTranslation(next.message, next.target);
     }
     this.#running -= 1;
   }
 }
 
+/** The server has begun by itself with what has just come in: that is pending, and needs no second request. */
 function isUntranslated(message: Message, target: TranslationTarget): boolean {
-  return (
-    message.direction === 'inbound' &&
-    !message.imported &&
-    needsTranslation(message, target.targetLanguage) &&
-    knownTranslation(message, target)?.status !== 'translated' &&
-    queryClient.getQueryData(translationKey(message, target)) === undefined
-  );
+  const shown = shownTranslation(message, target);
+  const isMissing = !shown || shown.status === 'failed';
+  const isFromCustomer = message.direction === 'inbound' && !message.imported;
+  return isMissing && isFromCustomer && needsTranslation(message, target.targetLanguage);
+}
+
+function hasJustFailed(message: Message, target: TranslationTarget): boolean {
+  const known = knownTranslation(message, target);
+  return known?.status === 'failed' && Date.now() - Date.parse(known.updatedAt) < TRANSLATION_REST_MS;
 }
 
 function useTranslationChanges(): void {

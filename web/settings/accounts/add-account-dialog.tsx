@@ -52,11 +52,14 @@ export function AddAccountDialog({ onClose }: { onClose: () => void }) {
   return (
     <Modal
       title="添加 WhatsApp 账号"
+      locked={create.isPending}
       onClose={onClose}
       onSubmit={() => create.mutate()}
       actions={
         <>
-          <Button onClick={onClose}>取消</Button>
+          <Button disabled={create.isPending} onClick={onClose}>
+            取消
+          </Button>
           <Button type="submit" kind="primary" disabled={!texts.name.trim()} busy={create.isPending}>
             创建账号
           </Button>

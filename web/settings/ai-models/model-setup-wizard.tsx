@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { configurableModelPresets } from '../../../shared/ai-models/model-presets.ts';
+import { cutText } from '../../../shared/text.ts';
 import type { AiProfile } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshModels } from '../../api/refresh.ts';
@@ -11,6 +12,7 @@ import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { Steps } from '../../ui/steps.tsx';
 import { CUSTOM_PRESET, PresetChoice } from './preset-choice.tsx';
 
+const NAME_LIMIT = 80;
 const steps = ['填写配置', '测试连接', '保存'];
 
 /** What the user fills in. The key is never filled from the server. */
@@ -138,7 +140,7 @@ function EntryFields({ entries, isNew, onChange }: EntryFieldsProps) {
   return (
     <Fields size="wide">
       <Field label="名称（可选）">
-        <Input {...field('name')} maxLength={80} />
+        <Input {...field('name')} maxLength={NAME_LIMIT} />
       </Field>
       <Field label="Base URL">
         <Input
@@ -180,7 +182,7 @@ function credentialsOf({ baseUrl, model, apiKey }: Entries) {
 }
 
 function nameOf({ name, model }: Entries): string {
-  return name.trim() || model.trim();
+  return cutText(name.trim() || model.trim(), NAME_LIMIT);
 }
 
 /** Gives the receipt with which these very credentials can be saved. */
