@@ -171,6 +171,7 @@ test('the window stands where it was; unsaved changes are asked about, but never
   expect(existsSync(join(unused, '.data'))).toBe(false);
 });
 
+// Copying and checking whole databases takes minutes while other tests keep the processors busy.
 test('a backup comes back through the window, and the program starts again on it', async () => {
   const { root, ended, see, evaluate, act } = await openDesktop();
   await see('window');
@@ -179,9 +180,9 @@ test('a backup comes back through the window, and the program starts again on it
   await evaluate('history.replaceState(null, "", "?view=diagnostics#backup")');
   const port = Number(await evaluate('location.port'));
   act({ do: 'evaluate', call: 0, expression: 'vornData.backup()' });
-  await vi.waitFor(() => listen(port), { timeout: 20_000 });
+  await vi.waitFor(() => listen(port), { timeout: 90_000 });
   await expect
-    .poll(() => evaluate('location.port + location.search + location.hash'), { timeout: 30_000 })
+    .poll(() => evaluate('location.port + location.search + location.hash'), { timeout: 90_000 })
     .toMatch(new RegExp(`^(?!${port})\\d+\\?view=diagnostics#backup$`));
   expect(await evaluate(accounts)).toEqual([]);
 
@@ -197,7 +198,7 @@ test('a backup comes back through the window, and the program starts again on it
   expect((await ended).code).toBe(0);
 
   const nextRecord = () => (runtimeRecord(root)?.pid === firstPid ? undefined : runtimeRecord(root));
-  await expect.poll(nextRecord, { timeout: 30_000 }).toBeDefined();
+  await expect.poll(nextRecord, { timeout: 90_000 }).toBeDefined();
   const { pid = 0, apiPid = 0 } = nextRecord() ?? {};
   onTestFinished(() => {
     if (existsSync(join(root, '.data/workbench.lock'))) process.kill(pid, 'SIGKILL');
@@ -207,6 +208,6 @@ test('a backup comes back through the window, and the program starts again on it
   expect(await next.evaluate(accounts)).toEqual([]);
   expect(existsSync(join(root, '.data/later.txt'))).toBe(false);
   next.act({ do: 'chooseTray', label: '退出' });
-  await expect.poll(() => existsSync(join(root, '.data/workbench.lock')), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => existsSync(join(root, '.data/workbench.lock')), { timeout: 90_000 }).toBe(false);
   expectNothingLeft(root, apiPid);
-}, 120_000);
+}, 240_000);

@@ -59,11 +59,24 @@ function Guide({ onClose }: { onClose: () => void }) {
           )}
         </section>
       ))}
-      <Fold title="数据保存在哪里">
-        <p className="soft">聊天、账号登录和附件都保存在运行本软件的电脑上，密钥加密保存。</p>
+      <Fold title="数据位置、备份与恢复">
+        <h3 className="heading">数据保存在哪里</h3>
+        <p className="soft">
+          安装版的数据在用户应用数据文件夹 Ostrel 下的 .data 中，便携版保存在自己的 .data
+          中。聊天、模型密钥、账号登录和单据都留在本机，密钥加密保存。
+        </p>
         <p className="soft">
           当前数据库：
           {runtime ? <LatinText text={runtime.storage.database} /> : '正在读取…'}
+        </p>
+        <h3 className="heading">备份与恢复</h3>
+        <p className="soft">
+          到“设置 → 诊断与备份”立即备份，可选择 U 盘或云同步文件夹；默认保留 7 份，保存在用户应用数据文件夹
+          Ostrel 下的 backup 中。可从列表恢复，也可导出 ZIP
+          带到另一台电脑。恢复前会先做一份保护备份，完成后需重启。备份包含账号登录和解密密钥，请妥善保管。
+        </p>
+        <p className="soft">
+          卸载软件会保留数据和账号登录，卸载程序没有删除数据的选项。更换电脑前请先导出备份，只搬走安装包不会带走数据。
         </p>
       </Fold>
     </Modal>
