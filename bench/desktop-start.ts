@@ -77,6 +77,7 @@ async function startProgram(root: string) {
     env: { ...process.env, VORN_DATA_ROOT: root, ...ports, ...seat },
     stdio: 'inherit',
   });
+  process.once('exit', () => program.kill('SIGKILL'));
   const { pid = 0 } = program;
   const ended = once(program, 'exit');
   const readiness = apiReadiness(root, pid).then(() => performance.now() - start);

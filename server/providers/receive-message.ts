@@ -49,9 +49,10 @@ export async function receiveMessage(
   return message;
 }
 
-async function addToCrm(
+/** Makes a customer of who has written, if the owner wants that. */
+export async function addToCrm(
   { repository, publish }: ChannelServices,
-  account: Account,
+  account: Pick<Account, 'id' | 'ownerUserId'>,
   contact: Contact,
 ): Promise<void> {
   if (contact.crmContactId) return;

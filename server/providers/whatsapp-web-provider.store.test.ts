@@ -129,16 +129,27 @@ describeLinked('a linked number', async () => {
     const { whatsAppWeb, clock, id } = await startOnline();
     server.state = 'down';
     server.device.drop();
+    const textOf = (attempt: number, seconds: number) =>
+      `网络中断，正在重连（第 ${attempt} 次，${seconds} 秒后）`;
     for (const [index, seconds] of [5, 15, 30, 60, 120, 300, 300].entries()) {
-      const text = `网络中断，正在重连（第 ${index + 1} 次，${seconds} 秒后）`;
       await soon(() => nextAttempt(whatsAppWeb, id, clock)).toEqual([
         ...['reconnecting', index + 1, seconds],
-        text,
+        textOf(index + 1, seconds),
       ]);
-      if (seconds === 300) server.state = 'up';
-      await clock.pass(seconds * 1000);
-      if (server.state === 'up') break;
+      if (index === 6) server.state = 'up';
+      if (index < 6) await clock.pass(seconds * 1000);
     }
+
+    // WhatsApp is there again, but the database is not.
+    const query = database.query.bind(database);
+    const away = vi.spyOn(database, 'query').mockImplementation((text, params) => {
+      if (params?.[1] !== 'connected') return query(text, params);
+      away.mockRestore();
+      throw new Error('The database is away');
+    });
+    await clock.pass(300_000);
+    await soon(() => nextAttempt(whatsAppWeb, id, clock)).toEqual(['reconnecting', 1, 5, textOf(1, 5)]);
+    await clock.pass(5000);
     await soon(() => statusOf(id)).toBe('connected');
     expect(whatsAppWeb.connectionInfo(id)).toEqual({});
     await whatsAppWeb.disconnect(id, true);

@@ -149,7 +149,11 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
                     maxLength={ALIAS_LIMIT}
                     value={aliases[id] ?? alias}
                     disabled={save.isPending}
-                    onChange={(event) => setAliases({ ...aliases, [id]: event.target.value })}
+                    onChange={(event) => {
+                      setAliases({ ...aliases, [id]: event.target.value });
+                      // Only what is selected is saved.
+                      select([contact], true);
+                    }}
                   />
                 </td>
               </tr>

@@ -39,7 +39,13 @@ export async function applyUpdate(
   if (isCurrent() && update.isNewLogin) await linkAccepted(session);
   if (isCurrent() && update.qr) await showCode(session, update.qr, isCurrent);
   if (!isCurrent()) return;
-  if (update.connection === 'open') await opened(session, socket, isCurrent);
+  if (update.connection === 'open') {
+    await opened(session, socket, isCurrent).catch((error) => {
+      // Without its status the account would stay unusable behind an open connection. The next one tries again.
+      void endSocket(socket, 'The account could not be brought online');
+      throw error;
+    });
+  }
   if (update.connection === 'close') await closed(session, socket, update, connect);
 }
 

@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { isLidUser, proto, type WAMessage } from 'baileys';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
+import { addToCrm } from '../receive-message.ts';
 import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
 import { ownName, queuePictures, writeContacts } from './contacts.ts';
 import { dropCopy, type KeptMessage, keepCopy, messageCopyId } from './kept-copies.ts';
@@ -160,13 +161,17 @@ async function storeMessage(
   if (attachment && !message.media?.available && !message.revokedAt) {
     if (!isOurSend || session.recovering.delete(id)) queueDownload(session, item, message, attachment);
   }
-  if (!isOwn && !chat.isInCrm) await addToCrm(session, chat);
   if (!earlier && !historical && translateIncoming) {
     session.run('translation.processIncoming', () =>
       translateIncoming(message).catch(() => {
         throw new Error('Automatic translation failed');
       }),
     );
+  }
+  if (!isOwn && !chat.isInCrm) {
+    chat.isInCrm = true;
+    const account = await repository.getAccount(session.id);
+    if (account) await addToCrm(session.needs, account, chat.contact);
   }
   return { message, isNew: !earlier, historical };
 }
@@ -197,13 +202,4 @@ async function openChat(
     providerConversationId: jid,
   });
   return { contact, conversation, isInCrm: contact.crmContactId !== null };
-}
-
-async function addToCrm(session: Session, chat: Chat): Promise<void> {
-  const { repository, publish } = session.needs;
-  const account = await repository.getAccount(session.id);
-  const { crmAutoCreate } = await repository.getTranslationPreference(account?.ownerUserId);
-  chat.isInCrm = true;
-  if (!crmAutoCreate) return;
-  publish('crm.contact.created', session.id, await repository.createCrmContact(chat.contact.id));
 }
