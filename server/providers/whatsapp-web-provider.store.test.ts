@@ -51,10 +51,9 @@ describeLinked('a linked number', async () => {
     await second.whatsAppWeb.connect(id);
     await soon(() => second.whatsAppWeb.activeConnectionCount()).toBe(1);
     const restarting = second.whatsAppWeb.restart(id);
-    restarting.catch(() => {});
-    await soon(() => statusOf(id)).toBe('connecting');
-    await second.whatsAppWeb.shutdown();
+    const stopping = second.whatsAppWeb.shutdown();
     await expect(restarting).rejects.toMatchObject({ code: 'CONNECTION_CANCELLED' });
+    await stopping;
     expect(await statusOf(id)).toBe('connecting');
 
     const { whatsAppWeb } = whatsApp.start();

@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { uptime } from 'node:os';
-import { promisify } from 'node:util';
 import { z } from 'zod';
 import { hasErrorCode } from '../error-code.ts';
+import { runWindowsScript } from './windows-programs.ts';
 
 const CLOCK_TOLERANCE_MS = 60_000;
 const PROCESS_QUERY_LIMIT_MS = 10_000;
@@ -69,10 +68,8 @@ async function processStart(pid: number): Promise<number | null> {
 
 async function windowsProcessStart(pid: number): Promise<number | null> {
   const query = `(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CreationDate.ToUniversalTime().ToString('o')`;
-  const command = ['-NoProfile', '-NonInteractive', '-Command', query];
-  const options = { timeout: PROCESS_QUERY_LIMIT_MS, windowsHide: true };
-  const answer = await promisify(execFile)('powershell.exe', command, options).catch(() => ({ stdout: '' }));
-  const began = Date.parse(answer.stdout.trim());
+  const answer = await runWindowsScript(query, PROCESS_QUERY_LIMIT_MS).catch(() => '');
+  const began = Date.parse(answer.trim());
   return Number.isNaN(began) ? null : began;
 }
 
