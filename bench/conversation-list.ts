@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
-import { createDatabase, type Database } from '../server/db/engine/database.ts';
+import type { Database } from '../server/db/engine/database.ts';
 import { migrate } from '../server/db/migrations/migrate.ts';
 import { dbTime } from '../server/db/records.ts';
 import { Repository } from '../server/db/repository.ts';
@@ -14,30 +14,14 @@ import { buildContact } from '../test/builders/contacts.ts';
 import { buildConversation } from '../test/builders/conversations.ts';
 import { coreRoutes } from '../test/builders/core-routes.ts';
 import { buildMessage } from '../test/builders/messages.ts';
-import { startMariadb } from '../test/engines/mariadb.ts';
-import { startPostgres } from '../test/engines/postgres.ts';
-import { findProgram } from '../test/engines/programs.ts';
-import type { DatabaseServer } from '../test/engines/server-process.ts';
+import { onEveryEngine } from './every-engine.ts';
 
 const LIMIT = 1.5;
 const ROUTE_LIMIT = 12;
 const CHATS = 100;
 const ROUNDS = 60;
 
-await compare('embedded', () => createDatabase({ databaseClient: 'embedded', embeddedDbPath: 'memory://' }));
-if (findProgram('postgres')) await compareOnServer('postgres', await startPostgres());
-if (findProgram('mariadbd')) await compareOnServer('mysql', await startMariadb());
-
-async function compareOnServer(databaseClient: 'postgres' | 'mysql', server: DatabaseServer): Promise<void> {
-  const open = (databaseUrl: string) => createDatabase({ databaseClient, databaseUrl, embeddedDbPath: '' });
-  await compare(databaseClient, async (name) => {
-    const admin = await open(server.url);
-    await admin.exec(`CREATE DATABASE ${name}`);
-    await admin.close();
-    return open(new URL(`/${name}`, server.url).href);
-  });
-  await server.stop();
-}
+await onEveryEngine(compare);
 
 async function compare(engine: string, open: (name: string) => Promise<Database>): Promise<void> {
   const short = await prepare(await open('short_chats'), 100);

@@ -2,35 +2,19 @@
 // most 1.5 times as long beside 100,000 processed ones, on every engine of this machine.
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import { createDatabase, type Database } from '../server/db/engine/database.ts';
+import type { Database } from '../server/db/engine/database.ts';
 import { migrate } from '../server/db/migrations/migrate.ts';
 import { dbTime } from '../server/db/records.ts';
 import { buildMetaChannel, buildMetaNumber, webhookServer } from '../test/builders/meta-channel.ts';
-import { startMariadb } from '../test/engines/mariadb.ts';
-import { startPostgres } from '../test/engines/postgres.ts';
-import { findProgram } from '../test/engines/programs.ts';
-import type { DatabaseServer } from '../test/engines/server-process.ts';
 import { GraphApi } from '../test/stand-ins/graph-api.ts';
+import { onEveryEngine } from './every-engine.ts';
 
 const LIMIT = 1.5;
 const DELIVERIES = 1000;
 const PROCESSED = 100_000;
 const ROUNDS = 20;
 
-await compare('embedded', () => createDatabase({ databaseClient: 'embedded', embeddedDbPath: 'memory://' }));
-if (findProgram('postgres')) await compareOnServer('postgres', await startPostgres());
-if (findProgram('mariadbd')) await compareOnServer('mysql', await startMariadb());
-
-async function compareOnServer(databaseClient: 'postgres' | 'mysql', server: DatabaseServer): Promise<void> {
-  const open = (databaseUrl: string) => createDatabase({ databaseClient, databaseUrl, embeddedDbPath: '' });
-  await compare(databaseClient, async (name) => {
-    const admin = await open(server.url);
-    await admin.exec(`CREATE DATABASE ${name}`);
-    await admin.close();
-    return open(new URL(`/${name}`, server.url).href);
-  });
-  await server.stop();
-}
+await onEveryEngine(compare);
 
 async function compare(engine: string, open: (name: string) => Promise<Database>): Promise<void> {
   const few = await startReceiver(await open('few_events'), 0);

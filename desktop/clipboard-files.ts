@@ -1,13 +1,12 @@
-import { execFile } from 'node:child_process';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { promisify } from 'node:util';
+import { runWindowsScript } from '../tools/runtime/windows-programs.ts';
 import { clipboardChannels } from './page-bridges.ts';
 import type { BridgeSender, CopiedFiles, DesktopWindow } from './platform/platform.ts';
-import { systemProgram } from './system-program.ts';
 
 const MAX_FILES = 6;
 const MAX_BYTES = 25 * 1024 * 1024;
+const CLIPBOARD_LIMIT_MS = 8000;
 
 interface ClipboardFiles {
   /** In the order of the clipboard. */
@@ -103,11 +102,7 @@ $paths = [string[]]@([System.Windows.Forms.Clipboard]::GetFileDropList()); Conve
 
 /** Asks Windows for the files that were copied. No page has a say in their paths. */
 export async function windowsClipboardPaths(): Promise<string[]> {
-  const { stdout } = await promisify(execFile)(
-    systemProgram('WindowsPowerShell/v1.0/powershell.exe'),
-    ['-NoLogo', '-NoProfile', '-NonInteractive', '-Sta', '-Command', clipboardScript],
-    { windowsHide: true, timeout: 8000, maxBuffer: 1_048_576 },
-  );
-  const paths: unknown = JSON.parse(stdout.replace(/^\uFEFF/, '').trim() || '[]');
+  const output = await runWindowsScript(clipboardScript, CLIPBOARD_LIMIT_MS);
+  const paths: unknown = JSON.parse(output.replace(/^\uFEFF/, '').trim() || '[]');
   return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
 }

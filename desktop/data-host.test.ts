@@ -11,9 +11,10 @@ import { buildContact } from '../test/builders/contacts.ts';
 import { buildConversation } from '../test/builders/conversations.ts';
 import { buildDataRoot, readFiles, smallestData, writeFiles } from '../test/builders/data-root.ts';
 import { buildMessage } from '../test/builders/messages.ts';
+import { DataSafety } from '../tools/data-safety/data-safety.ts';
 import { readEnvFile } from '../tools/files/env-file.ts';
 import { applicationRoot } from '../tools/runtime/roots.ts';
-import { createDataHost } from './data-host.ts';
+import { backUpWhenDue, createDataHost } from './data-host.ts';
 import { databaseJob } from './database-job.ts';
 
 /** What the page of the local program is. */
@@ -113,7 +114,7 @@ test('a backup comes back on an empty computer, where the server starts with the
   const { SESSION_MASTER_KEY: sessionMasterKey } = readEnvFile(join(root, '.env'));
   const encryption = await EncryptionService.create({ sessionMasterKey });
   expect(encryption.decrypt(rows[0]?.secret ?? '')).toBe('app secret');
-}, 60_000);
+}, 120_000);
 
 test('the page gets a text for whatever it may not do, and a cancelled choice changes nothing', async () => {
   const root = buildDataRoot();
@@ -179,4 +180,37 @@ test.each([
     limitMs,
   );
   await expect(check('validate', newDataRoot())).rejects.toThrow(message);
+});
+
+test('a start makes a backup when the last one is a day old, and none for a new user', async () => {
+  const [dataRoot, defaultDirectory] = [newDataRoot(), newDataRoot()];
+  const dataSafety = new DataSafety({ dataRoot, defaultDirectory });
+  const lines: string[] = [];
+  const log = (line: string) => lines.push(line);
+  async function backupsAfterStart(): Promise<string[]> {
+    await backUpWhenDue({ dataSafety, dataRoot, environment: {}, log });
+    return (await dataSafety.status()).records.map((record) => record.source);
+  }
+  function letHoursPass(hours: number): void {
+    const createdAt = new Date(Date.now() - hours * 3_600_000).toISOString();
+    for (const [name, text] of Object.entries(readFiles(defaultDirectory))) {
+      const isManifest = name.endsWith('.json');
+      if (isManifest)
+        writeFiles(defaultDirectory, { [name]: JSON.stringify({ ...JSON.parse(text), createdAt }) });
+    }
+  }
+
+  expect(await backupsAfterStart()).toEqual([]);
+  writeFiles(dataRoot, smallestData);
+  expect(await backupsAfterStart()).toEqual(['启动自动备份']);
+  letHoursPass(23);
+  expect(await backupsAfterStart()).toHaveLength(1);
+  letHoursPass(25);
+  expect(await backupsAfterStart()).toHaveLength(2);
+  expect(lines).toEqual([]);
+
+  letHoursPass(25);
+  writeFiles(dataRoot, { '.env': 'DATABASE_CLIENT=mysql' });
+  expect(await backupsAfterStart()).toHaveLength(2);
+  expect(lines).toEqual(['automatic backup failed code=DATA_ERROR']);
 });

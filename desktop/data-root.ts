@@ -1,10 +1,14 @@
 import { existsSync, statSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { DataSafety } from '../tools/data-safety/data-safety.ts';
 import { writeFileAtomically } from '../tools/files/atomic-file.ts';
+import { acquireInstanceLock, type InstanceLock } from '../tools/runtime/instance-lock.ts';
+import { buildChildEnvironment } from './child-environment.ts';
 
 export const USER_DATA_FOLDER = 'Ostrel';
 
-export interface ProgramPlace {
+interface ProgramPlace {
   environment: NodeJS.ProcessEnv;
   packaged: boolean;
   applicationRoot: string;
@@ -30,6 +34,18 @@ export function findDataRoot(place: ProgramPlace): string {
 /** For whoever looks after this computer; the program itself never reads it. */
 export async function rememberDataRoot(userDataFolder: string, root: string): Promise<void> {
   await writeFileAtomically(join(userDataFolder, 'data-location.json'), JSON.stringify({ root }));
+}
+
+/** Settles an interrupted restore, and keeps every other program off the data root from then on. */
+export async function openDataRoot(
+  dataRoot: string,
+  resolveProxy: (url: string) => Promise<string>,
+): Promise<{ environment: NodeJS.ProcessEnv; lock: InstanceLock }> {
+  process.env.VORN_DATA_ROOT = dataRoot;
+  await new DataSafety({ dataRoot }).recover();
+  for (const folder of ['desktop', 'logs']) await mkdir(join(dataRoot, '.data', folder), { recursive: true });
+  const environment = await buildChildEnvironment({ dataRoot, environment: process.env, resolveProxy });
+  return { environment, lock: await acquireInstanceLock(environment) };
 }
 
 function isFolder(path: string): boolean {

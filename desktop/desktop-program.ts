@@ -1,18 +1,17 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { BackupRefusal } from '../tools/data-safety/backup-error.ts';
 import { errorTypeOf } from '../tools/error-code.ts';
 import type { InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { applicationRoot } from '../tools/runtime/roots.ts';
 import { installClipboardFiles } from './clipboard-files.ts';
-import { createDataHost } from './data-host.ts';
-import { findDataRoot, rememberDataRoot, USER_DATA_FOLDER } from './data-root.ts';
+import { backUpWhenDue, createDataHost } from './data-host.ts';
+import { findDataRoot, openDataRoot, rememberDataRoot, USER_DATA_FOLDER } from './data-root.ts';
 import { createMainWindow, type MainWindow } from './main-window.ts';
-import { openDataRoot } from './open-data-root.ts';
 import type { DesktopPlatform, DesktopTray } from './platform/platform.ts';
 import { programFiles } from './program-files.ts';
 import { DesktopServices } from './services.ts';
 import { createShellLog } from './shell-log.ts';
-import { backUpWhenDue } from './start-backup.ts';
 
 /** The uninstaller starts the program with it, to end the running copy. */
 const QUIT_ARGUMENT = '--quit-for-uninstall';
@@ -43,19 +42,24 @@ class DesktopProgram {
 
   async run(args: readonly string[]): Promise<void> {
     const { app } = this.#platform;
-    app.identify({ name: 'Quorvel', userDataFolder: this.#userDataFolder, userModelId: 'com.vorn.connect' });
-    const isOnlyCopy = await app.takeSingleInstance(args, (others) => this.#noticeSecondStart(others));
-    if (!isOnlyCopy || args.includes(QUIT_ARGUMENT)) {
-      app.quit();
-      return;
-    }
-    app.onActivate(() => this.#main?.focus());
-    app.onQuitRequest(() => this.#decideQuit());
-    app.onSessionEnd(() => this.#stop());
-    // For a debugging console attached to this process. Neither the page nor the network reaches it.
-    Object.assign(globalThis, { desktopDiagnostics: () => this.#describe() });
-    await app.ready();
     try {
+      mkdirSync(this.#userDataFolder, { recursive: true });
+      app.identify({
+        name: 'Quorvel',
+        userDataFolder: this.#userDataFolder,
+        userModelId: 'com.vorn.connect',
+      });
+      const isOnlyCopy = await app.takeSingleInstance(args, (others) => this.#noticeSecondStart(others));
+      if (!isOnlyCopy || args.includes(QUIT_ARGUMENT)) {
+        app.quit();
+        return;
+      }
+      app.onActivate(() => this.#main?.focus());
+      app.onQuitRequest(() => this.#decideQuit());
+      app.onSessionEnd(() => this.#stop());
+      // For a debugging console attached to this process. Neither the page nor the network reaches it.
+      Object.assign(globalThis, { desktopDiagnostics: () => this.#describe() });
+      await app.ready();
       await this.#start();
     } catch (error) {
       this.#log(`startup failed type=${errorTypeOf(error)}`);
@@ -116,8 +120,8 @@ class DesktopProgram {
       pause: () => services.pause(),
       async resume() {
         const origin = await services.resume();
-        // The user may stay where unsaved changes are. The data operation has succeeded all the same.
-        if (origin) await main.showClient(origin).catch(() => {});
+        // The user may stay where unsaved changes are. The data operation has ended all the same.
+        if (origin) main.showClient(origin).catch(() => {});
       },
       log: this.#log,
     });

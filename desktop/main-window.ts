@@ -58,8 +58,11 @@ export function createMainWindow(
       return origin !== undefined && URL.parse(url)?.origin === origin;
     },
     onUnloadRefused() {
+      if (needs.isQuitting()) return 'leave';
       hasPageRefused = true;
-      return needs.isQuitting() ? 'leave' : 'ask';
+      // The user may not see what the question is about.
+      focus();
+      return 'ask';
     },
     leaveQuestion: {
       message: '当前资料有未保存修改。离开前请先保存；确定放弃修改并离开吗？',
@@ -113,11 +116,10 @@ export function createMainWindow(
     async openDiagnostics() {
       const origin = needs.webOrigin();
       if (origin === undefined) return;
-      // The page may have a question before it is left.
-      focus();
       hasPageRefused = false;
       try {
         await window.load(`${origin}${webBasePath}/?view=diagnostics#service-details`);
+        focus();
       } catch {
         // A load fails too when the user stays with unsaved changes.
         if (!hasPageRefused) {

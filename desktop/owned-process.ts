@@ -2,9 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
+import { windowsProgram } from '../tools/runtime/windows-programs.ts';
 import type { DesktopApp } from './platform/platform.ts';
 import type { ShellLog } from './shell-log.ts';
-import { systemProgram } from './system-program.ts';
 
 /** The API server ends itself after 30 s. */
 const STOP_LIMIT_MS = 32_000;
@@ -37,7 +37,7 @@ export function hasEnded(child: ChildProcess): boolean {
 }
 
 /** Asks a child to end, and ends it by force when it takes too long. */
-export async function stopChild(child: ChildProcess, log: ShellLog, limitMs = STOP_LIMIT_MS): Promise<void> {
+export async function stopChild(child: ChildProcess, log: ShellLog): Promise<void> {
   if (hasEnded(child)) return;
   const ended = once(child, 'exit');
   // It may be closing the channel at this moment, which is no failure.
@@ -46,7 +46,7 @@ export async function stopChild(child: ChildProcess, log: ShellLog, limitMs = ST
   const force = setTimeout(() => {
     log(`forcing owned child shutdown pid=${child.pid}`);
     endByForce(child);
-  }, limitMs);
+  }, STOP_LIMIT_MS);
   await ended;
   clearTimeout(force);
 }
@@ -58,5 +58,5 @@ function endByForce(child: ChildProcess): void {
   }
   // On Windows the programs that a process has started outlive it.
   const command = ['/PID', String(child.pid), '/T', '/F'];
-  spawn(systemProgram('taskkill.exe'), command, { windowsHide: true }).on('error', () => child.kill());
+  spawn(windowsProgram('taskkill.exe'), command, { windowsHide: true }).on('error', () => child.kill());
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { newDataRoot } from '../test/builders/api-process.ts';
 import { freePort } from '../test/engines/server-process.ts';
-import { openDataRoot } from './open-data-root.ts';
+import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
 
 test('an API server that neither starts nor stops is given up, and ended by force', async () => {
@@ -29,14 +29,15 @@ test('an API server that neither starts nor stops is given up, and ended by forc
   );
   await vi.waitFor(() => expect(services.apiPid).toBeDefined());
   await vi.waitFor(() => {
-    vi.advanceTimersByTime(32_000);
-    expect(lines.at(-1)).toMatch(/^forcing owned child shutdown pid=\d+$/);
+    if (vi.getTimerCount() === 0) vi.advanceTimersByTime(90_000);
+    expect(vi.getTimerCount()).toBe(1);
   });
+  // A quit while the server is being given up: it must not leave it running.
+  const stopped = services.stopServices().then(() => services.apiPid);
+  vi.advanceTimersByTime(32_000);
+  expect(lines.at(-1)).toMatch(/^forcing owned child shutdown pid=\d+$/);
+  expect(await stopped).toBeUndefined();
   await givenUp;
   vi.useRealTimers();
-  expect([services.apiPid, services.webOrigin, onFailure.mock.calls.length]).toEqual([
-    undefined,
-    undefined,
-    0,
-  ]);
+  expect([services.webOrigin, onFailure.mock.calls.length]).toEqual([undefined, 0]);
 });

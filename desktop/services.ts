@@ -111,9 +111,10 @@ export class DesktopServices {
     try {
       return await this.#launch(stop.signal);
     } catch (error) {
-      if (!stop.signal.aborted) this.#start = undefined;
       stop.abort();
       await this.#close();
+      // Only now: whoever stops or starts the services meanwhile has to wait until the API server has ended.
+      if (this.#start?.stop === stop) this.#start = undefined;
       if (error === stop.signal.reason) return undefined;
       throw error;
     }

@@ -1,6 +1,6 @@
 import { webBasePath } from '../shared/web-paths.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
-import { openDataRoot } from './open-data-root.ts';
+import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
 
 /** The program without its window: it runs the services for a browser, until the terminal ends it. */

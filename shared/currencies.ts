@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-export const currencies = [
+const currencies = [
   'CNY',
   'USD',
   'EUR',
@@ -16,7 +16,7 @@ export const currencies = [
   'MXN',
 ] as const;
 
-export type Currency = (typeof currencies)[number];
+type Currency = (typeof currencies)[number];
 
 export const currencySchema = z.enum(currencies);
 

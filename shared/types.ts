@@ -154,6 +154,14 @@ export interface CrmContact {
   createdAt: string;
 }
 
+/** A contact that was just added, with its chat. */
+export interface ProvisionedContact {
+  contact: Contact;
+  conversation: Conversation;
+  /** The entry that the contact was made from or that was made for it. */
+  crmContact: CrmContact | null;
+}
+
 export type ConversationStage = 'first_contact' | 'inquiry' | 'quoting' | 'sample' | 'negotiation' | 'silent';
 
 /** `active` is neither removed from the list nor archived. */

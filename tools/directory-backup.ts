@@ -14,7 +14,7 @@ import { applicationRoot } from './runtime/roots.ts';
 
 const KEPT_BACKUPS = 7;
 
-export type BackupOutcome =
+type BackupOutcome =
   | { status: 'disabled' }
   | { status: 'skipped'; reason: 'external_database' | 'existing' | 'incomplete_existing' | 'space' }
   | { status: 'complete'; name: string; bytes: string }

@@ -7,7 +7,7 @@ import { mergeIdentities } from './merge-identities.ts';
 import { addRows, insertNewRows, type Merge, moveRow, readPages } from './merge-rows.ts';
 import { open } from './open-copy.ts';
 
-export interface MergeResult {
+interface MergeResult {
   importedConversations: number;
   newAccounts: number;
 }

@@ -5,7 +5,7 @@ import { validate } from './validate-copy.ts';
 // starts it sends one job and gets one answer.
 
 /** Works on the copy of a data root, `target`. A merge adds to it what only another copy has. */
-export type DataWorkerJob =
+type DataWorkerJob =
   { action: 'validate'; target: string } | { action: 'merge'; target: string; source: string };
 
 export type DataWorkerAnswer = { ok: true; result: object } | { ok: false; error: string };

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -27,7 +27,6 @@ export function chromiumPlatform(setup: {
     appDataFolder: setup.appDataFolder,
     identify(identity) {
       userDataFolder = identity.userDataFolder;
-      mkdirSync(userDataFolder, { recursive: true });
     },
     async takeSingleInstance(args, onSecondStart) {
       const address = join(userDataFolder, 'instance');

@@ -101,7 +101,6 @@ function createWindow(options: WindowOptions): DesktopWindow {
     minWidth: options.minimumSize.width,
     minHeight: options.minimumSize.height,
     show: false,
-    autoHideMenuBar: true,
     webPreferences: {
       preload: join(applicationRoot, 'dist/desktop/electron-preload.cjs'),
       sandbox: true,
@@ -128,8 +127,9 @@ function createWindow(options: WindowOptions): DesktopWindow {
   page.on('will-prevent-unload', (event) => {
     if (options.onUnloadRefused() === 'leave' || mayLeave(window, options)) event.preventDefault();
   });
+  // Two objects may stand for the same frame. Only the page's own has no parent.
   const senderOf = (event: IpcMainInvokeEvent | IpcMainEvent) => ({
-    isMainPage: event.sender === page && event.senderFrame === page.mainFrame,
+    isMainPage: event.sender === page && event.senderFrame?.parent === null,
   });
   return {
     bridge: {

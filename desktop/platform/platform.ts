@@ -30,7 +30,7 @@ export interface DesktopApp {
   readonly executable: string;
   /** The system's folder for the application data of this user. */
   readonly appDataFolder: string;
-  /** Comes before everything else: the lock of `takeSingleInstance` lies in the user-data folder. */
+  /** Comes before everything else: the lock of `takeSingleInstance` lies in the user-data folder, which must exist. */
   identify(identity: { name: string; userDataFolder: string; userModelId: string }): void;
   /** False when another copy runs for this user. It has been told our arguments then. */
   takeSingleInstance(
@@ -50,7 +50,7 @@ export interface DesktopApp {
   scriptProcess(environment: NodeJS.ProcessEnv): { executable: string; environment: NodeJS.ProcessEnv };
 }
 
-export interface DesktopDialogs {
+interface DesktopDialogs {
   /** Resolves when the user has closed the box. */
   showError(title: string, text: string): Promise<void>;
   /** Null when the user chose none. */
@@ -104,12 +104,12 @@ export interface DesktopWindow {
 }
 
 /** Opens over editable fields; its shortcuts work everywhere in the window. */
-export interface EditMenu {
+interface EditMenu {
   label: string;
   items: readonly ({ label: string; command: EditCommand } | 'separator')[];
 }
 
-export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
 
 /** The main process's side of what the page may ask of the computer. */
 export interface PageBridge {

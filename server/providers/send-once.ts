@@ -20,7 +20,7 @@ export async function targetConversation(
   throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);
 }
 
-export interface SendSteps {
+interface SendSteps {
   services: ChannelServices;
   /** The provider's sends under way, kept here by account and client message id. */
   running: Map<string, Promise<Message>>;

@@ -10,7 +10,7 @@ import type { Repository } from '../db/repository.ts';
 import type { EncryptionService } from '../security/encryption.ts';
 import { LoginWrites } from './whatsapp-web/login-writes.ts';
 
-export type Sealing = Pick<EncryptionService, 'encrypt' | 'decrypt'>;
+type Sealing = Pick<EncryptionService, 'encrypt' | 'decrypt'>;
 
 /** The login of a linked device as the client library wants it, kept sealed with its account. */
 export async function createEncryptedAuthState(

@@ -7,7 +7,7 @@ import { asyncRoute } from '../http/route.ts';
 
 const DATABASE_PROBE_TTL_MS = 60_000;
 
-export interface HealthNeeds {
+interface HealthNeeds {
   database: Pick<Database, 'kind' | 'query'>;
   activeConnections: () => number;
   demoProviderEnabled: boolean;

@@ -4,7 +4,7 @@ export const LOGIN_NETWORK_HINT_MS = 20_000;
 /** Without a QR code for this long, the login dialog pauses the attempt and offers a retry. */
 export const LOGIN_NO_QR_MS = 45_000;
 
-export const LOGIN_RETRY_DELAYS = [2_000, 5_000, 10_000, 20_000, 30_000] as const;
+const LOGIN_RETRY_DELAYS = [2_000, 5_000, 10_000, 20_000, 30_000] as const;
 
 const REGISTERED_RETRY_DELAYS = [5_000, 15_000, 30_000, 60_000, 120_000, 300_000] as const;
 

@@ -21,7 +21,7 @@ export const contactDetailsSchema = z.strictObject({
 });
 
 /** A customer as the CRM sends it. */
-export const externalContactSchema = z.object({
+const externalContactSchema = z.object({
   id: z.string().trim().min(1).max(191),
   name: z.string().trim().min(1).max(120),
   phone: phoneSchema,

@@ -8,5 +8,6 @@ export const conversationViewSchema = z.enum(['active', 'archived', 'removed', '
 export const conversationListChangeSchema = z.strictObject({
   action: z.enum(['hide', 'restore', 'archive', 'unarchive', 'unread']),
 });
+export type ConversationListAction = z.infer<typeof conversationListChangeSchema>['action'];
 
 export const readMarksSchema = z.strictObject({ messageIds: z.array(idSchema).min(1).max(200) });

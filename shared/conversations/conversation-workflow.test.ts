@@ -5,7 +5,6 @@ import {
   conversationStatus,
   dueConversations,
   sortConversations,
-  toLocalDateTime,
   workflowPatchSchema,
 } from './conversation-workflow.ts';
 
@@ -105,9 +104,4 @@ test.each<[string, Partial<Conversation>]>([
   ['待跟进', { lastDirection: 'outbound', lastOutboundMessage: 'Hello' }],
 ])('status in the list: %s (%#)', (label, given) => {
   expect(conversationStatus(conversation(given), now).label).toBe(label);
-});
-
-test('a time field takes local time', () => {
-  expect(toLocalDateTime(new Date(2026, 2, 5, 9, 7).toISOString())).toBe('2026-03-05T09:07');
-  expect([toLocalDateTime(null), toLocalDateTime('soon')]).toEqual(['', '']);
 });

@@ -18,7 +18,7 @@ export const workflowPatchSchema = z
   .refine((patch) => Object.keys(patch).length > 0, '请提供要修改的内容');
 export type WorkflowPatch = z.infer<typeof workflowPatchSchema>;
 
-export interface ConversationInteraction {
+interface ConversationInteraction {
   status: 'unknown' | 'active' | 'silent';
   label: string;
   silenceDays: number | null;
@@ -38,7 +38,7 @@ export function conversationInteraction(
 }
 
 /** Whole days since the customer last wrote, 0 when that is unknown. */
-export function silenceDays(conversation: Pick<Conversation, 'lastInboundAt'>, now = Date.now()): number {
+function silenceDays(conversation: Pick<Conversation, 'lastInboundAt'>, now = Date.now()): number {
   return daysSince(conversation.lastInboundAt, now) ?? 0;
 }
 
@@ -92,7 +92,7 @@ function compareTexts(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
 }
 
-export interface ConversationListStatus {
+interface ConversationListStatus {
   label: string;
   kind: 'imported' | 'new' | 'followup' | 'reply' | 'quoted';
 }
@@ -110,12 +110,4 @@ export function conversationStatus(conversation: Listed, now = Date.now()): Conv
   if (stageOverride === 'quoting' || isQuote(lastOutboundMessage ?? ''))
     return { label: '已报价', kind: 'quoted' };
   return { label: '待跟进', kind: 'followup' };
-}
-
-/** The text that a date-and-time field takes, such as "2026-03-05T09:07"; empty without a valid time. */
-export function toLocalDateTime(time: string | null | undefined): string {
-  const date = new Date(time ?? '');
-  if (Number.isNaN(date.getTime())) return '';
-  const sameDigitsInUtc = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
-  return sameDigitsInUtc.toISOString().slice(0, 16);
 }

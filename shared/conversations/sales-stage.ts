@@ -3,9 +3,9 @@ import type { ConversationStage, Message } from '../types.ts';
 
 // How far a sale has come: the stages shown, the values stored, and the stage that the messages themselves suggest.
 
-export const salesStages = ['初步接触', '需求确认', '已报价', '样品评估', '商务确认', '待客户确认'] as const;
-export const salesStageSchema = z.enum(salesStages);
-export type SalesStage = z.infer<typeof salesStageSchema>;
+const salesStages = ['初步接触', '需求确认', '已报价', '样品评估', '商务确认', '待客户确认'] as const;
+const salesStageSchema = z.enum(salesStages);
+type SalesStage = z.infer<typeof salesStageSchema>;
 
 /** The stages stored with a conversation, and their names. */
 export const conversationStages: Readonly<Record<ConversationStage, string>> = {
@@ -40,14 +40,14 @@ export function normalizeSalesStage(value: unknown): SalesStage | null {
   return shownStages.get(value) ?? null;
 }
 
-export interface SalesStageSources {
+interface SalesStageSources {
   contactStageOverride?: string | null | undefined;
   conversationStageOverride?: string | null | undefined;
   ruleStage?: string | null | undefined;
   aiStage?: string | null | undefined;
 }
 
-export interface SalesStageResolution {
+interface SalesStageResolution {
   stage: SalesStage | null;
   source: 'contact_override' | 'conversation_override' | 'rules' | 'ai' | 'none';
   rawValue: string | null;
@@ -75,7 +75,7 @@ export function resolveSalesStage(sources: SalesStageSources): SalesStageResolut
   return { stage: null, source: 'none', rawValue: null, confirmed: false, rawSources };
 }
 
-export interface StageInference {
+interface StageInference {
   stage: ConversationStage;
   stageSource: 'manual' | 'rules';
   stageSummary: string;

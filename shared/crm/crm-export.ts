@@ -1,7 +1,7 @@
 const byteOrderMark = '\uFEFF';
 
 /** A cell that a spreadsheet shows as text: one that looks like a formula gets an apostrophe in front. */
-export function csvCell(value: unknown): string {
+function csvCell(value: unknown): string {
   const text = String(value ?? '');
   const harmless = /^\s*[=+\-@]/.test(text) ? `'${text}` : text;
   return `"${harmless.replaceAll('"', '""')}"`;

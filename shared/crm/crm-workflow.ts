@@ -1,6 +1,6 @@
 // What kind of contact the CRM takes somebody for, from the surest sign to the weakest.
 
-export const customerKindLabels = {
+const customerKindLabels = {
   system: '系统通知',
   contact: '普通联系人',
   customer: '有效客户',
@@ -10,7 +10,7 @@ export const customerKindLabels = {
 
 export type CustomerKind = keyof typeof customerKindLabels;
 
-export interface CustomerClassification {
+interface CustomerClassification {
   kind: CustomerKind;
   /** A person's decision or business with the customer stands behind it, not words in the chat. */
   confirmed: boolean;

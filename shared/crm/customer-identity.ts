@@ -3,7 +3,7 @@ import { isE164PhoneNumber } from '../types.ts';
 /** How a customer came into the workbench. */
 export const customerSources = ['chat', 'import', 'manual', 'history_sync'] as const;
 
-export type CustomerSource = (typeof customerSources)[number];
+type CustomerSource = (typeof customerSources)[number];
 
 /** What the identity rules read of a contact. */
 export interface IdentityContact {

@@ -75,7 +75,7 @@ export interface DataProgress {
   message: string;
 }
 
-export type BackupChoice = { kind: 'import' } | { kind: 'restore'; path: string };
+type BackupChoice = { kind: 'import' } | { kind: 'restore'; path: string };
 
 type Failure = { error: string };
 type Canceled = { canceled: true };

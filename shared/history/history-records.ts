@@ -46,6 +46,9 @@ export interface HistorySyncSummary {
   phoneRequests?: HistoryPhoneRequest[];
 }
 
+/** The longest exported chat that can be brought over, in bytes of UTF-8. */
+export const phoneHistoryMaxBytes = 20 * 1024 * 1024;
+
 export type DateOrder = 'dmy' | 'mdy';
 export type DuplicatePolicy = 'skip' | 'keep';
 

@@ -1,6 +1,6 @@
 /** What the assistant makes of a chat, and what the user says to that. Times are ISO 8601 UTC text. */
 
-export type Level = 'high' | 'medium' | 'low';
+type Level = 'high' | 'medium' | 'low';
 
 /** The newest analysis of one chat. */
 export interface ConversationAnalysis {
@@ -23,7 +23,7 @@ export interface ConversationAnalysis {
   error: string | null;
 }
 
-export interface CustomerTrait {
+interface CustomerTrait {
   key: string;
   label: string;
   value: string;

@@ -2,8 +2,7 @@ import { z } from 'zod';
 
 // What the knowledge base holds: terms, working steps of a trade stage (SOPs) and practice cases.
 
-export const knowledgeKinds = ['term', 'sop', 'case'] as const;
-export const knowledgeCategories = ['术语', '单证', '条款', '物流', '支付', '合规'] as const;
+const knowledgeCategories = ['术语', '单证', '条款', '物流', '支付', '合规'] as const;
 export const knowledgeStages = [
   '询盘',
   '报价',
@@ -73,16 +72,14 @@ export const knowledgeInputSchema = z.strictObject({
   tags: knowledgeTagsSchema.optional(),
 });
 
-export type KnowledgeKind = (typeof knowledgeKinds)[number];
 export type KnowledgeSource = z.infer<typeof sourceSchema>;
 export type KnowledgeTerm = z.infer<typeof termSchema>;
 export type KnowledgeSop = z.infer<typeof sopSchema>;
 export type KnowledgeCase = z.infer<typeof caseSchema>;
 export type KnowledgeData = z.infer<typeof knowledgeDataSchema>;
-export type KnowledgeInput = z.infer<typeof knowledgeInputSchema>;
 
 /** Where an adopted draft sentence came from. */
-export interface KnowledgeCaptureSource {
+interface KnowledgeCaptureSource {
   customer: string;
   conversationId: string;
   runId: string;
@@ -92,7 +89,7 @@ export interface KnowledgeCaptureSource {
   capturedAt: string;
 }
 
-export interface KnowledgeReview {
+interface KnowledgeReview {
   /** A pending entry waits to be sorted: it is listed, but neither searched nor matched. */
   status: 'pending' | 'confirmed';
   tags: string[];
@@ -102,7 +99,7 @@ export interface KnowledgeReview {
   sources: KnowledgeCaptureSource[];
 }
 
-export interface KnowledgeEntry {
+interface KnowledgeEntry {
   id: string;
   /** The shared entry that this owner's copy stands for. */
   baseId: string | null;

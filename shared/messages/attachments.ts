@@ -1,5 +1,5 @@
 /** The parts of a browser's `File` that the rules look at; `type` is its MIME type and may be empty. */
-export interface AttachmentFile {
+interface AttachmentFile {
   name: string;
   type: string;
 }

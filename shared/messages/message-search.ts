@@ -1,6 +1,6 @@
 import type { Message } from '../types.ts';
 
-export interface MessageHit {
+interface MessageHit {
   label: '原文' | '译文';
   excerpt: string;
 }

@@ -22,7 +22,7 @@ function isWebAddress(value: string): boolean {
   return url !== null && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
 }
 
-export const modelFormSchema = z.strictObject({
+const modelFormSchema = z.strictObject({
   baseUrl: optionalHttpUrlSchema,
   model: text(160),
   temperature: z.number().min(0).max(2),
@@ -38,13 +38,13 @@ export const identitySchema = z.strictObject({
   website: optionalHttpUrlSchema.default(''),
 });
 
-export const privacySchema = z.strictObject({
+const privacySchema = z.strictObject({
   prohibited: z.array(requiredText(500)).max(100),
   excludePriceScreenshots: z.boolean(),
   excludeContactDetails: z.boolean(),
 });
 
-export const profitModeSchema = z.enum(['markup', 'margin', 'none']);
+const profitModeSchema = z.enum(['markup', 'margin', 'none']);
 
 export const pricingSettingsSchema = z
   .strictObject({
@@ -100,12 +100,11 @@ export const settingsInputSchema = z
   })
   .refine(fitsTextColumn, '设置内容过长，请缩短后再保存');
 
-export type SellerIdentity = z.infer<typeof identitySchema>;
-export type PrivacySettings = z.infer<typeof privacySchema>;
-export type PricingSettings = z.infer<typeof pricingSettingsSchema>;
-export type BusinessPricing = z.infer<typeof businessPricingSchema>;
+type SellerIdentity = z.infer<typeof identitySchema>;
+type PrivacySettings = z.infer<typeof privacySchema>;
+type PricingSettings = z.infer<typeof pricingSettingsSchema>;
+type BusinessPricing = z.infer<typeof businessPricingSchema>;
 export type ThemePreference = z.infer<typeof themePreferenceSchema>;
-export type SettingsInput = z.infer<typeof settingsInputSchema>;
 
 /** The document as the server answers it; the model's key and the permissions of the server stay there. */
 export interface WorkbenchSettings {
@@ -120,8 +119,8 @@ export interface WorkbenchSettings {
   updatedAt: string | null;
 }
 
-export const defaultPricingSettings: PricingSettings = pricingSettingsSchema.parse({});
-export const defaultBusinessPricing: BusinessPricing = businessPricingSchema.parse({});
+const defaultPricingSettings: PricingSettings = pricingSettingsSchema.parse({});
+const defaultBusinessPricing: BusinessPricing = businessPricingSchema.parse({});
 
 export const defaultWorkbenchSettings: WorkbenchSettings = {
   model: { baseUrl: '', model: '', temperature: 0.3, hasApiKey: false },

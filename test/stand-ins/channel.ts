@@ -11,7 +11,7 @@ import { sendOnce } from '../../server/providers/send-once.ts';
 import type { Message } from '../../shared/types.ts';
 
 /** The steps of a send: before its row, before the request, with the customer, and answered by the channel. */
-export type SendStep = 'checked' | 'stored' | 'delivered' | 'answered';
+type SendStep = 'checked' | 'stored' | 'delivered' | 'answered';
 
 /** Accounts like those of the demo channel, but messages leave over a line that can break at every step. */
 export class ChannelStandIn extends DemoProvider {

@@ -42,7 +42,6 @@ class App extends EventEmitter {
 }
 
 class WebContents extends EventEmitter {
-  mainFrame = {};
   url = '';
   isDirty = false;
   openWindow = (_details: { url: string }) => ({});
@@ -125,9 +124,9 @@ async function use(): Promise<void> {
   console.log(
     JSON.stringify({
       client: new URL(page.url).pathname,
-      page: Object.keys((await status(page, page.mainFrame)) ?? {}).includes('records'),
-      frame: await status(page, {}),
-      otherWindow: await status({}, page.mainFrame),
+      page: Object.keys((await status(page, { parent: null })) ?? {}).includes('records'),
+      frame: await status(page, { parent: {} }),
+      otherWindow: await status({}, { parent: null }),
       ownLink: mayGoTo(new URL('/x', page.url).href),
       foreignLink: mayGoTo('https://a.invalid/'),
       newWindow: page.openWindow({ url: 'file:///etc' }),

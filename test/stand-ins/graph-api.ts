@@ -9,7 +9,7 @@ import { certificate, certificateKey } from './certificate.ts';
 /** An answer instead of Meta's usual one; `cut` ends the connection without a word. */
 export type GraphAnswer = { status?: number; body?: unknown } | 'cut';
 
-export interface GraphRequest {
+interface GraphRequest {
   /** What is asked for, without the version: "100/messages". */
   resource: string;
   query: URLSearchParams;

@@ -14,7 +14,7 @@ import {
   readRequest,
 } from './model-answers.ts';
 
-export interface ModelCall extends ModelRequest {
+interface ModelCall extends ModelRequest {
   arrivedAt: number;
   path: string;
   /** What the request is authorized with. */
@@ -25,7 +25,7 @@ export interface ModelCall extends ModelRequest {
   abandonedAt: number | null;
 }
 
-export type When =
+type When =
   { key?: string; model?: string; feature?: Feature; textIncludes?: string } | ((call: ModelCall) => boolean);
 
 interface Script {

@@ -4,7 +4,7 @@ import { type AddressInfo, connect, createServer, type Server, type Socket } fro
 import { onTestFinished } from 'vitest';
 
 /** A proxy program on this machine, for as long as the running test. */
-export interface ProxyStandIn {
+interface ProxyStandIn {
   /** Without a login. */
   url: string;
   /** Whom it was asked to connect to, as "name:port". */

@@ -8,7 +8,6 @@ export const partialName = new RegExp(
   `^(?:pre-restore-)?${minute}(?:-\\d+)?\\.zip\\.[0-9a-f-]{36}\\.partial$`,
 );
 
-/** Names of directory backups. */
 export const directoryBackupName = new RegExp(`^${minute}$`);
 
 export const PRE_RESTORE_PREFIX = 'pre-restore-';

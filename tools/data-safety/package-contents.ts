@@ -4,7 +4,7 @@ import { readEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { exists, nothingIfMissing } from './work-folders.ts';
 
-export interface ListedFile {
+interface ListedFile {
   /** Relative to the listed folder, with "/" between its parts. */
   name: string;
   size: number;

@@ -23,7 +23,7 @@ const FOLDER = 0x4000;
 const deviceName = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 /** An open ZIP file, whose entries are read one at a time. */
-export interface BackupReader {
+interface BackupReader {
   entries: AsyncIterable<Entry>;
   read(entry: Entry): Promise<Readable>;
   /** Ends when the file is closed: Windows renames and removes no open one. */

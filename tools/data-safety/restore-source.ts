@@ -10,14 +10,14 @@ import { unpackBackup } from './package-reader.ts';
 import { clearAway, exists, newWorkFolder, workPrefixes } from './work-folders.ts';
 
 /** What a backup says of itself. */
-export interface RestoreOrigin {
+interface RestoreOrigin {
   appVersion: string;
   createdAt: string;
   source: string;
 }
 
 /** A backup in a work folder, checked and as it will become live. */
-export interface RestoreSource {
+interface RestoreSource {
   stage: string;
   origin: RestoreOrigin;
 }

@@ -35,7 +35,7 @@ export function newWorkFolder(dataRoot: string, prefix: string): Promise<string>
 }
 
 /** Removes a folder of the data root whose name begins like this, and nothing else. */
-export async function removeWork(dataRoot: string, folder: string, prefix: string): Promise<void> {
+async function removeWork(dataRoot: string, folder: string, prefix: string): Promise<void> {
   if (!isWorkFolder(dataRoot, folder, prefix)) throw new BackupRefusal('临时目录越界');
   const found = await lstat(folder).catch(nothingIfMissing);
   if (found?.isSymbolicLink()) throw new BackupRefusal('临时目录为链接');

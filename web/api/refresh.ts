@@ -3,7 +3,7 @@ import { queryClient } from './query-client.ts';
 
 /**
  * What a write makes stale. A screen names the group that it wrote to, never a list of its own, and hands it to its
- * mutation: `onSettled: refreshProducts`.
+ * mutation: `onSettled: refreshModels`.
  */
 function group(...families: QueryKey[]): () => Promise<void> {
   return async () => {
@@ -25,20 +25,6 @@ export const refreshCustomerWork = group(
   ['crm-overview'],
   ['today-coach'],
 );
-
-export const refreshDocuments = group(['documents'], ['document-versions'], ['messages'], ['client-panel']);
-
-export const refreshProducts = group(
-  ['workbench', 'products'],
-  ['document-products'],
-  ['product-drafts'],
-  ['quantity-pricing'],
-  ['landed-quote'],
-);
-
-export const refreshPricing = group(['landed-quote'], ['exchange-rates']);
-
-export const refreshKnowledge = group(['knowledge'], ['knowledge-entry']);
 
 export const refreshModels = group(
   ['ai-providers'],

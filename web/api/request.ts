@@ -45,7 +45,7 @@ const statusTexts: Partial<Record<number, string>> = {
 const limitedWrites = /\/(convert|convert-preview|delete-local)$/;
 const WRITE_LIMIT_MS = 30_000;
 
-export interface RequestOptions extends Omit<RequestInit, 'headers'> {
+interface RequestOptions extends Omit<RequestInit, 'headers'> {
   headers?: Record<string, string>;
 }
 
@@ -77,7 +77,7 @@ export async function request<Answer = void>(path: string, options: RequestOptio
 }
 
 /** The one error form of the server; an answer in another form gets the words for its status. */
-export async function refusal(response: Response): Promise<ApiError> {
+async function refusal(response: Response): Promise<ApiError> {
   const body = (await response.json().catch(() => null)) as {
     error?: string;
     code?: string;

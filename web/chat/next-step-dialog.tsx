@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { toLocalDateTime, type WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
+import type { WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
-import { fromLocalDateTime } from '../format/time-fields.ts';
+import { fromLocalDateTime, toLocalDateTime } from '../format/time-fields.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Input, TextArea } from '../ui/field.tsx';
 import { Modal } from '../ui/modal.tsx';

@@ -1,8 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { Account } from '../../shared/types.ts';
+import type { Account, ProvisionedContact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
-import type { ProvisionedContact } from '../api/routes/contacts.ts';
 import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
 import { Field, Input } from '../ui/field.tsx';

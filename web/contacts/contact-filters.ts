@@ -48,7 +48,7 @@ function isFrom(source: ContactSource, origin: ContactOrigin): boolean {
   }
 }
 
-export interface ContactFilter {
+interface ContactFilter {
   search: string;
   source: ContactSource;
   order: ContactOrder;

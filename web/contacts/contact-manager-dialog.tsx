@@ -11,11 +11,11 @@ import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
 import { Input, SearchField } from '../ui/field.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
+import { Table } from '../ui/lists/table.tsx';
+import { useRowsInSight } from '../ui/lists/use-rows-in-sight.ts';
 import { Modal } from '../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
 import { Toolbar } from '../ui/page.tsx';
-import { Table } from '../ui/table.tsx';
-import { useRowsInSight } from '../ui/use-rows-in-sight.ts';
 import { ALIAS_LIMIT } from './inline-alias-editor.tsx';
 
 interface ContactManagerDialogProps {

@@ -3,13 +3,13 @@ import { BookUser, RefreshCw, X } from 'lucide-react';
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { ContactOrder } from '../../shared/contacts/contact-list.ts';
 import type { Account, Contact } from '../../shared/types.ts';
+import { AccountStatusBadge } from '../accounts/account-status-badge.tsx';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
 import { AppLink } from '../shell/app-link.tsx';
 import { useShell } from '../shell/shell-context.ts';
-import { AccountStatusBadge } from '../ui/account-status-badge.tsx';
 import { Button, IconButton, TextButton } from '../ui/button.tsx';
 import { SearchField } from '../ui/field.tsx';
 import { Fold } from '../ui/fold.tsx';
@@ -24,7 +24,7 @@ import {
   missingContactFields,
 } from './contact-filters.ts';
 import { ContactList } from './contact-list.tsx';
-import { ContactManagement } from './contact-management.tsx';
+import { ContactTools } from './contact-tools.tsx';
 import { type Feedback, useFeedback } from './use-feedback.ts';
 
 const noContacts: Contact[] = [];
@@ -119,7 +119,7 @@ export function ContactsPage({ healthCustomers = false, onClearHealth }: Contact
         onToggle={setIsManaging}
       >
         {isManaging && (
-          <ContactManagement
+          <ContactTools
             accounts={accounts.data ?? []}
             accountId={selectedAccountId}
             contacts={all}

@@ -1,8 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { Account, CrmContact } from '../../shared/types.ts';
+import type { Account, CrmContact, ProvisionedContact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
-import type { ProvisionedContact } from '../api/routes/contacts.ts';
 import { Button } from '../ui/button.tsx';
 import { Field } from '../ui/field.tsx';
 import { Modal } from '../ui/modal.tsx';

@@ -9,7 +9,7 @@ interface FinishedTask {
 }
 
 /** The tasks that have ended by themselves. What the user cancelled is no news. */
-export function finishedHistoryTasks({ accounts, imports }: HistoryTasks): FinishedTask[] {
+function finishedHistoryTasks({ accounts, imports }: HistoryTasks): FinishedTask[] {
   const isFinished = (state: string | undefined) =>
     state === 'completed' || state === 'failed' || state === 'partial';
   const nameOf = (accountId: string) => accounts.find(({ id }) => id === accountId)?.name ?? '所选账号';

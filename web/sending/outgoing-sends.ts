@@ -34,7 +34,7 @@ export interface OutgoingText {
   clientMessageId: string;
 }
 
-export interface OutgoingSendState {
+interface OutgoingSendState {
   items: readonly OutgoingAttachment[];
   inFlight: boolean;
   error: string | null;

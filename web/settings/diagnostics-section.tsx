@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { FolderOpen, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { AccountStatusLabel } from '../accounts/account-status-label.tsx';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
 import { DataSafetyCard } from '../data-safety/data-safety-card.tsx';
@@ -12,7 +13,6 @@ import { Card, CardBody, Facts } from '../ui/card.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { AlertLine } from '../ui/notes.tsx';
 import { useNowTicker } from '../ui/use-now-ticker.ts';
-import { AccountStatusLabel } from './accounts/account-status-label.tsx';
 import { useSettingsFeedback } from './settings-feedback.ts';
 import { useHealth, useRuntime } from './use-runtime.ts';
 

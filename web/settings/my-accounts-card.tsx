@@ -1,10 +1,10 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { Account } from '../../shared/types.ts';
+import { AccountStatusBadge } from '../accounts/account-status-badge.tsx';
 import { useAccounts } from '../api/queries.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useShell } from '../shell/shell-context.ts';
-import { AccountStatusBadge } from '../ui/account-status-badge.tsx';
 import { Avatar } from '../ui/avatar.tsx';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody, ListRow, RowText } from '../ui/card.tsx';

@@ -14,9 +14,9 @@ import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { readStored, writeStored } from '../browser-storage.ts';
 
-export type Theme = Exclude<ThemePreference, 'system'>;
+type Theme = Exclude<ThemePreference, 'system'>;
 
-export interface Appearance {
+interface Appearance {
   preference: ThemePreference;
   /** What "system" means right now. */
   resolved: Theme;

@@ -1,6 +1,6 @@
 import { type SettingsSection, sectionOfView, settingsSections } from '../settings/settings-sections.ts';
 
-export type Page = 'chat' | 'contacts' | 'settings';
+type Page = 'chat' | 'contacts' | 'settings';
 
 /** What the page shows. It is kept in the address, so that every place can be linked to and gone back to. */
 export interface ClientRoute {

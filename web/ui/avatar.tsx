@@ -33,7 +33,7 @@ export function Avatar({ name, jid, url, size = 32 }: AvatarProps) {
 }
 
 /** Only pictures that our own server keeps are shown: a foreign address would learn who looks at whom. */
-export function avatarUrl(path: string | null | undefined): string | undefined {
+function avatarUrl(path: string | null | undefined): string | undefined {
   return path?.startsWith('/api/v1/accounts/') && path.includes('/avatar?') ? webBasePath + path : undefined;
 }
 

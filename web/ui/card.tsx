@@ -34,12 +34,8 @@ export function CardBody({ children }: { children: ReactNode }) {
   return <div className={styles.body}>{children}</div>;
 }
 
-interface ListRowProps extends Omit<ComponentProps<'div'>, 'className'> {
-  current?: boolean;
-}
-
-export function ListRow({ current, ...rest }: ListRowProps) {
-  return <div {...rest} className={styles.row} aria-current={current || undefined} />;
+export function ListRow(props: Omit<ComponentProps<'div'>, 'className'>) {
+  return <div {...props} className={styles.row} />;
 }
 
 /** Lines under each other that take the room between picture and actions. */
@@ -47,7 +43,6 @@ export function RowText({ children }: { children: ReactNode }) {
   return <div className={styles.rowText}>{children}</div>;
 }
 
-/** Labels and their values. */
 export function Facts({ facts }: { facts: [label: string, value: ReactNode][] }) {
   return (
     <dl className={styles.facts}>

@@ -3,7 +3,7 @@ import type { DatabaseTransaction } from '../../../server/db/engine/database.ts'
 import { parameterList, type SqlValue } from '../../../server/db/engine/parameter-values.ts';
 import { insertNewRows } from '../merge-rows.ts';
 
-export interface HistoryTables {
+interface HistoryTables {
   records: string;
   revisions: string;
 }
@@ -47,7 +47,7 @@ export async function addUnlessEqual(
 }
 
 /** Whose conversation it is. */
-export interface ConversationParties {
+interface ConversationParties {
   owner_user_id: string | null;
   account_id: string;
   contact_id: string;

@@ -4,7 +4,7 @@ import { readParties } from './history-rows.ts';
 import type { Refuse } from './record-histories.ts';
 
 /** A row of `workbench_documents`, by the columns that are named here. */
-export interface DocumentRow {
+interface DocumentRow {
   id: string;
   owner_user_id: string;
   type: string;

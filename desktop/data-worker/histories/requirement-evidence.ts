@@ -11,7 +11,7 @@ export interface MessageEvidence {
 }
 
 /** The columns of `messages` by which evidence is checked. */
-export interface StoredMessage {
+interface StoredMessage {
   id: string;
   account_id: string;
   conversation_id: string;

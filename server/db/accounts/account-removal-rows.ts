@@ -25,7 +25,7 @@ const counted = {
   media: `messages WHERE ${ofAccount} AND media_storage_key IS NOT NULL`,
 };
 
-export type RecordCounts = Record<keyof typeof counted, number>;
+type RecordCounts = Record<keyof typeof counted, number>;
 
 export async function countRecords(handle: DatabaseTransaction, accountId: string): Promise<RecordCounts> {
   const columns = Object.entries(counted).map(([name, rows]) => `(SELECT COUNT(*) FROM ${rows}) AS ${name}`);
@@ -127,7 +127,7 @@ const storedFiles = {
   avatars: { table: 'contact_avatar_cache', column: 'storage_key' },
 } as const;
 
-export type FileKind = keyof typeof storedFiles;
+type FileKind = keyof typeof storedFiles;
 
 export async function fileKeys(
   handle: DatabaseTransaction,
@@ -167,7 +167,7 @@ export async function unusedFiles(
 const RECEIPT_ACTION = 'account.local-deleted';
 
 /** Who removed what; until the files are gone too, also what is still to be cleaned up. */
-export interface RemovalDetails {
+interface RemovalDetails {
   owner: string;
   accountId: string;
   requestHash: string;

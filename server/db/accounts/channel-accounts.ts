@@ -15,7 +15,7 @@ export const channelAccounts = {
   countRoutingReferences,
 };
 
-export interface AccountRow {
+interface AccountRow {
   id: string;
   owner_user_id: string | null;
   name: string;

@@ -12,7 +12,7 @@ export const metaApps = {
 };
 
 /** What the receiver of webhooks needs besides: the sealed app secret, and the digest of the verify token. */
-export interface MetaAppSecret extends MetaApp {
+interface MetaAppSecret extends MetaApp {
   appSecretCipher: string;
   verifyTokenDigest: string;
 }

@@ -133,7 +133,7 @@ async function findSecret(
   return rows[0] ? mapMetaCredentialSecret(rows[0]) : null;
 }
 
-export interface MetaCredentialInput {
+interface MetaCredentialInput {
   accountId: string;
   appConfigId: string;
   wabaId: string;
@@ -181,7 +181,7 @@ async function upsertMetaConfiguration(
   return existingConfiguration(database, input.accountId);
 }
 
-export interface MetaVerification {
+interface MetaVerification {
   accountId: string;
   /** Whether Meta confirmed the number, so that sending may begin. */
   enabled: boolean;

@@ -77,7 +77,7 @@ async function getAiProfile(
   return rows[0] ? { ...mapAiProfile(rows[0]), apiKeyCipher: rows[0].api_key_cipher } : null;
 }
 
-export interface NewAiProfile {
+interface NewAiProfile {
   name: string;
   kind: AiProfile['kind'];
   model: string;

@@ -5,7 +5,7 @@ import { dbTime } from '../records.ts';
 export const autoChatCandidates = { listAutoChatCandidates };
 
 /** A chat in which the customer had the last word. */
-export interface AutoChatCandidate {
+interface AutoChatCandidate {
   conversationId: string;
   accountId: string;
   accountName: string;
@@ -17,7 +17,7 @@ export interface AutoChatCandidate {
   inboundAt: string;
 }
 
-export interface CandidateFilter {
+interface CandidateFilter {
   accountId?: string | null | undefined;
   /** Older messages are left to people. */
   sinceIso: string;

@@ -17,9 +17,9 @@ export const autoChatDrafts = {
   getLastAutoChatSentAt,
 };
 
-export type AutoChatDraftStatus = 'pending' | 'sending' | 'sent' | 'failed' | 'skipped' | 'dismissed';
+type AutoChatDraftStatus = 'pending' | 'sending' | 'sent' | 'failed' | 'skipped' | 'dismissed';
 
-export interface AutoChatDraft {
+interface AutoChatDraft {
   id: string;
   ownerUserId: string;
   accountId: string;
@@ -187,7 +187,7 @@ async function createAutoChatDraft(
 }
 
 /** What a patch leaves out stays; null clears the message, the error and the time of sending. */
-export interface AutoChatDraftPatch {
+interface AutoChatDraftPatch {
   body?: string | null | undefined;
   edited?: boolean | null | undefined;
   status?: AutoChatDraftStatus | null | undefined;

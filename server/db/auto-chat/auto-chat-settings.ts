@@ -15,7 +15,7 @@ export const autoChatSettings = {
 
 export type AutoChatMode = 'off' | 'draft' | 'auto';
 
-export interface AutoChatSettings {
+interface AutoChatSettings {
   id: string;
   ownerUserId: string;
   /** Null for the owner's row, which serves every account without one of its own. */

@@ -14,7 +14,7 @@ export const automationDeliveries = {
 
 type DeliveryStatus = 'pending' | 'success' | 'failed';
 
-export interface AutomationDelivery {
+interface AutomationDelivery {
   id: string;
   followupId: string;
   runDate: string;

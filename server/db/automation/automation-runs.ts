@@ -13,7 +13,7 @@ export const automationRuns = {
   updateAutomationRunProgress,
 };
 
-export interface AutomationRun {
+interface AutomationRun {
   id: string;
   ownerUserId: string | null;
   trigger: 'scheduled' | 'manual';

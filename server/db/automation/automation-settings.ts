@@ -14,7 +14,7 @@ export const automationSettings = {
   listAutomationConversations,
 };
 
-export interface AutomationSettings {
+interface AutomationSettings {
   analysisIntervalHours: number;
   /** How chats are analysed; `ai` needs the model service named beside it. */
   intelligenceMode: 'rules' | 'ai';
@@ -111,7 +111,7 @@ async function existing(handle: DatabaseTransaction, owner: Owner): Promise<Auto
   return settings;
 }
 
-export interface AutomationCadence
+interface AutomationCadence
   extends Pick<
     AutomationSettings,
     | 'analysisIntervalHours'

@@ -16,7 +16,7 @@ export const followupSync = {
   findFollowupSyncItemByActivity,
 };
 
-export interface FollowupSyncRun {
+interface FollowupSyncRun {
   id: string;
   ownerUserId: string;
   /** The day "YYYY-MM-DD" in `timezone`. */
@@ -43,7 +43,7 @@ export interface FollowupSyncRun {
 }
 
 /** Old rows may still name an engine that is gone. */
-export const normalizeFollowupSyncEngine = (value: unknown): FollowupSyncRun['engine'] =>
+const normalizeFollowupSyncEngine = (value: unknown): FollowupSyncRun['engine'] =>
   value === 'cli' || value === 'ai' ? value : 'none';
 
 async function selectRuns(
@@ -157,7 +157,7 @@ async function updateFollowupSyncRun(
   });
 }
 
-export interface FollowupSyncItem {
+interface FollowupSyncItem {
   id: string;
   runId: string;
   ownerUserId: string;

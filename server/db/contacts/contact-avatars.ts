@@ -6,7 +6,7 @@ import { now, requireOwner } from '../records.ts';
 export const contactAvatars = { getAvatarCache, saveAvatarCache };
 
 /** The last lookup of the picture behind a WhatsApp address. */
-export interface AvatarCacheEntry {
+interface AvatarCacheEntry {
   /** Null when there was none to be had. */
   storageKey: string | null;
   checkedAt: string;

@@ -146,7 +146,7 @@ async function getConversation(
   return conversation ?? null;
 }
 
-export interface ChannelConversation {
+interface ChannelConversation {
   accountId: string;
   contactId: string;
   providerConversationId: string;

@@ -8,7 +8,7 @@ import { type Row, updateHashes } from './canonical-values.ts';
 import { orphanChecks } from './orphan-checks.ts';
 import { type Source, sourcePages, targetPages, upsertPage } from './table-pages.ts';
 
-export interface CopyOptions {
+interface CopyOptions {
   /** Copies the rows; otherwise source and target are only compared. */
   apply: boolean;
   /** After a completed copy, an apply compares again where it would be refused. */

@@ -1,6 +1,6 @@
 import type { DatabaseTransaction } from '../engine/database.ts';
 
-export interface ClientTask {
+interface ClientTask {
   id: string;
   text: string;
   dueAt: string | null;

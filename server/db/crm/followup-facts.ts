@@ -13,7 +13,7 @@ import { stableId } from './stable-id.ts';
  * newer column here.
  */
 
-export interface FollowupEvent {
+interface FollowupEvent {
   customerId: string;
   accountId: string;
   conversationId?: string | null;
@@ -83,7 +83,7 @@ export async function recordFollowupEvent(
 }
 
 /** A task, or another next step, on the chat with a customer. */
-export interface TaskChange {
+interface TaskChange {
   text: string;
   completed: boolean;
   /** The times before and after, where the user moved it. */

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { SqlValue } from './parameter-values.ts';
 
-export type DatabaseKind = 'embedded' | 'postgres' | 'mysql';
+type DatabaseKind = 'embedded' | 'postgres' | 'mysql';
 
 export interface QueryResult<Row> {
   rows: Row[];

@@ -45,7 +45,7 @@ export async function oldestConversation(
   return rows[0]?.id;
 }
 
-export interface StoredText {
+interface StoredText {
   direction: MessageDirection;
   occurredAt: string;
   body: string;

@@ -32,7 +32,7 @@ async function getConversationAnalysis(
     : null;
 }
 
-export interface NewAnalysis extends Omit<ConversationAnalysis, 'generatedAt' | 'updatedAt' | 'error'> {
+interface NewAnalysis extends Omit<ConversationAnalysis, 'generatedAt' | 'updatedAt' | 'error'> {
   accountId: string;
   error?: string | null | undefined;
   followups: readonly SuggestedFollowUp[];

@@ -41,7 +41,7 @@ async function findFeedback(
   return feedback.find((verdict) => verdict.traitKey === traitKey);
 }
 
-export interface NewTraitFeedback
+interface NewTraitFeedback
   extends Pick<
     ConversationTraitFeedback,
     'conversationId' | 'traitKey' | 'traitLabel' | 'verdict' | 'actorUserId'

@@ -63,7 +63,7 @@ export const translationColumns = `t.id AS translation_id, t.message_id, t.sourc
  * Selects `MessageRow`s, oldest first, for the messages of a statement. A limit belongs into that statement: out here it
  * would count translations.
  */
-export function messageSelect(messages: string): string {
+function messageSelect(messages: string): string {
   return `SELECT m.*, ${translationColumns} FROM (${messages}) m
     LEFT JOIN translations t ON t.message_id = m.id
     ORDER BY m.occurred_at, m.created_at, m.id, t.created_at`;

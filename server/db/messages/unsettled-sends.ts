@@ -25,7 +25,7 @@ function listUnsettledSends(handle: DatabaseTransaction): Promise<Message[]> {
   );
 }
 
-export interface SendKey {
+interface SendKey {
   accountId: string;
   clientMessageId: string;
 }

@@ -8,7 +8,7 @@ import {
   isDemoRule,
 } from './demo-cleanup-plan.ts';
 
-export interface DemoCleanupResult extends DemoCleanupReport {
+interface DemoCleanupResult extends DemoCleanupReport {
   applied: true;
   /** Without the rows that go with their account. */
   deleted: { accounts: number; routingRules: number; crmContacts: number; mockProfiles: number };

@@ -189,7 +189,7 @@ async function createChat(
   return contact;
 }
 
-export interface DemoRowCounts {
+interface DemoRowCounts {
   accounts: number;
   contacts: number;
   conversations: number;

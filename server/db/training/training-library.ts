@@ -16,7 +16,7 @@ export const trainingLibrary = {
   bumpTrainingLibraryHits,
 };
 
-export interface TrainingLibraryEntry {
+interface TrainingLibraryEntry {
   id: string;
   ownerUserId: string;
   /** Null for an entry that serves all accounts of the owner. */
@@ -107,7 +107,7 @@ async function select(
 
 const servesAccount = '($2::text IS NULL OR e.account_id IS NULL OR e.account_id = $2)';
 
-export interface LibraryFilter {
+interface LibraryFilter {
   kinds?: readonly string[] | undefined;
   enabledOnly?: boolean | undefined;
   /** `active` when nothing is given; `all` for every status. */
@@ -130,7 +130,7 @@ function listTrainingLibraryEntries(
   );
 }
 
-export interface LibraryScope {
+interface LibraryScope {
   /** Whether the owner ever received a list of knowledge bases; before that, all own entries take part. */
   configured: boolean;
   enabledKbIds: readonly string[];

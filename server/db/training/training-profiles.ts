@@ -12,7 +12,7 @@ export const trainingProfiles = {
   recordTrainingProfileHit,
 };
 
-export interface TrainingProfile {
+interface TrainingProfile {
   id: string;
   ownerUserId: string;
   /** Null for a profile learned from several accounts, or from none. */
@@ -50,7 +50,7 @@ export interface TrainingProfile {
 }
 
 /** What a customer wrote, and our answer. */
-export interface TrainingExample {
+interface TrainingExample {
   conversationId: string;
   occurredAt: string;
   inbound: string;

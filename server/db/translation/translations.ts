@@ -19,7 +19,7 @@ export const translations = {
   editTranslation,
 };
 
-export interface TranslationRequest
+interface TranslationRequest
   extends Pick<
     Translation,
     'messageId' | 'sourceLanguage' | 'targetLanguage' | 'profileId' | 'model' | 'trigger'

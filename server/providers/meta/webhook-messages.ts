@@ -26,7 +26,7 @@ interface MetaChoice {
   title?: string;
 }
 
-export interface InboundContent {
+interface InboundContent {
   body: string;
   messageType: string;
 }

@@ -21,7 +21,7 @@ interface Chat {
 }
 export type OpenChats = Map<string, Chat>;
 
-export interface StoredMessage {
+interface StoredMessage {
   message: Message;
   isNew: boolean;
   historical: boolean;

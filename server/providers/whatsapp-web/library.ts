@@ -27,7 +27,7 @@ export type WhatsAppSocket = WASocket & {
   ended: Promise<void>;
 };
 
-export interface DownloadOptions {
+interface DownloadOptions {
   dispatcher: Dispatcher;
   signal: AbortSignal;
   /** Asks the phone to upload the attachment again; absent while the account has no connection. */

@@ -24,7 +24,7 @@ export interface WhatsAppWebNeeds extends ChannelServices {
 }
 
 /** All in ms. */
-export interface WhatsAppWebSettings {
+interface WhatsAppWebSettings {
   waWebConnectTimeoutMs: number;
   waWebProxyConnectTimeoutMs: number;
   waWebDefaultQueryTimeoutMs: number;
@@ -34,7 +34,7 @@ export interface WhatsAppWebSettings {
 }
 
 /** The local copies of attachments. */
-export interface AttachmentFiles {
+interface AttachmentFiles {
   save(bytes: Buffer, fileName: string): Promise<string>;
   remove(storageKey: string): Promise<void>;
 }
@@ -55,13 +55,13 @@ export interface Picture {
 }
 
 /** The local copies of profile pictures. */
-export interface ContactPictures {
+interface ContactPictures {
   schedule(picture: Picture): void;
   close(): Promise<void>;
 }
 
 /** The record of what the phones have handed over of their earlier chats. */
-export interface PhoneHistory {
+interface PhoneHistory {
   status(accountId: string): Promise<HistorySyncSummary | null>;
   isCancelled(accountId: string): Promise<boolean>;
   staleResponse(accountId: string, transportId: string | undefined): Promise<boolean>;

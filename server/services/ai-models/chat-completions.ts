@@ -19,7 +19,7 @@ export interface ChatModel extends Pick<AiProfileSecret, 'model'> {
   apiKeyCipher: string;
 }
 
-export interface ChatRequest {
+interface ChatRequest {
   messages: { role: 'system' | 'user'; content: string }[];
   temperature?: number;
   max_tokens?: number;

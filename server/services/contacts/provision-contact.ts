@@ -1,11 +1,6 @@
 import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
-import {
-  type Contact,
-  type Conversation,
-  type CrmContact,
-  isE164PhoneNumber,
-} from '../../../shared/types.ts';
+import { type CrmContact, isE164PhoneNumber, type ProvisionedContact } from '../../../shared/types.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import type { WhatsAppWebProvider } from '../../providers/whatsapp-web-provider.ts';
@@ -15,13 +10,6 @@ export interface ProvisionNeeds {
   channels: Pick<ProviderManager, 'resolveContactAddress'>;
   whatsAppWeb: Pick<WhatsAppWebProvider, 'cacheConversationAvatar'>;
   publish: PublishEvent;
-}
-
-export interface ProvisionedContact {
-  contact: Contact;
-  conversation: Conversation;
-  /** The entry that the contact was made from or that was made for it. */
-  crmContact: CrmContact | null;
 }
 
 /**

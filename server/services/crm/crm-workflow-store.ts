@@ -3,14 +3,14 @@ import { LocalRecords } from '../../../tools/files/local-records.ts';
 import type { Database } from '../../db/engine/database.ts';
 
 /** What the CRM notes beside its tables: under a conversation's id, or under that of a client task. */
-export interface WorkflowRecord {
+interface WorkflowRecord {
   /** What a person takes the contact for. */
   kind?: CustomerKind;
   /** On the client task, or on the conversation's own next step. */
   task?: TaskMetadata;
 }
 
-export interface TaskMetadata {
+interface TaskMetadata {
   /** A person set or confirmed it. */
   confirmed: boolean;
   owner: string;

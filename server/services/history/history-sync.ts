@@ -22,7 +22,7 @@ import {
 } from './phone-requests.ts';
 
 /** What storing a batch has brought. */
-export interface StoredHistory {
+interface StoredHistory {
   /** The ids of what the batch stored or found stored. */
   conversations: string[];
   messages: string[];

@@ -89,7 +89,7 @@ export function startAccounting(queue: QueueState, job: SendJob): void {
 }
 
 /** One attempt. What is done stays done, so that nothing is counted twice. */
-export async function repair(queue: QueueState, job: SendJob): Promise<Message> {
+async function repair(queue: QueueState, job: SendJob): Promise<Message> {
   const { repository, publish } = queue.needs;
   if (!job.receipt) throw new Error('The job has no receipt');
   const { providerMessageId, acknowledgedAt, message: sent } = job.receipt;

@@ -22,7 +22,7 @@ import type { WhatsAppServer } from './whatsapp-server.ts';
 const USER = 's.whatsapp.net';
 
 /** The frames between the two sides; a plain stream of bytes. */
-export interface Line {
+interface Line {
   send(data: Uint8Array): void;
   /** Without a goodbye, like a network that is gone. */
   cut(): void;

@@ -1,14 +1,7 @@
 import type { z } from 'zod';
 import type { ExternalContact, manualContactSchema } from '../../../shared/contacts/contact-inputs.ts';
-import type { Contact, Conversation, CrmContact } from '../../../shared/types.ts';
+import type { Contact, Conversation, CrmContact, ProvisionedContact } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
-
-/** A contact that was just added, with its chat. */
-export interface ProvisionedContact {
-  contact: Contact;
-  conversation: Conversation;
-  crmContact: CrmContact | null;
-}
 
 interface CrmContactImport {
   crmContactId: string;

@@ -1,8 +1,7 @@
+import type { ConversationListAction } from '../../../shared/conversations/conversation-inputs.ts';
 import type { WorkflowPatch } from '../../../shared/conversations/conversation-workflow.ts';
 import type { Conversation, ConversationView, Message } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
-
-export type ConversationListAction = 'hide' | 'restore' | 'archive' | 'unarchive' | 'unread';
 
 export const conversationRoutes = {
   conversations: (accountId?: string, view: ConversationView = 'active') => {

@@ -8,7 +8,7 @@ import { Button, ExternalLink } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import styles from './message-media-card.module.css';
 
-export const mediaTypes = ['image', 'video', 'audio', 'file'];
+const mediaTypes = ['image', 'video', 'audio', 'file'];
 
 /** The attachment of a message: shown, to be opened, or to be asked for again from the linked phone. */
 export function MessageMediaCard({ message }: { message: Message }) {

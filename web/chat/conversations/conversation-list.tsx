@@ -2,7 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { Conversation } from '../../../shared/types.ts';
-import { preservedList } from '../../ui/preserved-list.ts';
+import { preservedList } from '../../ui/lists/preserved-list.ts';
 import styles from './conversation-list.module.css';
 import { CONVERSATION_ROW_HEIGHT, ConversationRow } from './conversation-row.tsx';
 

@@ -1,6 +1,6 @@
 import { Archive, ArchiveRestore, MailOpen, RotateCcw, Trash2 } from 'lucide-react';
+import type { ConversationListAction } from '../../../shared/conversations/conversation-inputs.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import type { ConversationListAction } from '../../api/routes/conversations.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
 import type { MenuItem } from '../../ui/menu.tsx';
 

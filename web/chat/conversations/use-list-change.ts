@@ -1,9 +1,9 @@
 import { useMutation } from '@tanstack/react-query';
+import type { ConversationListAction } from '../../../shared/conversations/conversation-inputs.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { refreshCustomerWork } from '../../api/refresh.ts';
-import type { ConversationListAction } from '../../api/routes/conversations.ts';
 
 interface ListChange {
   id: string;

@@ -10,7 +10,7 @@ import { knownTranslation, type TranslationTarget } from './known-translation.ts
 
 const KEPT_MS = 30 * 60_000;
 
-export type ShownTranslation =
+type ShownTranslation =
   | { status: 'translated'; translation: Translation }
   | { status: 'pending' }
   | { status: 'failed'; error: string }

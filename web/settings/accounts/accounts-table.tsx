@@ -1,16 +1,16 @@
 import { useMutation } from '@tanstack/react-query';
 import type { Account } from '../../../shared/types.ts';
+import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { showAccount } from '../../accounts/cached-accounts.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useCapabilities } from '../../api/queries.ts';
 import { formatLocalDateTime } from '../../format/dates.ts';
 import { useShell } from '../../shell/shell-context.ts';
-import { AccountStatusBadge } from '../../ui/account-status-badge.tsx';
 import { Avatar } from '../../ui/avatar.tsx';
 import { Button } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
+import { Table } from '../../ui/lists/table.tsx';
 import { MenuButton, type MenuItem } from '../../ui/menu.tsx';
-import { Table } from '../../ui/table.tsx';
 import styles from './accounts-page.module.css';
 
 const channelNames = { whatsapp_web: 'WhatsApp Web', meta: 'Meta', demo: 'Demo' };

@@ -1,6 +1,6 @@
 import { Fold } from '../../ui/fold.tsx';
+import { Table } from '../../ui/lists/table.tsx';
 import { Remark } from '../../ui/notes.tsx';
-import { Table } from '../../ui/table.tsx';
 import styles from './channel-guide.module.css';
 
 const differences = [

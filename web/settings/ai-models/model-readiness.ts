@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 
 /** Whether there is a language model to ask, and the ways to get one. */
-export interface ModelReadiness {
+interface ModelReadiness {
   /** The owner's default model can be used. */
   ready: boolean;
   loaded: boolean;

@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { phoneHistoryMaxBytes } from '../../../../shared/history/history-import.ts';
-import type { DateOrder } from '../../../../shared/history/history-records.ts';
+import { type DateOrder, phoneHistoryMaxBytes } from '../../../../shared/history/history-records.ts';
 import { historyPreview, parseWhatsAppHistoryAsync } from './parse-export.ts';
 
 /** The messages as "time sender: body", and the two counts. */

@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { DomainError } from '../../../../shared/domain-error.ts';
-import { phoneHistoryMaxBytes } from '../../../../shared/history/history-import.ts';
-import type { DateOrder, HistoryImportPreview } from '../../../../shared/history/history-records.ts';
+import {
+  type DateOrder,
+  type HistoryImportPreview,
+  phoneHistoryMaxBytes,
+} from '../../../../shared/history/history-records.ts';
 import { historyTimeZone, serverTimeZone, type WallTime, zonedHistoryTime } from './export-time.ts';
 
 // Reads the text that a phone makes of a chat. Its form depends on the phone, its language and its region.
@@ -13,7 +16,7 @@ export interface ParsedMessage {
   body: string;
 }
 
-export interface ParsedHistory {
+interface ParsedHistory {
   /** In the order of the file. */
   messages: ParsedMessage[];
   systemLines: number;
@@ -52,7 +55,7 @@ export async function parseWhatsAppHistoryAsync(
   return parser.result();
 }
 
-export function checkHistorySize(content: string): void {
+function checkHistorySize(content: string): void {
   if (Buffer.byteLength(content) > phoneHistoryMaxBytes) throw historyTooLarge();
 }
 

@@ -2,7 +2,7 @@ import { promisify } from 'node:util';
 import { inflateRaw } from 'node:zlib';
 import { type Entry, fromBufferPromise, type ZipFile } from 'yauzl';
 import { DomainError } from '../../../../shared/domain-error.ts';
-import { phoneHistoryMaxBytes } from '../../../../shared/history/history-import.ts';
+import { phoneHistoryMaxBytes } from '../../../../shared/history/history-records.ts';
 
 // Reads what a phone exports: the text of a chat, alone or in a ZIP with the files that were sent in it. Everything stays
 // in memory, so an archive has to say beforehand how much it will need, and gets no more.
@@ -17,7 +17,7 @@ const ENTRY_LIMIT_BYTES = 20 * MB;
 const COMPRESSION_LIMIT = 200;
 const ALWAYS_ALLOWED_BYTES = MB;
 
-export interface HistoryArchive {
+interface HistoryArchive {
   text: string;
   /** The other files, by their paths inside the archive. */
   attachments: Map<string, Buffer>;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AccountStatus } from '../../shared/types.ts';
-import { Badge, type Tone } from './badge.tsx';
+import { Badge, type Tone } from '../ui/badge.tsx';
 
 const statuses: Record<AccountStatus, { label: string; tone?: Tone }> = {
   unconfigured: { label: '未配置' },

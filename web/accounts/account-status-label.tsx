@@ -1,4 +1,4 @@
-import type { Account, AccountStatus } from '../../../shared/types.ts';
+import type { Account, AccountStatus } from '../../shared/types.ts';
 
 /** Longer than the badge's words: here someone looks for what is wrong. */
 const labels: Record<AccountStatus, string> = {

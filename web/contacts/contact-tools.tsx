@@ -1,23 +1,22 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { Account, Contact } from '../../shared/types.ts';
+import type { Account, Contact, ProvisionedContact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useTranslationPreference } from '../api/queries.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
-import type { ProvisionedContact } from '../api/routes/contacts.ts';
 import { Button } from '../ui/button.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import { ToggleRow } from '../ui/toggle-row.tsx';
 import { AddContactForm } from './add-contact-form.tsx';
 import { accountCanCreate, type ContactSource } from './contact-filters.ts';
-import styles from './contact-management.module.css';
 import { ContactManagerDialog } from './contact-manager-dialog.tsx';
+import styles from './contact-tools.module.css';
 import { CrmContactImportForm } from './crm-contact-import-form.tsx';
 import type { Feedback } from './use-feedback.ts';
 
-interface ContactManagementProps {
+interface ContactToolsProps {
   accounts: readonly Account[];
   accountId: string | undefined;
   contacts: readonly Contact[];
@@ -27,13 +26,7 @@ interface ContactManagementProps {
 }
 
 /** The seldom needed chores of the contacts page; what they need is read while they are shown. */
-export function ContactManagement({
-  accounts,
-  accountId,
-  contacts,
-  feedback,
-  onAdded,
-}: ContactManagementProps) {
+export function ContactTools({ accounts, accountId, contacts, feedback, onAdded }: ContactToolsProps) {
   const [window, setWindow] = useState<'add' | 'import' | 'manage'>();
   const crmContacts = useQuery({ queryKey: queryKeys.crmContacts, queryFn: apiClient.crmContacts });
   const preference = useTranslationPreference();
