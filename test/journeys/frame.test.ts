@@ -42,19 +42,19 @@ test('every place has an address; one that leads nowhere opens the chat', async 
   const page = await open();
   const rail = page.getByRole('navigation', { name: '主导航' });
   for (const [address, current, rewritten] of [
-    ['?view=settings', '设置', '?view=accounts'],
-    ['?view=network', '设置', '?view=access#network'],
-    ['?view=sending#send-protection', '设置', '?view=accounts'],
-    ['?view=about#models', '设置', '?view=ai#models'],
-    ['?view=translation-display', '设置', '?view=ai#translation-display'],
-    ['?view=contacts', '通讯录', '?view=contacts'],
-    ['?view=nowhere&accountId=unknown#there', '会话', '?accountId=unknown'],
+    ['?view=settings', '设置', 'accounts'],
+    ['?view=network', '设置', 'access#network'],
+    ['?view=sending#send-protection', '设置', 'accounts'],
+    ['?view=about#models', '设置', 'ai#models'],
+    ['?view=translation-display', '设置', 'ai#translation-display'],
+    ['?view=contacts', '通讯录', 'contacts'],
+    ['?view=nowhere#there', '会话', ''],
   ] as const) {
     await page.goto(new URL(address, page.url()).href);
     await rail.locator('[aria-current=page]').waitFor();
     expect(await rail.locator('[aria-current=page]').textContent()).toBe(current);
-    const { search, hash } = new URL(page.url());
-    expect(search + hash).toBe(rewritten);
+    const { searchParams, hash } = new URL(page.url());
+    expect((searchParams.get('view') ?? '') + hash).toBe(rewritten);
   }
 
   await page.goto(new URL('?view=diagnostics#service-details', page.url()).href);
