@@ -4,7 +4,10 @@ import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config
 import { chromiumPath, findProgram } from './test/engines/programs.ts';
 
 const limits = { testTimeout: 30_000, hookTimeout: 60_000 };
-const storeTests = ['{server,desktop,test}/**/*.store.test.ts'];
+const storeTests = '**/*.store.test.ts';
+/** Of these each runs on one engine only: they are slow, or about that engine. */
+const embeddedTests = '**/*.embedded.test.ts';
+const mariadbTests = '**/*.mariadb.test.ts';
 
 /** What a user's machine lacks leaves its tests out, in plain sight; in CI it is a failure. */
 function needs(program: string | undefined, name: string, ...projects: TestProjectInlineConfiguration[]) {
@@ -22,7 +25,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{shared,server,tools,desktop,test}/**/*.test.ts'],
-          exclude: [...storeTests, 'test/journeys/**'],
+          exclude: [storeTests, embeddedTests, mariadbTests, 'test/journeys/**'],
           pool: 'threads',
           ...limits,
         },
@@ -32,7 +35,7 @@ export default defineConfig({
       {
         test: {
           name: 'embedded',
-          include: storeTests,
+          include: [storeTests, embeddedTests],
           provide: { engine: 'embedded' },
           ...limits,
         },
@@ -40,7 +43,7 @@ export default defineConfig({
       ...needs(findProgram('postgres'), 'PostgreSQL', {
         test: {
           name: 'postgres',
-          include: storeTests,
+          include: [storeTests],
           provide: { engine: 'postgres' },
           env: { TZ: 'Asia/Shanghai' },
           globalSetup: './test/engines/postgres.ts',
@@ -50,7 +53,7 @@ export default defineConfig({
       ...needs(findProgram('mariadbd'), 'MariaDB', {
         test: {
           name: 'mariadb',
-          include: storeTests,
+          include: [storeTests, mariadbTests],
           provide: { engine: 'mariadb' },
           env: { TZ: 'America/Los_Angeles' },
           globalSetup: ['./test/engines/postgres.ts', './test/engines/mariadb.ts'],

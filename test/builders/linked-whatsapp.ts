@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { proto } from 'baileys';
-import { afterAll, describe, expect, inject, vi } from 'vitest';
+import { afterAll, expect, vi } from 'vitest';
 import type { Database } from '../../server/db/engine/database.ts';
 import { Repository } from '../../server/db/repository.ts';
 import type { WhatsAppWebProvider } from '../../server/providers/whatsapp-web-provider.ts';
@@ -14,12 +14,6 @@ import { buildAccount } from './accounts.ts';
 import { buildWhatsAppWeb } from './whatsapp-web.ts';
 
 const patience = { timeout: 20_000, interval: 20 };
-
-/** Tests with the real client library: slow, so on one engine only. (`describe.runIf` would run the body on all.) */
-export function describeLinked(name: string, body: () => Promise<void>) {
-  if (inject('engine') === 'embedded') describe(name, body);
-  else describe.skip(name);
-}
 
 /** The channel on its way to a WhatsApp of this test file. */
 export async function startWhatsApp(database: Database) {

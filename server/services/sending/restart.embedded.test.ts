@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { inject, test } from 'vitest';
+import { test } from 'vitest';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { openDatabase } from '../../db/open-database.ts';
@@ -21,7 +21,7 @@ async function killAt(step: string, folder: string): Promise<void> {
 }
 
 // Only the embedded database dies with its server.
-test.skipIf(inject('engine') !== 'embedded').concurrent.for([
+test.concurrent.for([
   // the step, how often the message had left, how often it leaves after the restart, and what its row says then
   ['queued', 0, 1, 'accepted'],
   ['checked', 0, 0, 'unknown'],

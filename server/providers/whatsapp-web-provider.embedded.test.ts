@@ -1,8 +1,8 @@
 import { toDataURL } from 'qrcode';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
-import { describeLinked, soon, startWhatsApp } from '../../test/builders/linked-whatsapp.ts';
+import { soon, startWhatsApp } from '../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 import { ManualClock } from '../../test/stand-ins/manual-clock.ts';
 import type { WhatsAppWebProvider } from './whatsapp-web-provider.ts';
@@ -12,7 +12,7 @@ vi.mock('qrcode', { spy: true });
 
 const CUSTOMER = '5511987654321@s.whatsapp.net';
 
-describeLinked('a linked number', async () => {
+describe('a linked number', async () => {
   const database = await testDatabase();
   const whatsApp = await startWhatsApp(database);
   const { server, repository, events, newAccount, link, statusOf } = whatsApp;

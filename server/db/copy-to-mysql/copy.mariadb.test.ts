@@ -1,13 +1,13 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { describe, expect, inject, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { insertOldRecords, migrateTo } from '../../../test/builders/old-records.ts';
 import { serverAddress } from '../../../test/engines/test-database.ts';
 import { createDatabase, type Database } from '../engine/database.ts';
 import { migrate } from '../migrations/migrate.ts';
 import { migratePostgresToMysql } from './copy.ts';
 
-describe.runIf(inject('engine') === 'mariadb')('moving an installation to MySQL', () => {
+describe('moving an installation to MySQL', () => {
   test('the copy is proven, made once, and verified against what it was made from', async () => {
     const { source, sourceUrl, targetUrl } = await installation();
     const lines: string[] = [];

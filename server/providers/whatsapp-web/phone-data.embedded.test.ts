@@ -1,15 +1,15 @@
 import { proto } from 'baileys';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
-import { describeLinked, soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 
 const { FULL, ON_DEMAND } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
 
-describeLinked('what a phone hands over', async () => {
+describe('what a phone hands over', async () => {
   const database = await testDatabase();
   const whatsApp = await startWhatsApp(database);
   const { server, repository, events } = whatsApp;

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { proto } from 'baileys';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { Message } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
-import { describeLinked, soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 
 const { RECENT } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
 
-describeLinked('messages of a linked number', async () => {
+describe('messages of a linked number', async () => {
   const database = await testDatabase();
   const whatsApp = await startWhatsApp(database);
   const { server, repository, events } = whatsApp;

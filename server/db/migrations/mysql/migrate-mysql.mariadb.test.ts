@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
-import { describe, expect, inject, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { insertOldRecords, migrateTo } from '../../../../test/builders/old-records.ts';
 import { emptyDatabase, serverAddress } from '../../../../test/engines/test-database.ts';
 import { createDatabase, type Database } from '../../engine/database.ts';
@@ -11,7 +11,7 @@ import { versions7To21 } from '../postgres/versions-7-21.ts';
 import { versions22To43 } from '../postgres/versions-22-43.ts';
 import { migrations } from './versions-22-43.ts';
 
-describe.runIf(inject('engine') === 'mariadb')('the schema on MySQL', () => {
+describe('the schema on MySQL', () => {
   test('it has the versions of the PostgreSQL schema', () => {
     const names = (chain: readonly { version: number; name: string }[]) =>
       chain.map(({ version, name }) => `${version} ${name}`);
