@@ -3,7 +3,8 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
 import { chromiumPath, findProgram } from './test/engines/programs.ts';
 
-const limits = { testTimeout: 30_000, hookTimeout: 60_000 };
+// Many tests start real servers and browsers: long limits, and cores left for what they start.
+const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: 20_000 } } };
 const storeTests = '**/*.store.test.ts';
 /** Of these each runs on one engine only: they are slow, or about that engine. */
 const embeddedTests = '**/*.embedded.test.ts';
@@ -19,6 +20,7 @@ function needs(program: string | undefined, name: string, ...projects: TestProje
 
 export default defineConfig({
   test: {
+    maxWorkers: '50%',
     reporters: ['default', './test/closing-line.ts'],
     projects: [
       {
@@ -79,7 +81,7 @@ export default defineConfig({
           },
         },
         {
-          test: { name: 'journeys', include: ['test/journeys/**/*.test.ts'], ...limits, testTimeout: 60_000 },
+          test: { name: 'journeys', include: ['test/journeys/**/*.test.ts'], ...limits },
         },
       ),
     ],

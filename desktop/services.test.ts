@@ -27,7 +27,7 @@ test('an API server that neither starts nor stops is given up, and ended by forc
   const givenUp = expect(services.startServices()).rejects.toThrow(
     '服务未在 90 秒内就绪，请查看 .data/logs/desktop-api.log',
   );
-  await vi.waitFor(() => expect(services.apiPid).toBeDefined());
+  await vi.waitFor(() => expect(services.apiPid).toBeDefined(), 10_000);
   await vi.waitFor(() => {
     if (vi.getTimerCount() === 0) vi.advanceTimersByTime(90_000);
     expect(vi.getTimerCount()).toBe(1);
