@@ -42,6 +42,8 @@ async function startReceiver(database: Database, processed: number) {
   await meta.connect(accountId);
   const server = webhookServer(meta).listen(0, '127.0.0.1');
   await once(server, 'listening');
+  // The connection of the first delivery waits while the table is filled.
+  server.keepAliveTimeout = 0;
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}${app.webhookPath}`;
 
   let delivered = 0;
