@@ -3,6 +3,11 @@ export function cutText(text: string, limit: number): string {
   return text.length <= limit ? text : Array.from(text).slice(0, limit).join('');
 }
 
+/** For sorting ids and times: the same order on every machine. */
+export function compareCodeUnits(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}
+
 /** Whether the word stands in the text with no letter, digit or underscore of any script beside it. */
 export function wholeWord(text: string, word: string): boolean {
   return standsAlone(text, word, '[\\p{L}\\p{Nd}_]');

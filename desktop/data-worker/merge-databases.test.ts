@@ -3,13 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { deleteAccountRecords } from '../../server/db/accounts/account-removal-rows.ts';
+import { contacts } from '../../server/db/contacts/contacts.ts';
 import { conversationLists } from '../../server/db/conversations/conversation-lists.ts';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
 import { communicationTables } from '../../server/db/schema/table-catalogue.ts';
 import { buildAccount } from '../../test/builders/accounts.ts';
-import { buildContact } from '../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import {
@@ -161,6 +162,8 @@ async function buildChat(database: Database) {
 
 test('last week’s backup of the same data changes nothing, whatever has happened since', async () => {
   await buildMessage(live, chat.conversation, { body: 'And pumps?' });
+  const corrected = { phone: randomPhone(), company: '' };
+  await contacts.updateContactDetails(live, chat.contact.id, 'owner', corrected);
   await live.exec(`
     UPDATE messages SET revoked_at = occurred_at, body = '你撤回了一条消息' WHERE id = '${chat.message.id}';
     UPDATE workbench_documents SET status = 'void' WHERE id = 'quote-2';
@@ -217,6 +220,25 @@ test('the conversations of an account that was linked again come to the new one'
     translations: [{ id: 'translation' }],
     workbench_document_sequences: [{ sequence: 2 }],
   });
+  await validateRequirementHistory(live);
+});
+
+test('a chat that was removed from the new account comes back with the messages of both', async () => {
+  const { contact, account, message } = chat;
+  await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+  const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
+  const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
+  const { id } = await buildConversation(live, known);
+  const newer = await buildMessage(live, { id, accountId: relinked.id }, { body: 'And pumps?' });
+  await conversationLists.changeConversationList(live, id, 'owner', 'hide');
+  await conversationLists.removeConversationRecord(live, id, 'owner');
+
+  await mergeDatabases(backup, live);
+  const { conversations, messages } = await readTables(live);
+  expect(conversations).toMatchObject([{ id, last_message_at: newer.occurredAt }]);
+  expect(new Map(messages?.map((stored) => [stored.id, stored.conversation_id]))).toEqual(
+    new Map([message.id, newer.id].map((stored) => [stored, id])),
+  );
   await validateRequirementHistory(live);
 });
 

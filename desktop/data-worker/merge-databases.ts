@@ -108,13 +108,16 @@ async function* movedRows(
 }
 
 /** The target may have kept newer messages of a conversation than the source knew. */
-async function showNewestMessages({ target }: Merge, conversations: ReadonlySet<unknown>): Promise<void> {
+async function showNewestMessages(
+  { target, ids }: Merge,
+  conversations: ReadonlySet<unknown>,
+): Promise<void> {
   for (const id of conversations) {
     await target.query(
       `UPDATE conversations SET last_message_at = GREATEST(last_message_at,
          (SELECT MAX(occurred_at) FROM messages WHERE conversation_id = $1))
        WHERE id = $1`,
-      [String(id)],
+      [ids.conversation_id.get(id)],
     );
   }
 }

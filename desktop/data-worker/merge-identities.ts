@@ -54,9 +54,7 @@ export async function mergeIdentities(
   await addAccounts(merge, newAccounts);
   for (const contact of contacts) await mergeContact(merge, contact);
   await findCustomers(merge, contacts);
-  const moved = lackingConversations.map((conversation) => moveRow(conversation, ids));
-  await addRows(target, 'conversations', moved, ['id']);
-  for (const { id } of lackingConversations) ids.conversation_id.set(id, id);
+  await addConversations(merge, lackingConversations);
   const imported = new Set(lackingConversations.map(({ id }) => id));
   return { ids, imported, newAccounts: newAccounts.length };
 }
@@ -130,6 +128,25 @@ async function findConversations(
   return lacking;
 }
 
+/** A chat that was removed from the target comes back under the id that is kept there for its messages. */
+async function addConversations(
+  { target, ids }: Merge,
+  conversations: readonly ConversationRow[],
+): Promise<void> {
+  const added: ConversationRow[] = [];
+  for (const conversation of conversations) {
+    const moved = moveRow(conversation, ids);
+    const { rows } = await target.query<{ id: string }>(
+      'SELECT id FROM conversation_history_links WHERE account_id = $1 AND provider_conversation_id = $2',
+      [moved.account_id, moved.provider_conversation_id],
+    );
+    const id = rows[0]?.id ?? moved.id;
+    ids.conversation_id.set(conversation.id, id);
+    added.push({ ...moved, id });
+  }
+  await addRows(target, 'conversations', added, ['id', 'account_id', 'provider_conversation_id']);
+}
+
 async function mergeContact(merge: Merge, contact: ContactRow): Promise<void> {
   const moved = { ...moveRow(contact, merge.ids), customer_id: null };
   const { id, account_id, provider_contact_id, phone } = moved;
@@ -145,15 +162,21 @@ async function mergeContact(merge: Merge, contact: ContactRow): Promise<void> {
   merge.ids.contact_id.set(id, found?.id ?? id);
 }
 
-/** A customer is known by the phone of the contacts, never by an id. */
+/**
+ * A customer's id is made from the phone, and what happened under a phone stays with its customer when a contact gets
+ * another. For a customer that the target never had, the one of its contact there takes the place.
+ */
 async function findCustomers({ target, ids }: Merge, contacts: readonly ContactRow[]): Promise<void> {
   await migrateCustomerIdentities(target);
-  const { rows } = await target.query<{ id: string; customer_id: string | null }>(
+  const { rows: customers } = await target.query<{ id: string }>('SELECT id FROM customers');
+  const known = new Set(customers.map(({ id }) => id));
+  const { rows: linked } = await target.query<{ id: string; customer_id: string | null }>(
     'SELECT id, customer_id FROM contacts',
   );
-  const customers = new Map(rows.map((contact) => [contact.id, contact.customer_id]));
+  const customerOf = new Map(linked.map((contact) => [contact.id, contact.customer_id]));
   for (const { id, customer_id } of contacts) {
-    const customer = customers.get(ids.contact_id.get(id) ?? id);
-    if (customer_id && customer) ids.customer_id.set(customer_id, customer);
+    if (!customer_id) continue;
+    const customer = known.has(customer_id) ? customer_id : customerOf.get(ids.contact_id.get(id) ?? id);
+    if (customer) ids.customer_id.set(customer_id, customer);
   }
 }

@@ -21,3 +21,9 @@ test.each([
     expect.objectContaining({ code: 'AI_ENDPOINT_INVALID', httpStatus: 409 }),
   );
 });
+
+test('a path of very many slashes is read without delay', () => {
+  const started = performance.now();
+  chatCompletionsEndpoint(`https://models.example/${'/'.repeat(100_000)}v1`);
+  expect(performance.now() - started).toBeLessThan(1000);
+});

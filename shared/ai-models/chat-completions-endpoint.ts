@@ -16,6 +16,7 @@ export function chatCompletionsEndpoint(baseUrl: string): string {
       '模型地址必须为 HTTP(S) 地址，不能含凭据、查询参数或片段',
     );
   }
-  const path = url.pathname.replace(/\/+$/, '');
+  // The lookbehind keeps a long row of slashes inside the path from being tried again at each of them.
+  const path = url.pathname.replace(/(?<!\/)\/+$/, '');
   return url.origin + (path.endsWith(PATH) ? path : (path || '/v1') + PATH);
 }

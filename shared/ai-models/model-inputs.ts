@@ -1,19 +1,13 @@
 import { z } from 'zod';
 import { idSchema } from '../ids.ts';
+import { httpUrlSchema } from '../settings/workbench-settings.ts';
 
 const nameSchema = z.string().trim().min(1).max(80);
 const modelSchema = z.string().trim().min(1).max(120);
 
 /** What a connection test needs. */
 export const modelCredentialsSchema = z.strictObject({
-  baseUrl: z
-    .string()
-    .trim()
-    .max(2000)
-    .refine((text) => {
-      const url = URL.parse(text);
-      return url !== null && /^https?:$/.test(url.protocol) && !url.username && !url.password;
-    }, '请填写不含用户名或密码的 HTTP(S) 地址'),
+  baseUrl: httpUrlSchema,
   apiKey: z.string().trim().min(1).max(4096),
   model: modelSchema,
 });

@@ -1,3 +1,4 @@
+import { compareCodeUnits } from '../text.ts';
 import type { Contact } from '../types.ts';
 
 type Named = Pick<Contact, 'alias' | 'displayName' | 'phone'>;
@@ -27,12 +28,7 @@ export function orderContacts<Row extends Orderable>(
 ): Row[] {
   const compare =
     order === 'recent'
-      ? (left: Row, right: Row) => compareText(right.createdAt, left.createdAt)
+      ? (left: Row, right: Row) => compareCodeUnits(right.createdAt, left.createdAt)
       : (left: Row, right: Row) => nameCollator.compare(nameOf(left), nameOf(right));
-  return contacts.toSorted((left, right) => compare(left, right) || compareText(left.id, right.id));
-}
-
-function compareText(left: string, right: string): number {
-  if (left === right) return 0;
-  return left < right ? -1 : 1;
+  return contacts.toSorted((left, right) => compare(left, right) || compareCodeUnits(left.id, right.id));
 }

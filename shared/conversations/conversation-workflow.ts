@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { instantSchema } from '../ids.ts';
+import { compareCodeUnits } from '../text.ts';
 import type { Conversation, ConversationStage } from '../types.ts';
 import { conversationStages, isQuote } from './sales-stage.ts';
 
@@ -71,8 +72,8 @@ export function sortConversations<Row extends Sortable>(
       (a, b) =>
         b.overdue - a.overdue ||
         b.silence - a.silence ||
-        compareTexts(b.latest, a.latest) ||
-        compareTexts(a.conversation.id, b.conversation.id),
+        compareCodeUnits(b.latest, a.latest) ||
+        compareCodeUnits(a.conversation.id, b.conversation.id),
     )
     .map(({ conversation }) => conversation);
 }
@@ -85,11 +86,7 @@ export function dueConversations<Row extends NextStep & Pick<Conversation, 'id'>
   const endOfToday = new Date(now).setHours(24, 0, 0, 0);
   return conversations
     .filter((conversation) => isOverdue(conversation, endOfToday))
-    .sort((a, b) => compareTexts(a.dueAt ?? '', b.dueAt ?? '') || compareTexts(a.id, b.id));
-}
-
-function compareTexts(a: string, b: string): number {
-  return a < b ? -1 : Number(a > b);
+    .sort((a, b) => compareCodeUnits(a.dueAt ?? '', b.dueAt ?? '') || compareCodeUnits(a.id, b.id));
 }
 
 interface ConversationListStatus {

@@ -17,6 +17,8 @@ test('a search finds a message by its own words first, then by a finished transl
   expect(hit?.excerpt).toHaveLength(140);
   expect(hit?.excerpt.indexOf('CIF')).toBe(25);
   expect(messageSearchExcerpt(message, '汉堡')).toEqual({ label: '译文', excerpt: '请报汉堡到岸价' });
+  const cheerful = { ...message, body: `${'👍'.repeat(20)}ok${'👍'.repeat(80)}` };
+  expect(messageSearchExcerpt(cheerful, 'ok')?.excerpt).toBe(`${'👍'.repeat(12)}ok${'👍'.repeat(56)}`);
   expect(messageSearchExcerpt(message, ' ')).toBeUndefined();
   expect(messageSearchExcerpt({ ...message, revokedAt: '2025-03-18' }, 'cif')).toBeUndefined();
 });

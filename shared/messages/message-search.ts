@@ -18,7 +18,12 @@ export function messageSearchExcerpt(message: Searched, search: string): Message
     const place = text.toLowerCase().indexOf(wanted);
     if (place === -1) continue;
     const start = Math.max(0, place - 25);
-    return { label, excerpt: text.slice(start, start + 140) };
+    return { label, excerpt: withoutHalves(text.slice(start, start + 140)) };
   }
   return undefined;
+}
+
+/** An emoji that a cut went through would show as a question mark. */
+function withoutHalves(excerpt: string): string {
+  return excerpt.replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '');
 }

@@ -108,6 +108,18 @@ test.runIf(process.platform === 'linux')('on Linux another boot is known without
   expectStrangerIgnored({ startedAt: new Date().toISOString(), bootId: 'an-earlier-boot' }),
 );
 
+test.runIf(process.platform === 'linux')(
+  'on Linux a stranger with the id of a killed holder is known',
+  async () => {
+    await kill((await startHolder()).child);
+    const { startedAt: _, ...abandoned } = JSON.parse(await readFile(lockFile, 'utf8'));
+    const stranger = start('setInterval(() => {}, 60_000)');
+    const startedAt = new Date().toISOString();
+    await writeFile(lockFile, JSON.stringify({ ...abandoned, pid: stranger.pid, startedAt }));
+    await (await acquireInstanceLock(environment)).release();
+  },
+);
+
 test('neither a server that has the id of its killed predecessor nor a damaged lock blocks a start', async () => {
   await mkdir(join(root, '.data'));
   const predecessor = {

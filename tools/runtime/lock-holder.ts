@@ -8,11 +8,14 @@ const CLOCK_TOLERANCE_MS = 60_000;
 const PROCESS_QUERY_LIMIT_MS = 10_000;
 
 const processId = z.number().int().positive().nullable().default(null);
+const startTicks = z.string().nullable().default(null);
 
 const lockHolderSchema = z.object({
   launchId: z.string().regex(/^[\w-]+$/),
   pid: processId,
+  pidTicks: startTicks,
   apiPid: processId,
+  apiPidTicks: startTicks,
   /** A time at which both processes had begun: one that began later only has the id of one of them. */
   startedAt: z.string(),
   bootId: z.string().nullable().default(null),
@@ -21,7 +24,7 @@ const lockHolderSchema = z.object({
 /** Who holds a data root: the shell with its API server, or a server or command alone. */
 export type LockHolder = z.infer<typeof lockHolderSchema>;
 
-const damagedLock: LockHolder = { launchId: 'damaged', pid: null, apiPid: null, startedAt: '', bootId: null };
+const damagedLock = lockHolderSchema.parse({ launchId: 'damaged', startedAt: '' });
 
 /** Null without a lock. A damaged one, left by a power cut, is held by nobody. */
 export function readHolder(file: string): LockHolder | null {
@@ -35,15 +38,28 @@ export function readHolder(file: string): LockHolder | null {
 }
 
 export function describeHolder(launchId: string, apiPid: number | null): LockHolder {
-  return { launchId, pid: process.pid, apiPid, startedAt: new Date().toISOString(), bootId: currentBootId() };
+  return {
+    launchId,
+    pid: process.pid,
+    pidTicks: ticksAtStart(process.pid),
+    apiPid,
+    apiPidTicks: apiPid === null ? null : ticksAtStart(apiPid),
+    startedAt: new Date().toISOString(),
+    bootId: currentBootId(),
+  };
 }
 
 export async function isRunning(holder: LockHolder): Promise<boolean> {
-  return (await isProcessOf(holder, holder.pid)) || (await isProcessOf(holder, holder.apiPid));
+  return (
+    (await isProcessOf(holder, holder.pid, holder.pidTicks)) ||
+    (await isProcessOf(holder, holder.apiPid, holder.apiPidTicks))
+  );
 }
 
-async function isProcessOf(holder: LockHolder, pid: number | null): Promise<boolean> {
+async function isProcessOf(holder: LockHolder, pid: number | null, ticks: string | null): Promise<boolean> {
   if (pid === null || !isAlive(pid)) return false;
+  const currentTicks = ticksAtStart(pid);
+  if (ticks !== null && currentTicks !== null && ticks !== currentTicks) return false;
   const began = await processStart(pid);
   return began === null ? !hasRestartedSince(holder) : began <= Date.parse(holder.startedAt);
 }
@@ -55,6 +71,20 @@ function isAlive(pid: number): boolean {
   } catch (error) {
     // Any other failure comes from a process that lives but belongs to somebody else.
     return !hasErrorCode(error, 'ESRCH');
+  }
+}
+
+/**
+ * When a process began, as Linux counts it since the boot: no clock moves it. A restarted container gives the ids of
+ * the killed processes to others at once.
+ */
+function ticksAtStart(pid: number): string | null {
+  try {
+    // The program's name stands in brackets and may hold blanks; the 20th value after it is the start.
+    const [, values = ''] = /.*\)\s(.*)/s.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? [];
+    return values.split(' ')[19] ?? null;
+  } catch {
+    return null;
   }
 }
 

@@ -18,7 +18,7 @@ export function createMysqlPool(databaseUrl: string): Pool {
   if (!database) throw new Error('DATABASE_URL must include a MySQL database name');
   const tls = (url.searchParams.get('ssl-mode') ?? 'disabled').toUpperCase() !== 'DISABLED';
   const pool = createPool({
-    host: url.hostname,
+    host: url.hostname.replace(/^\[|\]$/g, ''),
     port: Number(url.port || 3306),
     user: decodeURIComponent(url.username),
     password: decodeURIComponent(url.password),

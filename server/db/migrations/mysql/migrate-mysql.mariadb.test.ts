@@ -62,6 +62,39 @@ describe('the schema on MySQL', () => {
     await migrate(undisturbed.database);
     expect(await everything(undisturbed.database)).toEqual(expected);
   });
+
+  test('a change that the server finishes for a killed run does not stop the next one', async () => {
+    const { address, database } = await databaseWithRecords();
+    await migrate(database);
+    const key = 'communication_fk_message_conversation';
+    await database.exec('DELETE FROM communication_schema_migrations WHERE version = 36');
+    await database.exec(
+      `ALTER TABLE messages ADD CONSTRAINT ${key} FOREIGN KEY (conversation_id) REFERENCES conversations (id)`,
+    );
+    const other = await createDatabase({
+      databaseClient: 'mysql',
+      databaseUrl: address,
+      embeddedDbPath: '',
+    });
+    onTestFinished(() => other.close());
+
+    const drop = `ALTER TABLE messages DROP FOREIGN KEY ${key}`;
+    const waiting = (count: number) =>
+      expect
+        .poll(() => rowsOf(other, `SELECT id FROM information_schema.processlist WHERE info = '${drop}'`))
+        .toHaveLength(count);
+    // A reader keeps both runs waiting for the table, one behind the other.
+    const runs = await other.transaction(async (reader) => {
+      await reader.query('SELECT count(*) FROM messages');
+      const killed = other.exec(drop);
+      await waiting(1);
+      const next = migrate(database);
+      await waiting(2);
+      return { finished: Promise.all([killed, next]) };
+    });
+    await runs.finished;
+    expect(await rowsOf(database, 'SELECT version FROM communication_schema_migrations')).toHaveLength(43);
+  });
 });
 
 async function databaseWithRecords() {

@@ -53,9 +53,18 @@ function applyVersion(database: Database, { version, name, apply }: MysqlMigrati
   });
 }
 
-/** A column, an index or a foreign key that exists; for the last one MariaDB says that it cannot create the table. */
+/**
+ * A column, an index or a foreign key that exists, or one to be dropped that is gone. Of a foreign key that exists
+ * MariaDB says that it cannot create the table.
+ */
 function isMadeAlready(error: unknown): boolean {
-  const codes = ['ER_DUP_FIELDNAME', 'ER_DUP_KEYNAME', 'ER_FK_DUP_NAME', 'ER_CANT_CREATE_TABLE'];
+  const codes = [
+    'ER_DUP_FIELDNAME',
+    'ER_DUP_KEYNAME',
+    'ER_FK_DUP_NAME',
+    'ER_CANT_CREATE_TABLE',
+    'ER_CANT_DROP_FIELD_OR_KEY',
+  ];
   return error instanceof Error && 'code' in error && codes.includes(String(error.code));
 }
 
