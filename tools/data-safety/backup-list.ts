@@ -2,20 +2,21 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
 import type { BackupRecord } from '../../shared/data-safety/data-bridge.ts';
+import { instantSchema } from '../../shared/ids.ts';
 import { BACKUP_KIND, sourceSchema } from './backup-manifest.ts';
 import { directoryBackupName, PRE_RESTORE_PREFIX, packageName } from './backup-names.ts';
 
 const packageSchema = z.object({
   kind: z.literal(BACKUP_KIND),
   version: z.literal(2),
-  createdAt: z.iso.datetime({ offset: true }),
+  createdAt: instantSchema,
   source: sourceSchema,
 });
 
 const directorySchema = z.object({
   kind: z.literal(BACKUP_KIND),
   version: z.literal(1),
-  createdAt: z.iso.datetime({ offset: true }),
+  createdAt: instantSchema,
   bytes: z.coerce.number(),
   source: sourceSchema,
 });

@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type Entry, openPromise } from 'yauzl';
 import { z } from 'zod';
+import { instantSchema } from '../../shared/ids.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND, type BackupManifest, sourceSchema } from './backup-manifest.ts';
 import { databaseMark, masterKeyFile } from './package-contents.ts';
@@ -149,7 +150,7 @@ const manifestSchema = z.object({
   ...headerSchema.shape,
   directories: z.array(z.string()).default([]),
   appVersion: z.string().catch(''),
-  createdAt: z.iso.datetime({ offset: true }),
+  createdAt: instantSchema,
   source: sourceSchema,
   inventory: z.array(itemSchema),
 });

@@ -1,6 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { AiProfileSecret } from '../../db/ai-models/ai-profiles.ts';
 import type { Repository } from '../../db/repository.ts';
+import { readJson } from '../../network/read-json.ts';
 import { validateAiEndpoint } from '../../security/ai-endpoint.ts';
 import type { EncryptionService } from '../../security/encryption.ts';
 
@@ -82,22 +83,6 @@ async function readAnswer(response: Response): Promise<unknown> {
     throw new ModelCallError('http', response.status);
   }
   return readJson(response, ANSWER_LIMIT_BYTES, new ModelCallError('network'));
-}
-
-/** The body as JSON, or null when it is none. Stops with the refusal as soon as the body exceeds its limit. */
-export async function readJson(response: Response, limitBytes: number, refusal: Error): Promise<unknown> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength;
-    if (size > limitBytes) throw refusal;
-    chunks.push(chunk);
-  }
-  try {
-    return JSON.parse(new TextDecoder().decode(Buffer.concat(chunks)));
-  } catch {
-    return null;
-  }
 }
 
 /** The value under these keys of a parsed JSON text, undefined where there is none. */

@@ -1,5 +1,6 @@
 import { DomainError } from '../../../shared/domain-error.ts';
-import { readJson, valueAt } from './chat-completions.ts';
+import { readJson } from '../../network/read-json.ts';
+import { valueAt } from './chat-completions.ts';
 import { modelJson } from './model-json.ts';
 
 const BODY_LIMIT_BYTES = 100_000;

@@ -3,6 +3,7 @@ import {
   type UpdateStatus,
   updateManifestSchema,
 } from '../../../shared/operations/update-status.ts';
+import { readJson } from '../../network/read-json.ts';
 import type { OperationSettingsStore } from './operation-settings-store.ts';
 
 const MANIFEST_LIMIT_BYTES = 128 * 1024;
@@ -89,14 +90,8 @@ async function fetchManifest(feedUrl: string, limitMs: number): Promise<UpdateMa
     await response.body?.cancel();
     throw new Error('The feed has no manifest');
   }
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength;
-    if (size > MANIFEST_LIMIT_BYTES) throw new Error('The manifest is too large');
-    chunks.push(chunk);
-  }
-  return updateManifestSchema.parse(JSON.parse(Buffer.concat(chunks).toString('utf8')));
+  const manifest = await readJson(response, MANIFEST_LIMIT_BYTES, new Error('The manifest is too large'));
+  return updateManifestSchema.parse(manifest);
 }
 
 /** A release is newer than its own pre-releases; these have no order among themselves. */
