@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { insertIfAbsent } from '../server/db/engine/conditional-writes.ts';
 import { openDatabase } from '../server/db/open-database.ts';
 import { EncryptionService } from '../server/security/encryption.ts';
 import type { DataOperations } from '../shared/data-safety/data-bridge.ts';
@@ -11,6 +12,7 @@ import { buildContact } from '../test/builders/contacts.ts';
 import { buildConversation } from '../test/builders/conversations.ts';
 import { buildDataRoot, readFiles, smallestData, writeFiles } from '../test/builders/data-root.ts';
 import { buildMessage } from '../test/builders/messages.ts';
+import { buildRequirementRecord } from '../test/builders/requirement-history.ts';
 import { DataSafety } from '../tools/data-safety/data-safety.ts';
 import { readEnvFile } from '../tools/files/env-file.ts';
 import { applicationRoot } from '../tools/runtime/roots.ts';
@@ -61,7 +63,7 @@ async function openHost(dataRoot: string) {
   return { ask, chosen, events, log, app, backups: join(app.appDataFolder, 'Ostrel/backup') };
 }
 
-/** A data root with a chat of the program's user and a sealed key. */
+/** A data root with a chat of the program's user, a sealed key and one record that contradicts its own history. */
 async function buildUsedRoot() {
   const root = newDataRoot();
   const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
@@ -70,6 +72,8 @@ async function buildUsedRoot() {
   const account = await buildAccount(database, { ownerUserId: owner });
   const contact = await buildContact(database, { accountId: account.id, displayName: 'Carmen' });
   await buildMessage(database, await buildConversation(database, contact), { body: 'Price for 200 valves?' });
+  const requirement = buildRequirementRecord({ owner_user_id: owner, account_id: account.id });
+  await insertIfAbsent(database, 'customer_requirements', { ...requirement, created_at: '2026-01-05' });
   const encryption = await EncryptionService.create({}, root);
   await buildMetaApp(database, { ownerUserId: owner, appSecretCipher: encryption.encrypt('app secret') });
   await database.close();
@@ -207,10 +211,13 @@ test('a start makes a backup when the last one is a day old, and none for a new 
   expect(await backupsAfterStart()).toHaveLength(1);
   letHoursPass(25);
   expect(await backupsAfterStart()).toHaveLength(2);
+  // The computer's clock was wrong.
+  letHoursPass(-48);
+  expect(await backupsAfterStart()).toHaveLength(3);
   expect(lines).toEqual([]);
 
   letHoursPass(25);
   writeFiles(dataRoot, { '.env': 'DATABASE_CLIENT=mysql' });
-  expect(await backupsAfterStart()).toHaveLength(2);
+  expect(await backupsAfterStart()).toHaveLength(3);
   expect(lines).toEqual(['automatic backup failed code=DATA_ERROR']);
 });

@@ -9,11 +9,12 @@ import {
   type RestoreMode,
 } from '../shared/data-safety/data-bridge.ts';
 import { BackupRefusal, backupError } from '../tools/data-safety/backup-error.ts';
-import { DataSafety } from '../tools/data-safety/data-safety.ts';
+import { DataSafety, type DataSafetyOptions } from '../tools/data-safety/data-safety.ts';
 import { hasDatabase } from '../tools/data-safety/package-contents.ts';
 import { applicationRoot } from '../tools/runtime/roots.ts';
+import { USER_DATA_FOLDER } from './data-root.ts';
 import { databaseJob } from './database-job.ts';
-import type { DesktopPlatform, DesktopWindow } from './platform/platform.ts';
+import type { DesktopApp, DesktopPlatform, DesktopWindow } from './platform/platform.ts';
 import type { ShellLog } from './shell-log.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -34,16 +35,12 @@ interface DataHostNeeds {
 /** Lets the page back up and restore the data root. Every failure reaches it as an answer with a text for the user. */
 export async function createDataHost(needs: DataHostNeeds): Promise<DataSafety> {
   const { platform, window, dataRoot, environment, pause, resume, log } = needs;
-  const defaultDirectory = join(platform.app.appDataFolder, 'Ostrel', 'backup');
-  await mkdir(defaultDirectory, { recursive: true });
-  const safety = new DataSafety({
+  const safety = await openDataSafety(platform.app.scriptProcess, {
     dataRoot,
-    defaultDirectory,
+    defaultDirectory: join(platform.app.appDataFolder, USER_DATA_FOLDER, 'backup'),
     environment,
-    version: JSON.parse(await readFile(join(applicationRoot, 'package.json'), 'utf8')).version,
     pause,
     resume,
-    database: databaseJob(platform.app.scriptProcess(environment)),
     progress: (percent, message) => {
       window.bridge.emit(dataProgressEvent, { percent, message } satisfies DataProgress);
     },
@@ -66,6 +63,19 @@ export async function createDataHost(needs: DataHostNeeds): Promise<DataSafety> 
   return safety;
 }
 
+/** The backups of this program's version, each checked in a process of its own. */
+export async function openDataSafety(
+  scriptProcess: DesktopApp['scriptProcess'],
+  options: DataSafetyOptions & { defaultDirectory: string; environment: NodeJS.ProcessEnv },
+): Promise<DataSafety> {
+  await mkdir(options.defaultDirectory, { recursive: true });
+  return new DataSafety({
+    ...options,
+    version: JSON.parse(await readFile(join(applicationRoot, 'package.json'), 'utf8')).version,
+    database: databaseJob(scriptProcess(options.environment)),
+  });
+}
+
 /** The automatic backup, made while no API server uses the database. The program starts without it if need be. */
 export async function backUpWhenDue(needs: {
   dataSafety: DataSafety;
@@ -77,8 +87,10 @@ export async function backUpWhenDue(needs: {
   try {
     const status = await dataSafety.status();
     const age = Date.now() - Date.parse(status.lastSuccessfulAt ?? '1970');
+    // One of tomorrow, made while the clock was wrong, must not stand for those of all days until then.
+    const isRecent = age >= 0 && age <= DAY_MS;
     // A new user has nothing to back up yet, and must not be greeted with a failure.
-    if (status.busy || age <= DAY_MS || !(await hasDatabase(dataRoot, environment))) return;
+    if (status.busy || isRecent || !(await hasDatabase(dataRoot, environment))) return;
     await dataSafety.snapshot(status.directory, { source: '启动自动备份' });
     await dataSafety.prune(status);
   } catch (error) {

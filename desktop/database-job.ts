@@ -39,7 +39,7 @@ export function databaseJob(
     clearTimeout(timer);
     if (isLate) throw new BackupRefusal('数据库校验超时，当前数据未修改');
     if (exitCode === 0 && answer?.ok) return answer.result;
-    const reason = answer?.ok === false ? answer.error : '数据库损坏或版本不兼容，当前数据未修改';
-    throw new BackupRefusal(reason);
+    if (answer?.ok === false) throw new BackupRefusal(answer.error, answer.code);
+    throw new BackupRefusal('数据库损坏或版本不兼容，当前数据未修改');
   };
 }

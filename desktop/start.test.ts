@@ -1,14 +1,14 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { newDataRoot, runtimeRecord, startProgram } from '../test/builders/api-process.ts';
+import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
 
 const stopped = (root: string) => !existsSync(join(root, '.data/workbench.lock'));
 
-test('prints where the page is, and gives it its login until it is asked to stop', async () => {
+test('prints where the page is, gives it its login until it is asked to stop, and backs up at the next start', async () => {
   const root = newDataRoot();
   const { program, ended, output } = await startProgram('desktop/start.ts', root);
-  await expect.poll(output, { timeout: 20_000 }).toMatch(/\n$/);
+  await until(program, () => output().endsWith('\n') || undefined);
   const [, page = ''] = /^Quorvel: (http:\S+\/quendral\/)\n$/.exec(output()) ?? [];
   expect(await (await fetch(page)).text()).toContain('<title>Quorvel</title>');
   expect(await (await fetch(`${page}api/v1/accounts`)).json()).toEqual([]);
@@ -20,6 +20,15 @@ test('prints where the page is, and gives it its login until it is asked to stop
   expect((await ended).code).toBe(0);
   expect(() => process.kill(apiPid ?? 0, 0)).toThrow('ESRCH');
   expect(stopped(root)).toBe(true);
+
+  // There is something to lose now.
+  const next = await startProgram('desktop/start.ts', root);
+  await until(next.program, () => next.output().includes('Quorvel') || undefined);
+  expect(next.output()).toMatch(/^正在自动备份…\nQuorvel: .*\n$/);
+  expect(readdirSync(join(root, 'backup'))).toEqual([
+    expect.stringMatching(/^[\d-]+\.zip$/),
+    expect.stringMatching(/\.zip\.json$/),
+  ]);
 });
 
 test('says where to look when the API server does not start', async () => {

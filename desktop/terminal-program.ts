@@ -1,21 +1,41 @@
+import { join } from 'node:path';
 import { webBasePath } from '../shared/web-paths.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
+import { backUpWhenDue, openDataSafety } from './data-host.ts';
 import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
+import { createShellLog } from './shell-log.ts';
 
 /** The program without its window: it runs the services for a browser, until the terminal ends it. */
 export async function startInTerminal(): Promise<void> {
   let isRunning = false;
   let isQuitting = false;
   try {
-    const { environment, lock } = await openDataRoot(dataRoot(), async () => 'DIRECT');
+    const root = dataRoot();
+    const { environment, lock } = await openDataRoot(root, async () => 'DIRECT');
+    const log = createShellLog(() => root);
+    const scriptProcess = (variables: NodeJS.ProcessEnv) => ({
+      executable: process.execPath,
+      environment: variables,
+    });
+    const dataSafety = await openDataSafety(scriptProcess, {
+      dataRoot: root,
+      defaultDirectory: join(root, 'backup'),
+      environment: { ...environment },
+      progress: tellOfBackup,
+      log,
+    });
     const services = new DesktopServices({
       environment,
       lock,
       startedAt: new Date(),
-      log: () => {},
-      scriptProcess: () => ({ executable: process.execPath, environment }),
-      beforeStart: async () => {},
+      log,
+      scriptProcess,
+      async beforeStart() {
+        // Whoever runs a database server backs it up with the server's own tools.
+        if (environment.DATABASE_CLIENT !== 'embedded') return;
+        await backUpWhenDue({ dataSafety, dataRoot: root, environment, log });
+      },
       isQuitting: () => isQuitting,
       onFailure() {
         if (isRunning) fail('服务已停止，请查看 .data/logs/desktop-api.log');
@@ -34,6 +54,12 @@ export async function startInTerminal(): Promise<void> {
   } catch (error) {
     fail(error instanceof Error ? error.message : String(error));
   }
+}
+
+/** It may take minutes, and there is no page yet that could tell. */
+function tellOfBackup(percent: number, message: string): void {
+  if (percent === 10) console.log('正在自动备份…');
+  if (percent === 0) console.error(`自动备份失败：${message}`);
 }
 
 /** The process ends by itself once everything is stopped. */

@@ -242,6 +242,36 @@ test('a chat that was removed from the new account comes back with the messages 
   await validateRequirementHistory(live);
 });
 
+test('a number that was linked twice has two accounts on both sides, and each comes to its own', async () => {
+  const { account, contact } = chat;
+  const own = { ownerUserId: 'owner', phone: account.phone };
+  const link = (database: Database, id: string, day: number) =>
+    database.query('UPDATE channel_accounts SET last_connected_at = $2 WHERE id = $1', [
+      id,
+      `2026-01-0${day}T00:00:00.000Z`,
+    ]);
+  // Here the old account stands beside the new one; a backup of either day knows it.
+  const relinked = await buildAccount(live, own);
+  await link(live, relinked.id, 2);
+  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 0, newAccounts: 0 });
+
+  // Another computer's backup has the same customer in the accounts of both days.
+  const newest = await buildAccount(backup, own);
+  await link(backup, newest.id, 3);
+  const known = await buildContact(backup, { accountId: newest.id, phone: contact.phone });
+  const { id } = await buildConversation(backup, known);
+  await writeTables(live, {});
+  const linkedHere = await buildAccount(live, own);
+  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 2, newAccounts: 1 });
+  const { conversations } = await readTables(live);
+  expect(new Map(conversations?.map((stored) => [stored.id, stored.account_id]))).toEqual(
+    new Map([
+      [chat.conversation.id, account.id],
+      [id, linkedHere.id],
+    ]),
+  );
+});
+
 test('an account that the live data never had arrives logged out', async () => {
   await writeTables(live, {});
   await backup.exec(`UPDATE channel_accounts SET status = 'connected', qr_data_url = 'data:'`);

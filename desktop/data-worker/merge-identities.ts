@@ -36,7 +36,6 @@ export async function mergeIdentities(
   source: Database,
   target: DatabaseTransaction,
 ): Promise<MergedIdentities> {
-  const accounts = await readTable<AccountRow>(source, 'channel_accounts');
   const contacts = await readTable<ContactRow>(source, 'contacts');
   const conversations = await readTable<ConversationRow>(source, 'conversations');
   const ids = {
@@ -47,7 +46,7 @@ export async function mergeIdentities(
   };
   const merge = { source, target, ids };
 
-  const lackingAccounts = await findAccounts(merge, accounts);
+  const lackingAccounts = await findAccounts(merge);
   const lackingConversations = await findConversations(merge, conversations);
   const used = new Set([...contacts, ...lackingConversations].map((row) => row.account_id));
   const newAccounts = lackingAccounts.filter(({ id }) => used.has(id));
@@ -75,29 +74,37 @@ async function findOne<Row extends object>(
   return rows[0];
 }
 
-/** An account that was linked again has a new id. Gives the accounts that the target lacks. */
-async function findAccounts(merge: Merge, accounts: readonly AccountRow[]): Promise<AccountRow[]> {
+/**
+ * Gives the accounts that the target lacks. A number that was linked again has a new account, and on either side the old
+ * one may stand beside it, logged out. So the newest are the same first, and none is the same as two.
+ */
+async function findAccounts({ source, target, ids }: Merge): Promise<AccountRow[]> {
+  const newestFirst = 'SELECT * FROM channel_accounts ORDER BY last_connected_at DESC NULLS LAST';
+  const { rows: accounts } = await source.query<AccountRow>(newestFirst);
+  const { rows: present } = await target.query<AccountRow>(newestFirst);
+  const known = new Set(accounts.map(({ id }) => id));
+  const relinked = new Set(present.filter(({ id }) => !known.has(id)));
+
   const lacking: AccountRow[] = [];
   for (const account of accounts) {
-    const { id, owner_user_id, provider, phone } = account;
-    const found = await findOne<AccountRow>(
-      merge,
-      '账号',
-      `SELECT id, owner_user_id, provider, phone FROM channel_accounts
-       WHERE id = $1 OR (owner_user_id = $2 AND provider = $3 AND phone = $4)`,
-      [id, owner_user_id, provider, phone],
-    );
-    if (!found) {
+    const own = present.find(({ id }) => id === account.id);
+    if (own && !mayBeSame(own, account)) throw new Error('账号所有者或身份冲突，当前数据未修改');
+    const isRelinked = (other: AccountRow) => other.phone === account.phone && mayBeSame(other, account);
+    const found = own ?? (account.phone ? [...relinked].find(isRelinked) : undefined);
+    if (found) {
+      ids.account_id.set(account.id, found.id);
+      relinked.delete(found);
+    } else {
       lacking.push(account);
-      continue;
     }
-    const isSamePhone = !found.phone || !phone || found.phone === phone;
-    if (found.owner_user_id !== owner_user_id || found.provider !== provider || !isSamePhone) {
-      throw new Error('账号所有者或身份冲突，当前数据未修改');
-    }
-    merge.ids.account_id.set(id, found.id);
   }
   return lacking;
+}
+
+/** The phone is not known before the first login. */
+function mayBeSame(one: AccountRow, other: AccountRow): boolean {
+  const isSamePhone = !one.phone || !other.phone || one.phone === other.phone;
+  return one.owner_user_id === other.owner_user_id && one.provider === other.provider && isSamePhone;
 }
 
 /** They come without their login, which stays with the computer that the backup is from. */

@@ -1,3 +1,4 @@
+import { BackupRefusal } from '../../tools/data-safety/backup-error.ts';
 import { merge } from './merge-databases.ts';
 import { validate } from './validate-copy.ts';
 
@@ -8,7 +9,8 @@ import { validate } from './validate-copy.ts';
 type DataWorkerJob =
   { action: 'validate'; target: string } | { action: 'merge'; target: string; source: string };
 
-export type DataWorkerAnswer = { ok: true; result: object } | { ok: false; error: string };
+export type DataWorkerAnswer =
+  { ok: true; result: object } | { ok: false; error: string; code?: string | undefined };
 
 if (import.meta.main) {
   process.once('message', answer);
@@ -25,6 +27,7 @@ async function run(job: DataWorkerJob): Promise<DataWorkerAnswer> {
     const isMerge = job.action === 'merge';
     return { ok: true, result: isMerge ? await merge(job.target, job.source) : await validate(job.target) };
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    const code = error instanceof BackupRefusal ? error.code : undefined;
+    return { ok: false, error: error instanceof Error ? error.message : String(error), code };
   }
 }

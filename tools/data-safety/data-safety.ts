@@ -189,7 +189,10 @@ export class DataSafety {
       if (isUnsettled) throw error;
       return;
     }
-    await settleSwap(this.#context);
+    await settleSwap(this.#context).catch((error: unknown) => {
+      // New data that is in place needs no clean-up to be used. The next start tries again.
+      if (isUnsettled) throw error;
+    });
     // Large folders take long to remove, and the user waits for the start.
     void removeLeftovers(this.#context, await findLeftovers(dataRoot));
   }

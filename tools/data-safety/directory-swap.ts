@@ -35,9 +35,9 @@ type RestoreJournal = z.infer<typeof journalSchema>;
 /** Where a test may interrupt a swap. */
 export type SwapStep = 'after-old-moved' | 'before-commit';
 
-/** Whether a swap waits to be finished or undone. Until then nothing may use the data root. */
-export function isSwapUnsettled(dataRoot: string): Promise<boolean> {
-  return exists(join(dataRoot, JOURNAL));
+/** Whether a swap waits to be undone. Until then nothing may use the data root. */
+export async function isSwapUnsettled(dataRoot: string): Promise<boolean> {
+  return (await readJournal(dataRoot))?.committed === false;
 }
 
 /** Makes the `.data` and `.env` of a work folder live. When that fails, the old ones are back. */
@@ -91,13 +91,14 @@ export async function settleSwap(context: DataContext, asidePrefix = workPrefixe
 
 async function rollBack(
   dataRoot: string,
-  { old, hadEnv }: RestoreJournal,
+  { old, stage, hadEnv }: RestoreJournal,
   asidePrefix: string,
 ): Promise<void> {
   const [live, former] = [placesIn(dataRoot), placesIn(old)];
   if (await exists(former.data)) {
     if (await exists(live.data)) {
-      const aside = await newWorkFolder(dataRoot, asidePrefix);
+      // A full disk has no room for a new folder. Where the data came from there is one, and it is cleared away.
+      const aside = await newWorkFolder(dataRoot, asidePrefix).catch(() => stage);
       await renameOver(live.data, placesIn(aside).data);
     }
     await renameOver(former.data, live.data);

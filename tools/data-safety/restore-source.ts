@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND } from './backup-manifest.ts';
+import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
 import { files, masterKey, masterKeyFile, storageFolders } from './package-contents.ts';
 import { unpackBackup } from './package-reader.ts';
@@ -31,7 +32,7 @@ export async function prepareRestore(context: DataContext, path: string): Promis
       ? await copyDirectoryBackup(context, path, stage)
       : await unpackBackup(path, stage);
     refuseNewer(origin.appVersion, context.version);
-    await context.database?.('validate', stage);
+    await checkDatabase(context, stage);
     return { stage, origin };
   } catch (error) {
     await clearAway(context, stage, workPrefixes.stage);

@@ -19,6 +19,7 @@ import { readEnvFile } from '../files/env-file.ts';
 import { acquireInstanceLock } from '../runtime/instance-lock.ts';
 import { BackupRefusal, backupError } from './backup-error.ts';
 import { DataSafety, type DataSafetyOptions } from './data-safety.ts';
+import { isSwapUnsettled } from './directory-swap.ts';
 
 const live = {
   ...smallestData,
@@ -181,6 +182,18 @@ test('a package cannot say which programs this computer runs', async () => {
   });
 });
 
+test.each([
+  ['EMBEDDED_DB_PATH', '/elsewhere', 'merge'],
+  ['SESSION_MASTER_KEY', Buffer.alloc(32, 'x').toString('base64'), 'overwrite'],
+] as const)('what %s of the computer would hide is not restored', async (name, value, mode) => {
+  vi.stubEnv(name, value);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { dataRoot, path, safety } = await openRestore(live, { database: async () => ({}) });
+  await expect(safety.restore(path, mode)).rejects.toThrow(`本机环境变量 ${name} 会使恢复的数据不生效`);
+  expect(stateOf(dataRoot, live)).toBe('old');
+  expect(readdirSync(dataRoot)).toEqual(['.data', '.env']);
+});
+
 test('attachments without their database are not replaced, since no backup of them can be made', async () => {
   const broken = { '.data/dev-master.key': masterKey, '.data/whatsapp/media/live.jpg': 'live' };
   const { dataRoot, path, safety } = await openRestore(broken);
@@ -244,10 +257,10 @@ test.each([
 
 test('damaged data does not stand in the way of its own repair, but nothing is merged into it', async () => {
   const database: DataSafetyOptions['database'] = async (_, target) => {
-    if (target.includes('.backup-check-')) throw new BackupRefusal('需求合并冲突');
+    if (target.includes('.backup-check-')) throw new BackupRefusal('数据库损坏');
   };
   const { dataRoot, path, log, safety } = await openRestore(live, { database });
-  await expect(safety.restore(path, 'merge')).rejects.toThrow('需求合并冲突');
+  await expect(safety.restore(path, 'merge')).rejects.toThrow('数据库损坏');
   expect(stateOf(dataRoot, live)).toBe('old');
   await safety.restore(path);
   expect(stateOf(dataRoot, live)).toBe('new');
@@ -255,11 +268,17 @@ test('damaged data does not stand in the way of its own repair, but nothing is m
 });
 
 test.each(['after-old-moved', 'before-commit'])(
-  'a failure %s puts the old data back, and the services start again',
+  'a disk that is full %s gets the old data back, and the services start again',
   async (at) => {
     const resume = vi.fn(async () => {});
+    const refuse = async () => {
+      throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+    };
     const fault = async (step: string) => {
-      if (step === at) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+      if (step !== at) return;
+      // From now on there is no room for a folder either.
+      replaceInFs('mkdtemp', refuse);
+      await refuse();
     };
     const { dataRoot, path, safety } = await openRestore(live, { fault, resume });
     expect(await safety.restore(path).catch(backupError)).toBe('磁盘空间不足');
@@ -271,19 +290,24 @@ test.each(['after-old-moved', 'before-commit'])(
   },
 );
 
+function replaceInFs<Name extends 'rename' | 'mkdtemp'>(name: Name, replacement: (typeof fs)[Name]): void {
+  const original = fs[name];
+  fs[name] = replacement;
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    fs[name] = original;
+    syncBuiltinESMExports();
+  });
+}
+
 /** Lets one rename fail, as a program does that holds a file in the folder. */
 function failRename(isMeant: (from: string, to: string) => boolean): void {
   const { rename } = fs;
   let hasFailed = false;
-  fs.rename = async (from, to) => {
+  replaceInFs('rename', async (from, to) => {
     if (hasFailed || !isMeant(String(from), String(to))) return rename(from, to);
     hasFailed = true;
     throw Object.assign(new Error('held'), { code: 'EBUSY' });
-  };
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    fs.rename = rename;
-    syncBuiltinESMExports();
   });
 }
 
@@ -302,11 +326,14 @@ test('when the old data cannot be put back, the services wait for the restart th
   expect(stateOf(dataRoot, live)).toBe('old');
 });
 
-test('a restore whose clean-up fails has succeeded, and the next start cleans up', async () => {
+test('a restore whose clean-up fails has succeeded, and a later start cleans up', async () => {
   const { dataRoot, path, log, safety } = await openRestore();
   failRename((_, to) => to.includes('.restore-replaced-'));
   expect(await safety.restore(path)).toMatchObject({ restartRequired: true });
   expect(log).toContain('restore committed; old-file cleanup deferred to next start');
+  failRename((_, to) => to.includes('.restore-replaced-'));
+  await new DataSafety({ dataRoot }).recover();
+  expect([await isSwapUnsettled(dataRoot), stateOf(dataRoot, live)]).toEqual([false, 'new']);
   await new DataSafety({ dataRoot }).recover();
   await expect.poll(() => readdirSync(dataRoot)).toEqual(['.data', '.env']);
   expect(stateOf(dataRoot, live)).toBe('new');

@@ -1,11 +1,13 @@
 import { copyFile, mkdir, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { BackupResult, RestoreMode, RestoreResult } from '../../shared/data-safety/data-bridge.ts';
 import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
+import { BackupRefusal } from './backup-error.ts';
 import { PRE_RESTORE_PREFIX } from './backup-names.ts';
+import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
 import { type SwapStep, swapIn } from './directory-swap.ts';
-import { files, hasDatabase, readLiveData, storageFolders } from './package-contents.ts';
+import { files, hasDatabase, masterKey, readLiveData, storageFolders } from './package-contents.ts';
 import { prepareRestore } from './restore-source.ts';
 import { holdRestoredSends } from './restored-queue.ts';
 import type { SnapshotOptions } from './snapshot.ts';
@@ -36,6 +38,7 @@ export async function restoreBackup(
   const { dataRoot, progress } = context;
   progress(5, '正在解包并校验');
   const { stage, origin } = await prepareRestore(context, path);
+  await refuseOverridden(dataRoot, stage, mode);
   progress(20, '正在备份当前数据');
   const preRestore = (await hasData(context))
     ? await needs.saveCurrentData({
@@ -54,6 +57,22 @@ export async function restoreBackup(
   progress(95, '正在原子替换数据');
   await swapIn(context, incoming, needs.reach);
   return { preRestore, createdAt: origin.createdAt, mode };
+}
+
+/** What this computer's own environment says wins over `.env`: the next start would pass by the restored data. */
+async function refuseOverridden(dataRoot: string, stage: string, mode: RestoreMode): Promise<void> {
+  const overriding = Object.entries(storageFolders)
+    .filter(
+      ([name, place]) => resolve(dataRoot, process.env[name]?.trim() || place) !== join(dataRoot, place),
+    )
+    .map(([name]) => name);
+  const key = process.env.SESSION_MASTER_KEY?.trim();
+  const broughtKey = await masterKey(stage, {}, readEnvFile(join(stage, '.env')));
+  if (mode === 'overwrite' && key && key !== broughtKey) overriding.push('SESSION_MASTER_KEY');
+  if (overriding.length === 0) return;
+  throw new BackupRefusal(
+    `本机环境变量 ${overriding.join('、')} 会使恢复的数据不生效，请把它移到数据目录的 .env 文件，重启应用后再恢复`,
+  );
 }
 
 /** Attachments, or a damaged database, are never replaced unsaved either. */
@@ -76,7 +95,7 @@ async function mergeInto(context: DataContext, stage: string): Promise<string> {
   else if (await exists(from)) await copyFile(from, to);
   progress(85, '正在合并不存在的会话');
   await database('merge', merged, stage);
-  await database('validate', merged);
+  await checkDatabase(context, merged);
   return merged;
 }
 

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { BackupResult } from '../../shared/data-safety/data-bridge.ts';
+import { flushFolder } from '../files/atomic-file.ts';
 import { writeEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND, type BackupManifest, sha256Of } from './backup-manifest.ts';
 import { minuteName, partialName } from './backup-names.ts';
+import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
 import {
   databaseMark,
@@ -51,6 +53,8 @@ export async function writeSnapshot(
 ): Promise<BackupResult> {
   const { dataRoot, progress } = context;
   progress(10, '正在检查备份目录');
+  // First of all: it may be they that leave no room.
+  await removeAbandoned(directory, context.now()).catch(() => {});
   await writable(directory);
   if (inside(join(dataRoot, '.data'), directory)) throw new BackupRefusal('备份目标不能在 .data 内');
   const live = await readLiveData(dataRoot, context.environment);
@@ -72,7 +76,6 @@ export async function writeSnapshot(
       source,
       inventory: await takeInventory(files),
     };
-    await removeAbandoned(directory, now).catch(() => {});
     const name = prefix + minuteName(now);
     partial = `${await freeName(directory, name)}.${randomUUID()}.partial`;
     await writePackage(partial, manifest, files, packing(context));
@@ -160,7 +163,7 @@ async function verify(context: DataContext, archive: string, acceptsUnsoundData:
   const check = await newWorkFolder(context.dataRoot, workPrefixes.check);
   try {
     await unpackBackup(archive, check);
-    await context.database?.('validate', check).catch((error: unknown) => {
+    await checkDatabase(context, check).catch((error: unknown) => {
       if (!acceptsUnsoundData) throw error;
       context.log('the data saved before the restore is unsound');
     });
@@ -175,6 +178,8 @@ async function publish(partial: string, archive: string, manifest: BackupManifes
   await atomicJson(sideFile, manifest);
   try {
     await rename(partial, archive);
+    // The user may pull the stick out as soon as the backup is said to be there.
+    await flushFolder(dirname(archive));
   } catch (error) {
     await rm(sideFile, { force: true });
     throw error;

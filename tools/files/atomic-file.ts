@@ -67,7 +67,7 @@ export async function renameOver(from: string, to: string): Promise<void> {
 }
 
 /** Puts the rename itself on the disk. Windows and some network drives refuse to flush a folder. */
-async function flushFolder(path: string): Promise<void> {
+export async function flushFolder(path: string): Promise<void> {
   const folder = await open(path).catch(() => null);
   await folder?.sync().catch(() => {});
   await folder?.close();

@@ -1,3 +1,6 @@
+import { BackupRefusal } from '../../../tools/data-safety/backup-error.ts';
+import { HISTORY_CONFLICT } from '../../../tools/data-safety/copied-database.ts';
+
 // What the histories of sales and of requirements have in common: a record, and revisions that are only ever added,
 // each with the request that made it.
 
@@ -8,8 +11,9 @@ export type StoredObject = Record<string, unknown>;
 
 /** The message names the record, so that support can find what disagrees. */
 export function historyConflict(subject: '销售' | '需求', recordId: string, detail: string): Error {
-  return new Error(
+  return new BackupRefusal(
     `${subject}合并冲突 ${recordId}: ${detail}；整次数据库合并已回滚，请处理冲突或使用覆盖恢复`,
+    HISTORY_CONFLICT,
   );
 }
 
