@@ -1,6 +1,15 @@
 import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
@@ -11,6 +20,7 @@ import { serve } from '../test/builders/loopback-server.ts';
 import { openPage } from '../test/builders/realtime-page.ts';
 import { sessionToken } from '../test/builders/session-token.ts';
 import { freePort } from '../test/engines/server-process.ts';
+import { openDatabase } from './db/open-database.ts';
 
 const secret = 'a secret that the CRM signs with';
 const hosted = { CRM_JWT_SECRET: secret, ALLOW_DEMO_PROVIDER: 'true' };
@@ -182,6 +192,38 @@ test.skipIf(!existsSync(fullDisk))('answers and stops while its log can’t be w
   expect((await fetch(`http://127.0.0.1:${apiPort}/api/health/ready`)).status).toBe(200);
   server.kill('SIGTERM');
   expect(await ended).toEqual([0, null]);
+});
+
+test('ends once its database has broken down, in which all that was stored is found again', async () => {
+  const root = newDataRoot();
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+  const before = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  // Fills the current file of the journal up to its last half megabyte.
+  await before.query(
+    `SELECT pg_logical_emit_message(false, '', repeat('x', 16252928 - file_offset))
+     FROM pg_walfile_name_offset(pg_current_wal_insert_lsn())`,
+  );
+  await before.close();
+  const { ended, as } = await startServer(root);
+  const { accountId } = await startChat(as('u_anna'), 'Carmen');
+
+  // Where the journal's next file belongs, none can be made.
+  const journal = join(embeddedDbPath, 'pg_wal');
+  renameSync(journal, `${journal}.away`);
+  const write = () => {
+    const body = randomBytes(7500).toString('base64');
+    const message = { accountId, displayName: 'Carmen', phone: '+34600000118', body };
+    return as('u_anna').ask('POST', '/demo/inbound', message);
+  };
+  let stored = 1;
+  while ((await write().catch(() => undefined))?.status === 201) stored++;
+  expect(await ended).toEqual({ code: 1, output: expect.stringContaining('make room and start again') });
+
+  renameSync(`${journal}.away`, journal);
+  const after = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  const { rows } = await after.query('SELECT id FROM messages');
+  await after.close();
+  expect(rows.length).toBeGreaterThanOrEqual(stored);
 });
 
 test('a wrong setting ends the start with its one message, before anything is created', async () => {

@@ -39,6 +39,7 @@ async function start(): Promise<void> {
 
   runtime = await createAppRuntime(config);
   if (stopping) return;
+  runtime.database.breakdown?.then(giveUp);
   const port = await listenWithFallback(runtime.server, requestedPort, host);
   await writeRuntime({ ...launch, apiPid: process.pid, apiPort: port });
   const message = port === requestedPort ? 'API listening' : 'API 端口被占用，已顺延';
@@ -65,10 +66,23 @@ function listenForStop(): void {
   if (process.connected === false) requestStop();
 }
 
+/**
+ * Nothing can be stored any more. Whoever started this process tells the user or starts it again, and until then the
+ * channels keep for us what customers write.
+ */
+function giveUp({ message: reason }: Error): void {
+  logger.fatal(
+    { reason },
+    'the database has broken down, probably on a full disk: make room and start again',
+  );
+  process.exitCode = 1;
+  requestStop();
+}
+
 /** Does not wait for the process to end by itself: libraries leave timers behind that would hold it for a minute. */
 function requestStop(): void {
   stop().then(
-    () => process.exit(0),
+    () => process.exit(),
     (error: unknown) => {
       logger.fatal({ errorType: errorTypeOf(error) }, 'service shutdown failed');
       process.exit(1);

@@ -71,7 +71,7 @@ async function markConversationRead(
 ): Promise<void> {
   const seen = [...new Set(messageIds)].slice(0, readLimit);
   if (!owner || seen.length === 0) return;
-  await database.transaction(async (transaction) => {
+  await retryTransaction(database, async (transaction) => {
     if (!(await lockConversation(transaction, id, owner))) return;
     await transaction.query(
       `UPDATE messages SET local_unread = false

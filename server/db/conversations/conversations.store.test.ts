@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { ensureImportedContact } from '../history/history-import-rows.ts';
 import { Repository } from '../repository.ts';
 
 const database = await testDatabase();
@@ -20,9 +22,10 @@ test('the list shows where each chat stands, newest first', async () => {
   const chat = await buildConversation(database, contact);
   const quiet = await buildConversation(database, await buildContact(database, { accountId }));
   const older = await buildConversation(database, await buildContact(database, { accountId }));
-  await buildMessage(database, older, { occurredAt: at(0) });
-  await buildMessage(database, chat, { body: 'Price?', occurredAt: at(1) });
   const answer = { direction: 'outbound', status: 'sent' } as const;
+  await buildMessage(database, older, { ...answer, body: 'Hello', occurredAt: at(0) });
+  await buildMessage(database, older, { occurredAt: at(1) });
+  await buildMessage(database, chat, { body: 'Price?', occurredAt: at(1) });
   await buildMessage(database, chat, { ...answer, body: '10 USD', occurredAt: at(2) });
   const revoked = await buildMessage(database, chat, { ...answer, occurredAt: at(3) });
   await repository.markMessageRevoked(revoked.id);
@@ -37,6 +40,11 @@ test('the list shows where each chat stands, newest first', async () => {
     lastDirection: 'outbound',
     lastInboundAt: at(1),
     lastOutboundMessage: '10 USD',
+  });
+  expect(list[1]).toMatchObject({
+    lastDirection: 'inbound',
+    lastInboundAt: at(1),
+    lastOutboundMessage: 'Hello',
   });
   expect(list[2]).toMatchObject({ lastMessage: null, lastMessageAt: null, lastDirection: null });
   expect(await repository.listConversations(null, 'stranger')).toEqual([]);
@@ -99,6 +107,21 @@ test('a removed chat comes back with its id and its messages', async () => {
     expect(returned[0]).toMatchObject({ unreadCount: 0, hiddenAt: null, lastMessageAt: at(4) });
     expect(await repository.listMessages(chat.id, owner)).toHaveLength(2);
   }
+});
+
+test('a chat from an export comes back as one', async () => {
+  const { id: accountId, ownerUserId } = await buildAccount(database);
+  const source = { accountId, providerContactId: 'imported-file:1', name: 'Maria' };
+  const contact = await ensureImportedContact(database, source);
+  const { id } = await repository.upsertConversation({
+    accountId,
+    contactId: contact.id,
+    providerConversationId: source.providerContactId,
+    imported: true,
+  });
+  await repository.changeConversationList(id, ownerUserId ?? '', 'hide');
+  expect(await repository.removeConversationRecord(id, ownerUserId ?? '')).toBe(true);
+  expect(await repository.ensureConversationForContact(contact.id)).toMatchObject({ id, imported: true });
 });
 
 test('a read mark counts again what is left to read', async () => {

@@ -10,6 +10,7 @@ import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
+import { lockShared } from '../engine/row-locks.ts';
 import { liveMessage } from '../messages/message-filters.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 
@@ -92,19 +93,36 @@ const newestMessage = (column: string, condition: string) =>
  */
 const newestLiveMessage = (column: string, condition = 'true') =>
   newestMessage(column, `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`);
+const lastInboundAt = newestLiveMessage('occurred_at', "m.direction = 'inbound'");
+const lastOutboundMessage = newestLiveMessage('body', "m.direction = 'outbound'");
 
-const conversationSelect = `
-  SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
-    (SELECT MIN(f.due_at) FROM conversation_followups f
-     WHERE f.conversation_id = c.id AND f.status = 'pending') AS suggested_due_at,
-    ${newestMessage('body', 'true')} AS last_message,
-    ${newestLiveMessage('direction')} AS last_direction,
-    ${newestLiveMessage('occurred_at', "m.direction = 'inbound'")} AS last_inbound_at,
-    ${newestLiveMessage('body', "m.direction = 'outbound'")} AS last_outbound_message
-  FROM conversations c
-  JOIN contacts p ON p.id = c.contact_id
-  JOIN channel_accounts a ON a.id = c.account_id
-  LEFT JOIN conversation_analyses s ON s.conversation_id = c.id`;
+const lastLiveMessages = {
+  postgres: {
+    columns: `${newestLiveMessage('direction')} AS last_direction, ${lastInboundAt} AS last_inbound_at,
+      ${lastOutboundMessage} AS last_outbound_message`,
+    join: '',
+  },
+  // Goes through a chat from an export once, not three times. PostgreSQL would read all messages for such a join.
+  mysql: {
+    columns: `l.direction AS last_direction,
+      CASE WHEN l.direction = 'outbound' THEN ${lastInboundAt} ELSE l.occurred_at END AS last_inbound_at,
+      CASE WHEN l.direction = 'inbound' THEN ${lastOutboundMessage} ELSE l.body END AS last_outbound_message`,
+    join: `LEFT JOIN messages l ON l.id = ${newestLiveMessage('id')}`,
+  },
+};
+
+function conversationSelect({ kind }: DatabaseTransaction): string {
+  const { columns, join } = lastLiveMessages[kind === 'mysql' ? 'mysql' : 'postgres'];
+  return `
+    SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
+      (SELECT MIN(f.due_at) FROM conversation_followups f
+       WHERE f.conversation_id = c.id AND f.status = 'pending') AS suggested_due_at,
+      ${newestMessage('body', 'true')} AS last_message, ${columns}
+    FROM conversations c
+    JOIN contacts p ON p.id = c.contact_id
+    JOIN channel_accounts a ON a.id = c.account_id
+    LEFT JOIN conversation_analyses s ON s.conversation_id = c.id ${join}`;
+}
 
 async function selectConversations(
   handle: DatabaseTransaction,
@@ -112,7 +130,7 @@ async function selectConversations(
   params: readonly SqlValue[],
 ): Promise<Conversation[]> {
   const { rows } = await handle.query<ConversationRow>(
-    `${conversationSelect} WHERE ${condition} ORDER BY c.last_message_at DESC NULLS LAST, c.created_at DESC`,
+    `${conversationSelect(handle)} WHERE ${condition} ORDER BY c.last_message_at DESC NULLS LAST, c.created_at DESC`,
     params,
   );
   return rows.map(mapConversation);
@@ -182,6 +200,8 @@ async function updateStored(
 }
 
 async function insertNew(transaction: DatabaseTransaction, input: ChannelConversation): Promise<string> {
+  // The chat will refer to its account, which everybody locks before a chat.
+  await lockShared(transaction, 'channel_accounts', input.accountId);
   // The lock makes MySQL read the link as it is now, not as it was when the transaction began.
   const id = (await findId(transaction, 'conversation_history_links', input, 'FOR UPDATE')) ?? randomUUID();
   await transaction.query(
@@ -213,14 +233,22 @@ async function findId(
   return rows[0]?.id;
 }
 
-/** Opens the chat with a contact, also one that was removed or archived. */
-async function ensureConversationForContact(database: Database, contactId: string): Promise<Conversation> {
+/**
+ * Opens the chat with a contact, also one that was removed or archived. An address of its own leads elsewhere than the
+ * contact's first one, which may be an old number or a chat export.
+ */
+async function ensureConversationForContact(
+  database: Database,
+  contactId: string,
+  address?: string,
+): Promise<Conversation> {
   const contact = await contacts.getContact(database, contactId);
   if (!contact) throw new Error('Contact not found');
   const { id } = await upsertConversation(database, {
     accountId: contact.accountId,
     contactId,
-    providerConversationId: contact.providerContactId,
+    providerConversationId: address ?? contact.providerContactId,
+    imported: !address && contact.origin === 'imported',
   });
   await updateRow(database, 'conversations', id, { hidden_at: null, archived_at: null });
   return existingConversation(database, id);

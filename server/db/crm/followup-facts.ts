@@ -77,7 +77,7 @@ export async function recordFollowupEvent(
   transaction: DatabaseTransaction,
   event: FollowupEvent,
 ): Promise<string> {
-  const row = eventRow(event, new Date());
+  const row = eventRow(event);
   await insertIfAbsent(transaction, 'followup_events', row);
   return row.id;
 }
@@ -164,7 +164,7 @@ async function forgetFailedSend(transaction: DatabaseTransaction, messageId: str
   for (const { id } of rows) await transaction.query('DELETE FROM followup_events WHERE id = $1', [id]);
 }
 
-export function sentEvent(fact: SentFact, customerId: string): FollowupEvent {
+function sentEvent(fact: SentFact, customerId: string): FollowupEvent {
   const { message_id, quote_id, direction } = fact;
   const kind = direction === 'inbound' ? 'message_in' : 'message_out';
   return {
@@ -179,7 +179,7 @@ export function sentEvent(fact: SentFact, customerId: string): FollowupEvent {
   };
 }
 
-export function eventRow(event: FollowupEvent, createdAt: Date) {
+function eventRow(event: FollowupEvent) {
   return {
     id: event.sourceKey ? stableId(event.sourceKey) : randomUUID(),
     customer_id: event.customerId,
@@ -191,6 +191,6 @@ export function eventRow(event: FollowupEvent, createdAt: Date) {
     source: event.source,
     quote_id: event.quoteId,
     source_key: event.sourceKey,
-    created_at: databaseTimestamp(createdAt),
+    created_at: databaseTimestamp(new Date()),
   };
 }

@@ -111,6 +111,30 @@ describe('retryTransaction', () => {
   });
 });
 
+test.skipIf(oneAtATime)('a statement outside a transaction outlives a deadlock', async () => {
+  const database = await databaseWithPeople();
+  for (const id of ['ann', 'bob'])
+    await insertIfAbsent(database, 'people', { ...person, id, email: id, number: id });
+  const annIsLocked = () =>
+    database.query("SELECT id FROM people WHERE id = 'ann' FOR UPDATE NOWAIT").then(
+      () => false,
+      () => true,
+    );
+  let visitAll: Promise<unknown> | undefined;
+  await retryTransaction(database, async (transaction) => {
+    // The server ends whoever has changed less.
+    for (let visit = 0; visit < 3; visit++)
+      await transaction.query("UPDATE people SET visits = visits + 1 WHERE id = 'bob'");
+    if (!visitAll) {
+      visitAll = database.query('UPDATE people SET visits = visits + 1');
+      await expect.poll(annIsLocked).toBe(true);
+    }
+    await transaction.query("UPDATE people SET visits = visits + 1 WHERE id = 'ann'");
+  });
+  await visitAll;
+  expect(await visitsById(database)).toEqual({ ann: 3, bob: 5 });
+});
+
 test('lockShared keeps a row from being deleted, and lets others share it', async () => {
   const database = await databaseWithPeople();
   await insertIfAbsent(database, 'people', person);

@@ -1,7 +1,9 @@
+import fs from 'node:fs';
 import { mkdtemp, rename, rm } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createDatabase } from './database.ts';
 import { databaseTimestamp } from './database-timestamp.ts';
 
@@ -38,6 +40,29 @@ test('the embedded engine creates its folder and keeps what was written, also wh
   const third = await createDatabase(settings);
   expect((await third.query(notes)).rows).toEqual([{ body: '1' }]);
   await third.close();
+});
+
+test('the embedded engine answers only when a change is on the disk, and gives up when the disk refuses', async () => {
+  const flush = vi.spyOn(fs, 'fsyncSync');
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    flush.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const root = await mkdtemp(join(tmpdir(), 'embedded-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: join(root, 'pgdata') });
+  await database.exec('CREATE TABLE notes (body TEXT)');
+  flush.mockClear();
+  await database.query('INSERT INTO notes VALUES (1)');
+  expect(flush).toHaveBeenCalled();
+
+  flush.mockImplementation(() => {
+    throw Object.assign(new Error('The disk has failed'), { code: 'EIO' });
+  });
+  await expect(database.query('INSERT INTO notes VALUES (2)')).rejects.toThrow('could not fsync file');
+  expect((await database.breakdown)?.message).toContain('could not fsync file');
+  await database.close();
 });
 
 test('a timestamp that is no time is refused', () => {

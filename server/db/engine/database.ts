@@ -29,6 +29,8 @@ export interface DatabaseTransaction {
 export interface Database extends DatabaseTransaction {
   /** Commits when the callback has succeeded, else rolls back and fails with the callback's error. */
   transaction<Result>(callback: (transaction: DatabaseTransaction) => Promise<Result>): Promise<Result>;
+  /** Gives the reason once an engine inside this process can only be brought back by a new process. */
+  readonly breakdown?: Promise<Error>;
   close(): Promise<void>;
 }
 

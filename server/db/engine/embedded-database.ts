@@ -1,22 +1,61 @@
+import { fsyncSync } from 'node:fs';
 import { PGlite, type Transaction } from '@electric-sql/pglite';
+import { NodeFS } from '@electric-sql/pglite/nodefs';
+import { hasErrorCode } from '../../../tools/error-code.ts';
 import type { Database, DatabaseTransaction, QueryResult } from './database.ts';
 import { postgresParams, type SqlValue } from './parameter-values.ts';
 import { postgresParsers } from './postgres-values.ts';
+
+/** The system's number for a failed write. */
+const EIO = 29;
+
+/**
+ * By itself the engine leaves it to the operating system when its files reach the disk. A power cut would then take what
+ * was stored last, and could leave a database that never opens again.
+ */
+class FlushedFiles extends NodeFS {
+  override async init(...given: Parameters<NodeFS['init']>) {
+    const { emscriptenOpts } = await super.init(...given);
+    emscriptenOpts.preRun?.push((engine) => {
+      Object.assign(engine.NODEFS.stream_ops, { fsync: flush });
+    });
+    return { emscriptenOpts };
+  }
+}
+
+/** Folders have no descriptor here; they reach the disk with the journal of the file system. */
+function flush({ nfd }: { nfd?: number }): number {
+  try {
+    if (nfd !== undefined) fsyncSync(nfd);
+    return 0;
+  } catch (error) {
+    // Some drives know no such request.
+    return hasErrorCode(error, 'EIO', 'ENOSPC', 'EDQUOT') ? EIO : 0;
+  }
+}
+
+const startParams = [
+  ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
+  ...['-c', 'wal_sync_method=fsync'],
+];
 
 /**
  * Breaks down when the disk is full as it begins a new file of its journal. Asked once more it would never answer, and
  * hold the whole process: from then on every statement fails with that first error, until the next start.
  */
 class Engine extends PGlite {
-  #breakdown: unknown;
+  readonly breakdown = Promise.withResolvers<Error>();
+  #breakdownError: Error | undefined;
 
   override async execProtocolStream(...request: Parameters<PGlite['execProtocolStream']>) {
-    if (this.#breakdown) throw this.#breakdown;
+    if (this.#breakdownError) throw this.#breakdownError;
     try {
       return await super.execProtocolStream(...request);
     } catch (error) {
-      if (error instanceof Error && 'severity' in error && error.severity === 'PANIC')
-        this.#breakdown = error;
+      if (error instanceof Error && 'severity' in error && error.severity === 'PANIC') {
+        this.#breakdownError = error;
+        this.breakdown.resolve(error);
+      }
       throw error;
     }
   }
@@ -42,17 +81,24 @@ class EmbeddedStatements implements DatabaseTransaction {
 
 /** PostgreSQL inside this process. It serves one statement or one transaction at a time. */
 export class EmbeddedDatabase extends EmbeddedStatements implements Database {
+  readonly breakdown: Promise<Error>;
   readonly #engine: PGlite;
 
   /** Creates or opens the folder; `memory://` keeps the data in memory only. */
   constructor(folder: string) {
-    const engine = new Engine(folder, { parsers: postgresParsers });
+    const files = folder === 'memory://' ? {} : { fs: new FlushedFiles(folder), startParams };
+    const engine = new Engine(folder, { parsers: postgresParsers, ...files });
     super(engine);
+    this.breakdown = engine.breakdown.promise;
     this.#engine = engine;
   }
 
-  ready(): Promise<void> {
-    return this.#engine.waitReady;
+  async ready(): Promise<void> {
+    try {
+      await this.#engine.waitReady;
+    } catch (cause) {
+      throw new Error('The database cannot be opened: the disk may be full, or its files damaged', { cause });
+    }
   }
 
   transaction<Result>(callback: (transaction: DatabaseTransaction) => Promise<Result>): Promise<Result> {

@@ -4,6 +4,7 @@ import type { Database, DatabaseTransaction, QueryResult } from './database.ts';
 import { instantText } from './database-timestamp.ts';
 import { compileMysqlQuery } from './mysql-dialect.ts';
 import type { SqlValue } from './parameter-values.ts';
+import { retryStatement } from './retry-transaction.ts';
 import { serverTransaction } from './server-transaction.ts';
 
 // `||` joins texts, times are UTC, values that do not fit are refused, and MySQL and MariaDB check alike. The
@@ -82,6 +83,10 @@ export class MysqlDatabase extends MysqlStatements implements Database {
   constructor(pool: Pool) {
     super(pool);
     this.#pool = pool;
+  }
+
+  override query<Row extends object>(text: string, params?: readonly SqlValue[]): Promise<QueryResult<Row>> {
+    return retryStatement(() => super.query<Row>(text, params));
   }
 
   async transaction<Result>(

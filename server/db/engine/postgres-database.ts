@@ -2,6 +2,7 @@ import { Pool, type PoolClient, types } from 'pg';
 import type { Database, DatabaseTransaction, QueryResult } from './database.ts';
 import { postgresParams, type SqlValue } from './parameter-values.ts';
 import { postgresParsers } from './postgres-values.ts';
+import { retryStatement } from './retry-transaction.ts';
 import { serverTransaction } from './server-transaction.ts';
 
 export function createPostgresPool(databaseUrl: string): Pool {
@@ -46,6 +47,10 @@ export class PostgresDatabase extends PostgresStatements implements Database {
   constructor(pool: Pool) {
     super(pool);
     this.#pool = pool;
+  }
+
+  override query<Row extends object>(text: string, params?: readonly SqlValue[]): Promise<QueryResult<Row>> {
+    return retryStatement(() => super.query<Row>(text, params));
   }
 
   async transaction<Result>(

@@ -5,6 +5,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { storeImportedMessages } from '../history/history-import-rows.ts';
 import { Repository } from '../repository.ts';
 
 const database = await testDatabase();
@@ -119,6 +120,8 @@ test('the oldest message that the phone knows, and the last one of the customer'
   expect(await repository.oldestWhatsAppMessage(chat.id)).toBeNull();
   expect(await repository.getLastInboundAt(chat.id)).toBeNull();
   await buildMessage(database, chat, { providerMessageId: 'history:1', occurredAt: at(1) });
+  const imported = { direction: 'inbound', occurredAt: at(1), body: 'From a file', sender: 'Maria' } as const;
+  await storeImportedMessages(database, chat, [{ ...imported, providerMessageId: 'file:1' }]);
   await buildMessage(database, chat, { providerMessageId: null, occurredAt: at(2) });
   const outbound = { direction: 'outbound', occurredAt: at(3) } as const;
   await buildMessage(database, chat, { ...outbound, status: 'unknown' });

@@ -103,7 +103,7 @@ async function oldestWhatsAppMessage(
     occurred_at: string;
   }>(
     `SELECT provider_message_id, direction, occurred_at FROM messages
-     WHERE conversation_id = $1 AND provider_message_id NOT LIKE 'history:%'
+     WHERE conversation_id = $1 AND imported = false AND provider_message_id NOT LIKE 'history:%'
        AND (direction = 'inbound' OR status IN ('accepted', 'delivered', 'read'))
      ORDER BY occurred_at, id LIMIT 1`,
     [conversationId],

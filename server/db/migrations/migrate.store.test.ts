@@ -6,6 +6,7 @@ import { promisify } from 'node:util';
 import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { insertOldRecords, migrateTo } from '../../../test/builders/old-records.ts';
 import { emptyDatabase, serverAddress } from '../../../test/engines/test-database.ts';
+import { stableId } from '../crm/stable-id.ts';
 import { createDatabase, type Database, type DatabaseSettings } from '../engine/database.ts';
 import { toBoolean } from '../records.ts';
 import { latestSchemaVersion, migrate } from './migrate.ts';
@@ -114,9 +115,11 @@ test('what users had before is carried over', async () => {
   expect(await column(database, 'SELECT contact_id FROM customer_identity_pending')).toEqual(['nameless']);
   expect(await column(database, 'SELECT report_key FROM customer_merge_reports')).toHaveLength(1);
   const { rows: events } = await database.query(
-    'SELECT kind, occurred_at, source_key FROM followup_events ORDER BY source_key',
+    'SELECT id, kind, occurred_at, source_key FROM followup_events ORDER BY source_key',
   );
-  expect(events).toEqual([
+  // Reported again, a fact is known by its id.
+  for (const event of events) expect(event.id).toBe(stableId(`${event.source_key}`));
+  expect(events.map(({ id, ...event }) => event)).toEqual([
     { kind: 'message_in', occurred_at: '2024-05-01T08:01:00.000Z', source_key: 'inbound:in-1' },
     { kind: 'message_in', occurred_at: '2024-05-01T08:02:00.000Z', source_key: 'inbound:in-2' },
     { kind: 'message_in', occurred_at: '2024-05-01T08:02:00.000Z', source_key: 'inbound:in-3' },
