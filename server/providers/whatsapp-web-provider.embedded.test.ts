@@ -103,6 +103,22 @@ describe('a linked number', async () => {
     await whatsAppWeb.disconnect(id, true);
   });
 
+  test('what came in the night is stored while more of it still arrives', async () => {
+    const first = whatsApp.start();
+    const { id } = await link(first);
+    await first.whatsAppWeb.shutdown();
+    server.isBehind = true;
+    server.message(CUSTOMER, 'NIGHT', { conversation: 'We take 5000 pieces' });
+    const { whatsAppWeb } = whatsApp.start();
+    await whatsAppWeb.connect(id);
+    await soon(() => server.confirmed.has('NIGHT')).toBe(true);
+    // From now on a crash could lose it. The client library by itself would hold it back for half a minute.
+    const stored = expect.poll(() => bodyOf(id, 'NIGHT'), { timeout: 20_000 });
+    await stored.toBe('We take 5000 pieces');
+    server.isBehind = false;
+    await whatsAppWeb.disconnect(id, true);
+  });
+
   /** A linked number that is online, on a clock of its own. */
   async function startOnline() {
     const first = whatsApp.start();
@@ -220,6 +236,13 @@ describe('a linked number', async () => {
       expect.stringMatching(/^连接 WhatsApp /),
     ]);
     expect(whatsAppWeb.connectionInfo(id)).toMatchObject({ automaticStopped: true });
+
+    // Nobody waits for a pairing code that cannot come any more.
+    const code = whatsAppWeb.requestPairingCode(id, '+8613800138000');
+    const refusal = expect(code).rejects.toThrow('配对码生成失败');
+    await soon(async () => (await repository.getAccount(id))?.lastError).toMatch('电话号码关联连接已中断');
+    await clock.pass(200);
+    await refusal;
 
     // A QR code that nobody scans ends the login too.
     server.state = 'up';

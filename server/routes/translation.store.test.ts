@@ -53,6 +53,22 @@ test('however many ask for a translation, the model is asked once', async () => 
   });
 });
 
+test('the many lines of one customer reach the model one after another', async () => {
+  const { ask, chat, owner, calls, translation } = await startTranslating();
+  await ask('PUT', '/translation/preferences', { autoTranslate: true });
+  const lines = ['Hi', 'I need bolts', 'M8'];
+  const messages = await Promise.all(lines.map((body) => buildMessage(database, chat, { body })));
+  const answer = Promise.withResolvers<ModelReply>();
+  models.answer(answer.promise, { key: owner });
+  const all = Promise.all(messages.map((message) => translation.processIncoming(message)));
+  await models.nextCall({ key: owner });
+  // Whatever else there is would have come by then.
+  await ask('POST', '/translation/draft', { text: '你好', targetLanguage: 'es' });
+  expect(calls()).toBe(2);
+  answer.resolve({});
+  expect((await all).map((made) => made?.translatedText)).toEqual(lines.map((body) => `[译] ${body}`));
+});
+
 test('what the user has corrected, no other model translates again', async () => {
   const { ask, path, model, provider, calls, events } = await startTranslating();
   const { body: translated } = await ask('POST', path);
@@ -104,6 +120,8 @@ test('nothing is asked of the model for what needs no translation', async () => 
   const draft = { text: ' Hola ', targetLanguage: 'es' };
   expect(await ask('POST', '/translation/draft', draft)).toEqual({ status: 200, body: unchanged });
   expect(calls()).toBe(0);
+  const mixed = { text: '您好 محمد，价格不变', targetLanguage: 'ar' };
+  expect((await ask('POST', '/translation/draft', mixed)).body.text).toBe(`[译] ${mixed.text}`);
   for (const [path, body] of [
     ['/translation/draft', { ...draft, targetLanguage: 'xx' }],
     ['/translation/draft', { ...draft, text: 'a'.repeat(10_001) }],

@@ -55,6 +55,9 @@ export async function buildServices({ config, logger, database }: Foundation) {
 
   const app = express();
   const server = createServer(app);
+  // The web host uses its connections again. After a moment in which this process was too busy to answer, the usual
+  // five seconds would be over, and the connection closed under the request that was just coming.
+  server.keepAliveTimeout = 60_000;
   const access = { standalone: loadStandaloneAuth(), crmJwtSecret: config.crmJwtSecret };
   const hub = new RealtimeHub({ server, webOrigin: config.webOrigin, access });
   acceptWebBase(server);

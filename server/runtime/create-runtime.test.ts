@@ -184,9 +184,10 @@ test('a service that fails or hangs keeps no other from stopping', async () => {
 
 test('open connections end after their last answer, and at the limit without one', async () => {
   let asked = 0;
+  let answerSlowly = () => {};
   const server = createServer((incoming, response) => {
     asked++;
-    if (incoming.url === '/slow') setTimeout(() => response.end('answer'), 100);
+    if (incoming.url === '/slow') answerSlowly = () => response.end('answer');
   });
   const url = await serve(server);
   const answer = fetch(`${url}/slow`).then((response) => response.text());
@@ -195,7 +196,7 @@ test('open connections end after their last answer, and at the limit without one
   const cut = once(stalled, 'response');
   cut.catch(() => {});
   await expect.poll(() => asked).toBe(2);
-  await endConnections(server, () => {}, 300);
+  await endConnections(server, () => answerSlowly(), 1000);
   expect(await answer).toBe('answer');
   await expect(cut).rejects.toThrow('socket hang up');
 });

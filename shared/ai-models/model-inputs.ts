@@ -5,10 +5,16 @@ import { httpUrlSchema } from '../settings/workbench-settings.ts';
 const nameSchema = z.string().trim().min(1).max(80);
 const modelSchema = z.string().trim().min(1).max(120);
 
+/** Keys are copied from web pages, which add what nobody sees and no request can carry. */
+const apiKeySchema = z
+  .string()
+  .overwrite((key) => key.replace(/[^ -~]/g, ''))
+  .trim();
+
 /** What a connection test needs. */
 export const modelCredentialsSchema = z.strictObject({
   baseUrl: httpUrlSchema,
-  apiKey: z.string().trim().min(1).max(4096),
+  apiKey: apiKeySchema.min(1).max(4096),
   model: modelSchema,
 });
 export type ModelCredentials = z.infer<typeof modelCredentialsSchema>;
@@ -20,7 +26,7 @@ export type ModelSetup = z.infer<typeof modelSetupSchema>;
 /** Without a key, the stored one stays. */
 export const modelEditSchema = modelCredentialsSchema.extend({
   name: nameSchema,
-  apiKey: z.string().trim().max(4096).optional(),
+  apiKey: apiKeySchema.max(4096).optional(),
 });
 export type ModelEdit = z.infer<typeof modelEditSchema>;
 

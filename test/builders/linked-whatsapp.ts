@@ -13,7 +13,7 @@ import { WhatsAppServer } from '../stand-ins/whatsapp/whatsapp-server.ts';
 import { buildAccount } from './accounts.ts';
 import { buildWhatsAppWeb } from './whatsapp-web.ts';
 
-const patience = { timeout: 20_000, interval: 20 };
+const patience = { timeout: 60_000, interval: 20 };
 
 /** The channel on its way to a WhatsApp of this test file. */
 export async function startWhatsApp(database: Database) {

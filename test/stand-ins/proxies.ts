@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { onTestFinished } from 'vitest';
+import { answerFromAfar } from './from-afar.ts';
 
 /** A proxy program on this machine, for as long as the running test. */
 interface ProxyStandIn {
@@ -29,7 +30,7 @@ export async function startHttpProxy({ port, login }: ProxyOptions): Promise<Pro
       return;
     }
     client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
-    joinTo(port, client);
+    answerFromAfar(client, () => joinTo(port, client));
   });
   return { url: `http://127.0.0.1:${await listen(server)}`, targets };
 }
@@ -50,7 +51,7 @@ export async function startSocksProxy({ port, login }: ProxyOptions): Promise<Pr
     }
     targets.push(readTarget(await receive()));
     client.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]));
-    joinTo(port, client);
+    answerFromAfar(client, () => joinTo(port, client));
   });
   return { url: `socks5://127.0.0.1:${await listen(server)}`, targets };
 }

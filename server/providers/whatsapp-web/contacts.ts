@@ -138,7 +138,7 @@ function requireOnline({ onlineSocket }: Session, earlier = onlineSocket): Whats
   return onlineSocket;
 }
 
-/** The library holds events back for a moment; history shares its buffer, so it is not emptied by force. */
+/** The library holds events back for a moment. */
 async function eventsHandedOver(session: Session, socket: WhatsAppSocket): Promise<void> {
   const { clock } = session.shared;
   const limitMs = session.needs.config.waWebDefaultQueryTimeoutMs;

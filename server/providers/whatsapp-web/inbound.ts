@@ -162,11 +162,10 @@ async function storeMessage(
     if (!isOurSend || session.recovering.delete(id)) queueDownload(session, item, message, attachment);
   }
   if (!earlier && !historical && translateIncoming) {
-    session.run('translation.processIncoming', () =>
-      translateIncoming(message).catch(() => {
-        throw new Error('Automatic translation failed');
-      }),
-    );
+    // An account that is logged out or removed does not wait for a model.
+    translateIncoming(message).catch(() => {
+      session.report('translation.processIncoming', new Error('Automatic translation failed'));
+    });
   }
   if (!isOwn && !chat.isInCrm) {
     chat.isInCrm = true;

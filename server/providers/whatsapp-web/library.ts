@@ -35,15 +35,20 @@ interface DownloadOptions {
 }
 
 const ANSWER_LIMIT_MS = 30_000;
+const SILENT_UPLOAD_LIMIT_MS = 60_000;
+const HAND_OVER_MS = 100;
 
 export const whatsAppLibrary = {
   createSocket(config: UserFacingSocketConfig): WhatsAppSocket {
     const socket = makeWASocket(config);
+    // What came in the night is confirmed to WhatsApp at once, which then never sends it again. By itself the library
+    // would hand it over with the last of it, or after half a minute, and a crash would lose it all.
+    const handingOver = setInterval(() => socket.ev.flush(), HAND_OVER_MS).unref();
     const ended = new Promise<void>((resolve) => {
       socket.ev.on('connection.update', ({ connection }) => {
         if (connection !== 'close') return;
-        // Messages are confirmed to WhatsApp first and handed over later. Right after this event the library would
-        // throw away those in between, and WhatsApp never sends them again.
+        clearInterval(handingOver);
+        // Right after this event the library would throw away what it has not handed over.
         socket.ev.flush();
         resolve();
       });
@@ -73,7 +78,11 @@ export const whatsAppLibrary = {
       () => false,
     );
     try {
-      const sent = await socket.sendMessage(jid, content, { messageId });
+      const sent = await socket.sendMessage(jid, content, {
+        messageId,
+        // By itself the library waits for ever for a silent upload, and with it every later message of the chat.
+        mediaUploadTimeoutMs: SILENT_UPLOAD_LIMIT_MS,
+      });
       const isTaken = (await endsWithin(clock, ANSWER_LIMIT_MS, answer)) && (await answer);
       return isTaken ? sent?.key.id : undefined;
     } finally {

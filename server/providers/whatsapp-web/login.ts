@@ -39,13 +39,15 @@ export async function requestPairingCode(session: Session, phone: string): Promi
   await restart(session, true);
   const socket = await readySocket(session);
   const code = await socket.requestPairingCode(phone.slice(1)).catch(() => '');
-  if (!/^[A-Z0-9]{8}$/.test(code)) {
-    throw new DomainError('PAIRING_CODE_FAILED', 502, '配对码生成失败，请检查代理是否可用，然后重试');
-  }
+  if (!/^[A-Z0-9]{8}$/.test(code)) throw codeFailed();
   const expiresAt = inMs(session, CODE_LIFE_MS);
   session.info.pairingExpiresAt = expiresAt;
   openLoginWindow(session, CODE_LIFE_MS, { isNew: true });
   return { code, expiresAt };
+}
+
+function codeFailed(): DomainError {
+  return new DomainError('PAIRING_CODE_FAILED', 502, '配对码生成失败，请检查代理是否可用，然后重试');
 }
 
 /** WhatsApp takes a request for a code only after it has offered its first QR code. */
@@ -55,6 +57,8 @@ async function readySocket(session: Session): Promise<WhatsAppSocket> {
   while (clock.now() < deadline) {
     if (session.isOffline) throw connectionCancelled();
     if (session.socket?.ws.isOpen && session.info.qrExpiresAt) return session.socket;
+    // The connection has broken, and no other will follow by itself.
+    if (!session.socket && session.info.automaticStopped) throw codeFailed();
     await new Promise<void>((resolve) => clock.after(200, resolve));
   }
   throw new DomainError('PAIRING_CONNECT_TIMEOUT', 504, '关联连接超时，请在设置 → 网络检查代理后重试');

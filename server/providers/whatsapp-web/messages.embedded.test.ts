@@ -8,6 +8,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
 
 const { RECENT } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
@@ -154,6 +155,28 @@ describe('messages of a linked number', async () => {
     );
     const inbound = (await find('ONCE'))?.id ?? '';
     await expect(whatsAppWeb.revokeMessage(account.id, inbound)).rejects.toMatchObject({
+      code: 'MESSAGE_NOT_REVOCABLE',
+    });
+  });
+
+  test('an imported chat is there to be read: nothing is sent into it or taken back from it', async () => {
+    const address = 'imported-file:1';
+    const contact = { accountId: account.id, providerContactId: address, name: 'Ana' };
+    const { id: contactId } = await ensureImportedContact(database, contact);
+    const { id: conversationId } = await repository.upsertConversation({
+      accountId: account.id,
+      contactId,
+      providerConversationId: address,
+      imported: true,
+    });
+    const sending = whatsAppWeb.sendMessage({ ...target(), conversationId, body: 'Hello' });
+    await expect(sending).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 });
+    expect(await repository.listMessages(conversationId)).toEqual([]);
+
+    const old = { direction: 'outbound', occurredAt: '2025-01-01T00:00:00.000Z', body: 'USD 12' } as const;
+    await storeImportedMessages(database, chat, [{ ...old, sender: 'Me', providerMessageId: 'file:1' }]);
+    const { id = '' } = (await find('file:1')) ?? {};
+    await expect(whatsAppWeb.revokeMessage(account.id, id)).rejects.toMatchObject({
       code: 'MESSAGE_NOT_REVOCABLE',
     });
   });

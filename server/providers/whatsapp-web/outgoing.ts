@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import type { AnyMessageContent, WAMessage } from 'baileys';
+import { type AnyMessageContent, jidDecode, type WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
@@ -47,7 +47,13 @@ async function send(
 ): Promise<Message> {
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
-  const conversation = await targetConversation(needs.repository, command);
+  const { providerConversationId: address } = await targetConversation(needs.repository, command);
+  if (!jidDecode(address)) {
+    // The library would fail too, but then nobody could tell whether the message has left.
+    const message =
+      '这是导入的聊天记录，不能直接发送。请点“新建聊天”，添加客户的 WhatsApp 号码后在新会话中发送。';
+    throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, message);
+  }
   const messageId = channelMessageId(command);
   return sendOnce({
     services: needs,
@@ -55,7 +61,7 @@ async function send(
     command,
     check: async () => ({ ...content, providerMessageId: messageId }),
     prepare: async () => () =>
-      whatsAppLibrary.send(socket, conversation.providerConversationId, libraryContent, {
+      whatsAppLibrary.send(socket, address, libraryContent, {
         messageId,
         clock: shared.clock,
       }),
@@ -78,8 +84,9 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
     throw new Error('Message not found');
   }
-  const { providerMessageId: id, direction, revokedAt } = message;
-  if (direction !== 'outbound' || !id) {
+  const { providerMessageId: id, direction, revokedAt, imported } = message;
+  // WhatsApp does not know the ids of imported messages: the customer would keep what we show as withdrawn.
+  if (direction !== 'outbound' || !id || imported) {
     throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
   }
   if (revokedAt) return message;

@@ -30,9 +30,9 @@ test('only what has just passed its test is set up, and once', async () => {
     expect(await ask('POST', '/ai/setup', { ...setup, ...change })).toMatchObject(refused);
   }
 
-  // Two at once, of which one is written with blanks around its values.
+  // Two at once, of which one has a key as it is copied from a web page.
   const answers = await Promise.all([
-    ask('POST', '/ai/setup', { ...setup, apiKey: ` ${setup.apiKey} ` }),
+    ask('POST', '/ai/setup', { ...setup, apiKey: ` ${setup.apiKey}\u200b\n` }),
     ask('POST', '/ai/setup', setup),
   ]);
   expect(answers.map(({ status }) => status).sort()).toEqual([201, 422]);

@@ -30,7 +30,14 @@ const table: [fault: string, reply: ModelReply, tested: string, translated: stri
   ['a cut body', { cut: 60 }, unreachable, 'AI request failed'],
   ['a body that is no JSON', { raw: `<p>${marker}</p>` }, incompatible, noContent],
   ['a blank answer', { content: ' \n' }, incompatible, noContent],
-  ['an answer cut by its limit', { content: '您好，我', finish: 'length' }, '', '您好，我'],
+  [
+    'an answer cut by its limit',
+    { content: '您好，我', finish: 'length' },
+    '',
+    '您好，我…\n（模型回复被截断，译文不完整）',
+  ],
+  ['nothing but thoughts', { content: '', finish: 'length' }, '', noContent],
+  ['thoughts and quotation marks', { content: '<think>Well,\n…</think>\n\n“好”' }, '', '好'],
   ['a dropped connection', { reset: true }, unreachable, 'AI request failed'],
   ['no answer', { hang: true }, '连接超时（20 秒），请重试', 'AI request timed out', 3],
   ['a body that stalls', { stallAfter: 30 }, '连接超时（20 秒），请重试', 'AI request timed out', 3],
@@ -74,7 +81,7 @@ test('whatever a model service does, the user reads what is wrong, and nobody re
     const draft = { text: 'Please wait', targetLanguage: 'es' };
     const translation = await ask('POST', '/translation/draft', draft);
     // A customer would get what was cut off as if it were the whole.
-    const problem = reply.finish === 'length' ? '模型回复被截断' : isFailure && translated;
+    const problem = isFailure ? translated : reply.finish === 'length' && '模型回复被截断';
     const refused = { status: 502, body: { error: `草稿翻译失败：${problem}` } };
     expect(translation).toMatchObject(problem ? refused : { status: 200, body: { text: translated } });
     outputs.push(test, answer, translation, log);

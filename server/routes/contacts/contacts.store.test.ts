@@ -92,6 +92,20 @@ test('a phone belongs to one contact of an account', async () => {
   expect(await save(free, { accountId })).toMatchObject({ status: 400 });
 });
 
+test('a chat is opened with the number that was typed, not with an earlier one of the contact', async () => {
+  const { ask, accountId } = await start('emil');
+  const phone = randomPhone();
+  const { id } = await buildContact(database, { accountId });
+  const opened = async () => (await ask('POST', `/contacts/${id}/conversation`)).body;
+  const earlier = await opened();
+  await ask('PATCH', `/contacts/${id}/details`, { phone, company: '' });
+  const { contact, conversation } = (await ask('POST', '/contacts', { accountId, displayName: 'X', phone }))
+    .body;
+  expect(contact.id).toBe(id);
+  expect(conversation.providerConversationId).toContain(phone.slice(1));
+  expect((await opened()).id).toBe(earlier.id);
+});
+
 test('takes a customer over from the CRM and links both', async () => {
   const { ask, accountId } = await start('dora');
   const externalContact = { id: 'crm-7', name: 'Maria', phone: randomPhone() };

@@ -22,16 +22,18 @@ export async function probeProvider(
   const options = { timeoutMs: needs.limits?.requestMs ?? 20_000, read: readStrictly };
   try {
     const choices = valueAt(await callChatCompletion(needs, model, owner, request, options), 'choices');
-    if (Array.isArray(choices) && choices.some(hasText)) return { ok: true };
+    if (Array.isArray(choices) && choices.some(hasAnswered)) return { ok: true };
     return { ok: false, error: '服务返回格式不兼容，未收到有效聊天内容' };
   } catch (error) {
     return { ok: false, error: failureText(error) };
   }
 }
 
-function hasText(choice: unknown): boolean {
+/** A model that thinks first has used up the few tokens before its first word, and works all the same. */
+function hasAnswered(choice: unknown): boolean {
   const content = valueAt(choice, 'message', 'content');
-  return typeof content === 'string' && content.trim() !== '';
+  const hasText = typeof content === 'string' && content.trim() !== '';
+  return hasText || valueAt(choice, 'finish_reason') === 'length';
 }
 
 function failureText(error: unknown): string {

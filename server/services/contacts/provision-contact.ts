@@ -42,7 +42,7 @@ export async function provisionContact(
     source: account.provider,
     origin,
   });
-  const conversation = await repository.ensureConversationForContact(contact.id);
+  const conversation = await repository.ensureConversationForContact(contact.id, address);
   await whatsAppWeb.cacheConversationAvatar(accountId, address);
   let crmContact = input.existingCrmContact ?? null;
   if (input.createCrmContact && !contact.crmContactId) {

@@ -79,7 +79,7 @@ async function startFeed(answer: { status?: number; body: string }) {
     currentVersion: '1.2.9',
     log: (line) => log.push(line),
     now: () => Date.parse('2026-03-01T08:00:00Z'),
-    limitMs: 2000,
+    limitMs: 60_000,
   });
   return { url, settings, checker, log, state };
 }

@@ -50,8 +50,9 @@ export async function retry(
     job.state = 'queued';
     queue.activate(job);
   }
-  await queue.save();
+  // Before the file is written: if that fails, the job must not lie idle and leave with some later message.
   queue.passes.wake();
+  await queue.save();
   return { ok: true };
 }
 

@@ -10,6 +10,7 @@ import type {
   MessageTranslationInput,
 } from '../../../shared/translation/translation-inputs.ts';
 import type { Message, Translation, TranslationPreference } from '../../../shared/types.ts';
+import { TaskChains } from '../../../tools/task-chains.ts';
 import type { AiProfileSecret } from '../../db/ai-models/ai-profiles.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ModelCallError, type ModelCallNeeds } from '../ai-models/chat-completions.ts';
@@ -30,6 +31,8 @@ type Target = Pick<TranslationPreference, 'targetLanguage' | 'providerId'>;
 export class TranslationService {
   readonly #needs: TranslationNeeds & { limits: typeof usualLimits };
   readonly #running = new Map<string, Promise<Translation | null>>();
+  /** Customers write many short lines, and services refuse many requests at once. */
+  readonly #incoming = new TaskChains();
 
   constructor(needs: TranslationNeeds) {
     this.#needs = { limits: usualLimits, ...needs };
@@ -41,8 +44,10 @@ export class TranslationService {
     if (message.imported || message.direction !== 'inbound' || message.messageType !== 'text') return null;
     const owner = await repository.getMessageOwnerUserId(message.id);
     if (!owner) return null;
-    const preference = await repository.getTranslationPreference(owner);
-    return preference.autoTranslate ? this.#translate(owner, message, preference, 'automatic') : null;
+    return this.#incoming.run(message.conversationId, async () => {
+      const preference = await repository.getTranslationPreference(owner);
+      return preference.autoTranslate ? this.#translate(owner, message, preference, 'automatic') : null;
+    });
   }
 
   /**
@@ -65,7 +70,7 @@ export class TranslationService {
   /** Stores nothing: the text belongs to its writer until it is sent. */
   async translateDraft(owner: string, draft: DraftTranslationInput): Promise<DraftTranslation> {
     const { text, targetLanguage, providerId } = draft;
-    const sourceLanguage = detectLanguage(text);
+    const sourceLanguage = draftLanguage(text);
     const unchanged = { text, sourceLanguage, targetLanguage };
     if (!isTranslatable(text) || sameLanguage(sourceLanguage, targetLanguage)) return unchanged;
     const preference = await this.#needs.repository.getTranslationPreference(owner);
@@ -148,7 +153,11 @@ export class TranslationService {
     publish('translation.started', accountId, claimed);
     const text = { text: body, source: sourceLanguage ?? 'en', target: targetLanguage };
     const result = await this.#withRetries(() => translateText(this.#needs, profile, owner, text)).then(
-      (translated) => repository.completeTranslation(id, translated.text, translated.tokenUsage, attempt),
+      ({ text: translated, isCut, tokenUsage }) => {
+        // What is missing may be the price.
+        const marked = isCut ? `${translated}…\n（模型回复被截断，译文不完整）` : translated;
+        return repository.completeTranslation(id, marked, tokenUsage, attempt);
+      },
       (error: unknown) => repository.failTranslation(id, failureText(error), attempt),
     );
     if (result?.status === 'translated') publish('translation.completed', accountId, result);
@@ -173,6 +182,12 @@ export class TranslationService {
 function sourceLanguageOf({ body, sourceLanguage }: Message): string {
   const detected = detectLanguage(body);
   return detected === 'en' ? (sourceLanguage ?? detected) : detected;
+}
+
+/** A Chinese text that names the customer in their own letters would pass for one in their language. */
+function draftLanguage(text: string): string {
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
+  return count(/\p{Script=Han}/gu) > count(/[\u3040-\u30ff]/g) ? 'zh' : detectLanguage(text);
 }
 
 function isTransient(error: unknown): boolean {

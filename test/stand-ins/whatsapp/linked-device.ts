@@ -244,7 +244,7 @@ export class LinkedDevice {
       reply(node('digest'));
       this.#isLoggedIn = true;
       const count = String(server.deliverWaiting());
-      this.send(node('ib', { from: USER }, [node('offline', { count })]));
+      if (!server.isBehind) this.send(node('ib', { from: USER }, [node('offline', { count })]));
     } else if (request?.tag === 'media_conn') {
       const host = node('host', { hostname: 'web.whatsapp.com', maxContentLengthBytes: '99999999' });
       reply(node('media_conn', { auth: 'test', ttl: '300' }, [host]));

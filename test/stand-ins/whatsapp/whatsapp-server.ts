@@ -15,6 +15,7 @@ import {
 } from 'baileys';
 import { WebSocketServer } from 'ws';
 import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
+import { answerFromAfar } from '../from-afar.ts';
 import { LinkedDevice, node } from './linked-device.ts';
 import { Phone } from './phone.ts';
 
@@ -41,6 +42,8 @@ export class WhatsAppServer {
   refuseWith: string | undefined;
   /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
   isDeaf = false;
+  /** While set, what has waited for the system goes on arriving: it is never told that this was all. */
+  isBehind = false;
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
   connections = 0;
@@ -91,8 +94,7 @@ export class WhatsAppServer {
       if (this.state === 'down') client.destroy();
       if (this.state !== 'up') return;
       client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
-      // Node takes an answer that is there before it has looked for one as a sign of a broken connection.
-      setTimeout(() => this.#site.emit('connection', client), 10);
+      answerFromAfar(client, () => this.#site.emit('connection', client));
     });
     this.#proxy.listen(0, '127.0.0.1');
     await once(this.#proxy, 'listening');
