@@ -243,12 +243,20 @@ test('an official number is brought online through its Meta app', async () => {
   await page.getByText(graph.number.verified_name).waitFor();
   expect(await accessibilityFaults(page, 'main')).toEqual([]);
 
+  // A message from Meta while someone types takes nothing away.
+  const token = number.getByLabel('System User Access Token');
+  await token.fill('another token');
+  const findAccount = async () =>
+    (await runtime.repository.listAccounts()).find(({ provider }) => provider === 'meta');
+  await runtime.repository.touchMetaWebhook((await findAccount())?.id ?? '');
+  await page.getByRole('button', { name: '刷新配置' }).click();
+  await page.locator('#channels').getByText('暂无', { exact: true }).waitFor({ state: 'detached' });
+  expect(await token.inputValue()).toBe('another token');
+
   // A connected number stops while it is configured anew, so that is asked first.
-  await number.getByLabel('System User Access Token').fill('another token');
   page.once('dialog', (question) => question.dismiss());
   await number.getByRole('button', { name: '保存配置' }).click();
-  const account = (await runtime.repository.listAccounts()).find(({ provider }) => provider === 'meta');
-  expect(account).toMatchObject({ status: 'connected', leadTypes: ['批发', '经销商', '样品'] });
+  expect(await findAccount()).toMatchObject({ status: 'connected', leadTypes: ['批发', '经销商', '样品'] });
 });
 
 test('the picture of the linking page stands still for who wants it so', async () => {

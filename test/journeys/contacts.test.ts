@@ -49,6 +49,12 @@ test('contacts are added, named, found and taken out as a table', async () => {
 
   await contactRows(page).getByRole('button', { name: '开始聊天' }).click();
   await page.getByRole('region', { name: '=采购, "巴黎" 的聊天' }).waitFor();
+
+  // Whoever asks for a chat is about to answer, also when it is open already.
+  const focused = page.getByRole('textbox', { name: '消息输入框' }).and(page.locator(':focus'));
+  await focused.waitFor();
+  await page.getByRole('button', { name: '=采购, "巴黎"', exact: true }).click();
+  await focused.waitFor();
 });
 
 test('a chat that a phone exported is imported once, however often its file is chosen', async () => {

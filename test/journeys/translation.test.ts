@@ -26,6 +26,20 @@ async function receive({ runtime }: Pick<Workbench, 'runtime'>, name: string, bo
   await runtime.demo.simulateInbound({ accountId, displayName: name, phone, body });
 }
 
+/** What a customer has written before, from "NAME 1" on. */
+async function addMessages({ runtime }: Pick<Workbench, 'runtime'>, name: string, count: number) {
+  const chats = await runtime.repository.listConversations();
+  const chat = chats.find(({ contactName }) => contactName === name);
+  await runtime.database.query(
+    `INSERT INTO messages
+       (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
+     SELECT gen_random_uuid()::text, $1, $2, 'inbound', 'text', $3 || n, 'read',
+       now() + n * interval '1 millisecond', now()
+     FROM generate_series(1, $4) n`,
+    [chat?.accountId, chat?.id, `${name} `, count],
+  );
+}
+
 /** The owner of the demo reads through the model server, whatever was set up before. */
 async function openTranslating(prepare?: (page: Page) => Promise<unknown>) {
   const workbench = await openWorkbench();
@@ -132,9 +146,12 @@ test('a text is translated into the customer’s language before it is sent', as
   // While the user still reads the translation, the customer writes what may be any language.
   await field(page).fill('可以');
   await page.getByRole('button', { name: '翻译草稿' }).click();
-  await page.getByRole('region', { name: '译文预览 · 西班牙语' }).waitFor();
+  const preview = page.getByRole('region', { name: '译文预览 · 西班牙语' });
+  await preview.waitFor();
   await receive(workbench, 'Carmen Ruiz', 'Ok');
   await message(page, '[译] Ok').waitFor();
+  for (const name of ['Oliver Bennett', 'Carmen Ruiz']) await openChat(page, name);
+  await preview.waitFor();
   await field(page).press('Enter');
   await page.getByText('请选择发送语言').waitFor();
   expect(await field(page).inputValue()).toBe('可以');
@@ -176,18 +193,7 @@ test('a text is translated into the customer’s language before it is sent', as
 
 test('only what stays in sight is translated, however fast the user scrolls and moves between chats', async () => {
   const { page, runtime } = await openTranslating((fresh) => fresh.clock.install());
-  const chats = await runtime.repository.listConversations();
-  for (const name of ['Carmen Ruiz', 'Oliver Bennett']) {
-    const chat = chats.find(({ contactName }) => contactName === name);
-    await runtime.database.query(
-      `INSERT INTO messages
-         (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
-       SELECT $2 || '-' || n, $1, $2, 'inbound', 'text', $3 || n, 'read',
-         now() + n * interval '1 millisecond', now()
-       FROM generate_series(1, 1000) n`,
-      [chat?.accountId, chat?.id, `${name} `],
-    );
-  }
+  for (const name of ['Carmen Ruiz', 'Oliver Bennett']) await addMessages({ runtime }, name, 1000);
   await page.goto(new URL('?view=contacts', page.url()).href);
   await page.getByRole('button', { name: 'Carmen Ruiz', exact: true }).waitFor();
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
@@ -220,4 +226,19 @@ test('only what stays in sight is translated, however fast the user scrolls and 
   await expect.poll(() => page.getByText('正在翻译').count()).toBe(0);
   expect(asked().length).toBeLessThan(15);
   expect(asked().filter((text) => !drawn.includes(text ?? ''))).toEqual([]);
+});
+
+test('a model service that hangs keeps the user from nothing', async () => {
+  const { page, runtime } = await openTranslating();
+  models.always({ hang: true });
+  // Every chat that is opened asks for what is in sight, and a browser has few connections.
+  for (const name of ['Oliver Bennett', 'Carmen Ruiz', 'Oliver Bennett', 'Carmen Ruiz']) {
+    await addMessages({ runtime }, name, 20);
+    await openChat(page, name);
+    await models.nextCall({ textIncludes: name });
+    await models.nextCall({ textIncludes: name });
+  }
+  await field(page).fill('Still here');
+  await field(page).press('Enter');
+  await page.getByLabel('已发送消息正文').getByText('Still here').waitFor();
 });

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { AccountStatus } from '../../shared/types.ts';
 import { Badge, type Tone } from '../ui/badge.tsx';
 
-const statuses: Record<AccountStatus, { label: string; tone?: Tone }> = {
+export const accountStatuses: Record<AccountStatus, { label: string; tone?: Tone }> = {
   unconfigured: { label: '未配置' },
   waiting_qr: { label: '等待扫码', tone: 'waiting' },
   connecting: { label: '连接中', tone: 'waiting' },
@@ -20,7 +20,7 @@ interface AccountStatusBadgeProps {
 }
 
 export function AccountStatusBadge({ status, children }: AccountStatusBadgeProps) {
-  const { label, tone } = statuses[status];
+  const { label, tone } = accountStatuses[status];
   return (
     <Badge form="plain" tone={tone} data-status={status} title={label}>
       {children ?? label}

@@ -84,6 +84,8 @@ export function useLinkingAccount(givenId: string | undefined) {
     isChoosing,
     /** An action that needs an account can be taken. */
     isReady: linkable !== undefined && !isChoosing && risk !== 'open',
+    /** What the user has to do before that. */
+    firstStep: firstStep(isChoosing, risk),
     risk,
     ensureAccount,
     choose(id: string) {
@@ -96,6 +98,11 @@ export function useLinkingAccount(givenId: string | undefined) {
       else setRisk(isAccepted ? 'accepted' : 'open');
     },
   };
+}
+
+function firstStep(isChoosing: boolean, risk: Risk): string | undefined {
+  if (isChoosing) return '请先选择要关联的账号';
+  return risk === 'open' ? '请先确认下方风险提示' : undefined;
 }
 
 function rememberedRisk(accountId: string | undefined): Risk {

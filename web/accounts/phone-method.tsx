@@ -29,7 +29,7 @@ interface PhoneMethodProps {
 
 /** Links with a code that the user types on the phone. */
 export function PhoneMethod({ linking, typed, onType }: PhoneMethodProps) {
-  const { now, account, linkable = [], ensureAccount, isReady } = linking;
+  const { now, account, linkable = [], ensureAccount, isReady, firstStep } = linking;
   const isThere = useIsThere();
   const phone = normalizeLoginPhone(typed.countryCode, typed.text);
 
@@ -100,6 +100,7 @@ export function PhoneMethod({ linking, typed, onType }: PhoneMethodProps) {
               <span className="strong">
                 <LatinText text={phone} />
               </span>
+              {firstStep && ` · ${firstStep}`}
             </>
           )}
           {isWrong && '号码不完整，请核对区号和手机号；完整国际号码应以 + 开头。'}

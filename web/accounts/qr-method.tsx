@@ -111,11 +111,10 @@ export function QrMethod({ linking, routeChangedAt, onSlow, onUsePhone }: QrMeth
 
 /** Why no code is shown. */
 function missingCode(
-  { isChoosing, risk }: LinkingAccount,
+  { firstStep }: LinkingAccount,
   { officialOnly, isTrying }: { officialOnly: boolean; isTrying: boolean },
 ): string {
   if (officialOnly) return '当前使用官方通道';
-  if (isChoosing) return '请先选择要关联的账号';
-  if (risk === 'open') return '请先确认下方风险提示';
+  if (firstStep) return firstStep;
   return isTrying ? '正在获取二维码' : '暂未获取二维码';
 }

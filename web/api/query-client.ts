@@ -11,3 +11,11 @@ export const queryClient = new QueryClient({
     mutations: { retry: false, networkMode: 'always' },
   },
 });
+
+/** For when the server is there again: what a screen shows and could not read would wait for its next turn. */
+export function readFailedAgain(): void {
+  queryClient.refetchQueries(
+    { type: 'active', predicate: ({ state }) => state.status === 'error' },
+    { cancelRefetch: false },
+  );
+}

@@ -3,7 +3,7 @@ import { io } from 'socket.io-client';
 import { type RealtimeEvent, realtimeEventName } from '../../shared/realtime-event.ts';
 import { realtimePath, webBasePath } from '../../shared/web-paths.ts';
 import { outgoingSends } from '../sending/outgoing-sends.ts';
-import { queryClient } from './query-client.ts';
+import { queryClient, readFailedAgain } from './query-client.ts';
 import { queryKeys } from './query-keys.ts';
 import { refreshSoon } from './refresh-soon.ts';
 import { staleKeysFor } from './stale-keys.ts';
@@ -28,6 +28,7 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
   useEffect(() => {
     const socket = io({ path: webBasePath + realtimePath });
     socket.on('connect', () => {
+      readFailedAgain();
       for (const family of missedFamilies) queryClient.invalidateQueries({ queryKey: [family] });
     });
     socket.on(realtimeEventName, handle);

@@ -45,7 +45,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
     enabled: selectedAccountId !== undefined,
     refetchInterval: usePolling(30_000),
   });
-  const { open, isChosen, isListOpen, openList, putAway } = useChatSelection(conversations.data);
+  const { open, choice, isListOpen, openList, putAway } = useChatSelection(conversations.data);
   const messages = useQuery({
     queryKey: queryKeys.messages(open?.id),
     queryFn: open && centerView === 'messages' ? () => apiClient.messages(open.id) : skipToken,
@@ -75,7 +75,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
               key={open.id}
               account={account}
               conversation={open}
-              isChosen={isChosen}
+              choice={choice}
               messages={messages}
               highlightedIds={highlightedIds}
               onBack={openList}

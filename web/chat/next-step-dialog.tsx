@@ -50,6 +50,7 @@ export function NextStepDialog({
       <Field label="下一步行动">
         <TextArea
           autoFocus
+          dir="auto"
           aria-label="从消息设置下一步"
           rows={4}
           required

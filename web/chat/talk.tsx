@@ -10,6 +10,7 @@ import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
+import { useArrivedText } from '../sending/use-arrived-text.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
@@ -22,15 +23,15 @@ import styles from './talk.module.css';
 interface TalkProps {
   account: Account;
   conversation: Conversation;
-  /** The user opened it. */
-  isChosen: boolean;
+  /** A new one each time that the user opens it to type in it. */
+  choice: object | undefined;
   messages: UseQueryResult<Message[]>;
   highlightedIds: readonly string[];
   onBack: () => void;
 }
 
 /** The open conversation; made anew for each. */
-export function Talk({ account, conversation, isChosen, messages, highlightedIds, onBack }: TalkProps) {
+export function Talk({ account, conversation, choice, messages, highlightedIds, onBack }: TalkProps) {
   const { id, contactName, contactPhone, contactAvatarUrl, providerConversationId } = conversation;
   const { data: capabilities } = useCapabilities();
   const [nextStepFor, setNextStepFor] = useState<Message>();
@@ -41,6 +42,8 @@ export function Talk({ account, conversation, isChosen, messages, highlightedIds
       refreshCustomerWork();
     },
   });
+
+  useArrivedText(account.id, id, messages.data);
 
   function refresh() {
     queryClient.invalidateQueries({ queryKey: queryKeys.messages(id) });
@@ -82,7 +85,7 @@ export function Talk({ account, conversation, isChosen, messages, highlightedIds
       <Composer
         account={account}
         conversation={conversation}
-        isAnswering={isChosen}
+        choice={choice}
         customerLanguage={customerLanguage(messages.data ?? [])}
         providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
         onSent={refresh}

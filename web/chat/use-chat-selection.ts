@@ -12,7 +12,7 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
   const requestedId = request.conversationId;
   // Null after the user put the open one away: nothing opens in its place by itself.
   const [selectedId, setSelectedId] = useState<string | null>();
-  const [chosenId, setChosenId] = useState<string>();
+  const [choice, setChoice] = useState<{ id: string }>();
   const [isListOpen, setIsListOpen] = useState(true);
   const settle = useEffectEvent(() => settleRequest('conversationId'));
   const tellShell = useEffectEvent(conversationShown);
@@ -23,7 +23,10 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
     if (!listed) return;
     if (requestedId && listed.some(({ id }) => id === requestedId)) {
       setSelectedId(requestedId);
-      setChosenId(requestedId);
+      // An answer can come late: what is being typed by now is for another customer. And who walks through the list by
+      // keyboard stays there.
+      const isElsewhere = document.activeElement?.matches(':focus-visible');
+      setChoice(isElsewhere ? undefined : { id: requestedId });
       setIsListOpen(false);
       settle();
     } else if (selectedId !== null && !listed.some(({ id }) => id === selectedId)) {
@@ -46,8 +49,8 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
 
   return {
     open,
-    /** Somebody asked for it, and it did not open by itself. */
-    isChosen: openId !== undefined && openId === chosenId,
+    /** A new one each time that the user asks for the open conversation to type in it. */
+    choice: choice?.id === openId ? choice : undefined,
     isListOpen,
     openList: () => setIsListOpen(true),
     /** Closes the conversation if it is the open one. */

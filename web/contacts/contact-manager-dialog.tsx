@@ -31,7 +31,7 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
   const [savedCount, setSavedCount] = useState<number>();
   const found = contacts.filter((contact) => contactMatches(contact, search));
   const selected = contacts.filter(({ id }) => selectedIds.has(id));
-  const rows = useRowsInSight({ count: found.length, height: 53 });
+  const rows = useRowsInSight({ count: found.length, height: 53, pickedBy: search });
 
   const save = useMutation({
     async mutationFn() {

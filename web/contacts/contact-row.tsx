@@ -66,20 +66,18 @@ export function ContactRow({
           </p>
         )}
       </div>
-      <div className={styles.alias}>
-        {(alias.trim() || isEditingAlias) && (
-          <>
-            本机备注：
-            <InlineAliasEditor
-              aliasOnly
-              contact={contact}
-              editing={isEditingAlias}
-              onEdit={() => onEditAlias(true)}
-              onDone={() => onEditAlias(false)}
-            />
-          </>
-        )}
-      </div>
+      {(alias.trim() || isEditingAlias) && (
+        <div className={styles.alias}>
+          本机备注：
+          <InlineAliasEditor
+            aliasOnly
+            contact={contact}
+            editing={isEditingAlias}
+            onEdit={() => onEditAlias(true)}
+            onDone={() => onEditAlias(false)}
+          />
+        </div>
+      )}
       <Button size="small" title="开始聊天" disabled={isOpeningChat} onClick={onOpenChat}>
         开始聊天
       </Button>

@@ -154,6 +154,7 @@ export function NewChatDialog({ accountId, onClose }: NewChatDialogProps) {
         {contacts.data && (
           <ContactChoices
             contacts={contacts.data.filter((contact) => contactMatches(contact, search))}
+            pickedBy={search}
             disabled={open.isPending}
             onChoose={open.mutate}
           />
@@ -170,12 +171,13 @@ function accountLine(account: Account | undefined, isOffline: boolean): string {
 
 interface ContactChoicesProps {
   contacts: readonly Contact[];
+  pickedBy: string;
   disabled: boolean;
   onChoose: (contactId: string) => void;
 }
 
-function ContactChoices({ contacts, disabled, onChoose }: ContactChoicesProps) {
-  const rows = useRowsInSight({ count: contacts.length, height: 52 });
+function ContactChoices({ contacts, pickedBy, disabled, onChoose }: ContactChoicesProps) {
+  const rows = useRowsInSight({ count: contacts.length, height: 52, pickedBy });
   if (contacts.length === 0) return <p className="soft">暂无匹配的联系人。</p>;
   return (
     <ul ref={rows.listRef} style={{ paddingTop: rows.before, paddingBottom: rows.after }}>

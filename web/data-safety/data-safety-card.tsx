@@ -9,6 +9,7 @@ import type {
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
+import { bringIntoSight } from '../ui/bring-into-sight.ts';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody, ListRow, RowText } from '../ui/card.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
@@ -115,7 +116,8 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
           )}
           {failure && <AlertLine>{failure}</AlertLine>}
           {isBusy && (
-            <div className="stack" data-gap="tight">
+            // The button may stand below a long list of backups.
+            <div ref={bringIntoSight} className="stack" data-gap="tight">
               <Progress label="数据操作进度" value={progress?.percent ?? 0} max={100} />
               <StatusLine busy>
                 {progress?.message || '正在准备…'} {progress?.percent ?? 0}%

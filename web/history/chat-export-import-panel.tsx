@@ -2,6 +2,7 @@ import { useRef, useState, useSyncExternalStore } from 'react';
 import type { DateOrder } from '../../shared/history/history-records.ts';
 import type { Account } from '../../shared/types.ts';
 import { useAttachmentDrop } from '../chat/attachments/use-attachment-drop.ts';
+import { bringIntoSight } from '../ui/bring-into-sight.ts';
 import { Button, TextButton } from '../ui/button.tsx';
 import { DropZone } from '../ui/drop-zone.tsx';
 import { Field, Fields, Input } from '../ui/field.tsx';
@@ -99,7 +100,11 @@ export function ChatExportImportPanel({
       <FileChoice session={session} state={state} canChoose={!isBusy && account !== undefined} />
       {isBusy && <ImportProgress state={state} onCancel={() => session.cancel()} />}
       {preview && <ImportPreview session={session} state={state} preview={preview} />}
-      {error && <AlertLine>{error}</AlertLine>}
+      {error && (
+        <div ref={bringIntoSight}>
+          <AlertLine>{error}</AlertLine>
+        </div>
+      )}
       {result && <ImportResult result={result} onOpenChat={onOpenChat} />}
     </div>
   );

@@ -47,7 +47,7 @@ export function HistoryTaskCentre() {
         aria-label="历史任务：历史记录 / 任务中心"
         onClick={open}
       />
-      {ended.length > 0 && (
+      {ended.length > 0 && !isOpen && (
         <Toast
           action={
             <IconButton label="关闭后台任务提示" size="small" onClick={() => setEnded([])}>

@@ -1,4 +1,5 @@
 import type { DuplicatePolicy, HistoryImportPreview } from '../../shared/history/history-records.ts';
+import { bringIntoSight } from '../ui/bring-into-sight.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Fields } from '../ui/field.tsx';
 import { Select } from '../ui/select.tsx';
@@ -25,7 +26,7 @@ export function ImportPreview({ session, state, preview }: ImportPreviewProps) {
     (!needsTarget || target);
 
   return (
-    <section className="stack" aria-label="聊天记录解析预览">
+    <section ref={bringIntoSight} className="stack" aria-label="聊天记录解析预览">
       <Summary preview={preview} />
       <Fields size="wide">
         <Field label="哪位参与者是本人">
@@ -104,6 +105,7 @@ export function ImportPreview({ session, state, preview }: ImportPreviewProps) {
       <div>
         <Button
           kind="primary"
+          busy={busy === 'importing'}
           disabled={isBusy || result !== undefined || !isDecided}
           onClick={() => session.confirm()}
         >

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import type { HistoryImportBatch } from '../../shared/history/history-records.ts';
 import { useOpenConversation } from '../shell/use-open-conversation.ts';
+import { bringIntoSight } from '../ui/bring-into-sight.ts';
 import { Button } from '../ui/button.tsx';
 import { AlertLine, Remark } from '../ui/notes.tsx';
 
@@ -18,7 +19,7 @@ export function ImportResult({ result, onOpenChat }: ImportResultProps) {
   const { status, newConversations, imported, duplicates, conversations } = result;
   const { unrecognizedLines, systemLines, missingAttachments, failed = 0, batchId, failureReason } = result;
   return (
-    <section role="status" aria-label="聊天导入结果">
+    <section ref={bringIntoSight} role="status" aria-label="聊天导入结果">
       <Remark tone={status === 'completed' ? 'good' : 'attention'}>
         <p className="strong">
           {headings[status] ?? '导入完成'}：新增会话 {newConversations} · 新增消息 {imported} · 跳过重复{' '}

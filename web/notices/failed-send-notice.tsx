@@ -83,8 +83,11 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
       }
     >
       <p className={styles.summary}>
+        <span className={`${styles.account} clip`} title={names}>
+          {send.accountName}
+        </span>
         <span className="clip" title={names}>
-          {names}
+          {` → ${send.customerName}`}
         </span>
         <span className={`${styles.facts} clip`} title={send.reason}>
           {` · ${timeOf(send)} · ${send.reason} · 消息已保留`}

@@ -1,15 +1,25 @@
-import { Clock, TriangleAlert } from 'lucide-react';
+import { Clock, TriangleAlert, Unplug } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { Notice } from '../ui/notice.tsx';
 import { FailedSendNotice } from './failed-send-notice.tsx';
 import { useOperationStatus } from './use-operation-status.ts';
 
+/** Longer than a message usually waits for its turn. */
+const LONG_MS = 10_000;
+
 /** What the server still sends, and every message that a person has to decide about. */
 export function SendingNotices() {
-  const { data: status } = useOperationStatus();
+  const { data: status, error } = useOperationStatus();
   if (!status) return null;
   const { warnings, queued, failed } = status;
   return (
     <>
+      {error && (
+        // Whatever else the page shows is from before: also that an account is online.
+        <Notice tone="attention" icon={<Unplug />}>
+          <p role="alert">{error.message}</p>
+        </Notice>
+      )}
       {failed.map((send) => (
         <FailedSendNotice key={send.id} send={send} />
       ))}
@@ -18,11 +28,22 @@ export function SendingNotices() {
           {warning}
         </Notice>
       ))}
-      {queued > 0 && (
-        <Notice icon={<Clock />}>
-          <span role="status">{queued} 条消息正在处理</span>
-        </Notice>
-      )}
+      {queued > 0 && <QueuedNotice queued={queued} />}
     </>
+  );
+}
+
+/** Comes late: a line that came and went with every message would move the whole page each time. */
+function QueuedNotice({ queued }: { queued: number }) {
+  const [isLong, setIsLong] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLong(true), LONG_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!isLong) return null;
+  return (
+    <Notice icon={<Clock />}>
+      <span role="status">{queued} 条消息正在处理</span>
+    </Notice>
   );
 }

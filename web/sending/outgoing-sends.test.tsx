@@ -83,6 +83,23 @@ test('a failed text goes out again under its id, an edited one under a new one',
   expect(texts[3]?.clientMessageId).not.toBe(texts[2]?.clientMessageId);
 });
 
+test('a text that went out although its answer was lost is taken back, unless it was edited', async () => {
+  for (const edited of [undefined, 'Hello again']) {
+    const { drafts, sends, texts, sendText } = openChat(refusal('NETWORK_UNAVAILABLE'));
+    await sendText('Hello');
+    if (edited) drafts.save(...chat, edited);
+    const clientMessageId = texts[0]?.clientMessageId ?? '';
+    sends.recognise(...chat, [
+      { clientMessageId: 'other', status: 'sent' },
+      { clientMessageId, status: 'failed' },
+    ]);
+    expect(sends.read(...chat).error).toBe('NETWORK_UNAVAILABLE!');
+    sends.recognise(...chat, [{ clientMessageId, status: 'sent' }]);
+    expect(sends.read(...chat).error).toBeNull();
+    expect(drafts.read(...chat)).toBe(edited ?? '');
+  }
+});
+
 test('what is typed while a text is sent stays, whatever becomes of the text', async () => {
   const { drafts, sendText } = openChat(refusal('OFFLINE'));
   const sending = sendText('Hello');

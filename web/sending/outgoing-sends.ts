@@ -1,3 +1,4 @@
+import type { Message } from '../../shared/types.ts';
 import { ApiError } from '../api/request.ts';
 import { type UnsentDraftStore, unsentDrafts } from './unsent-drafts.ts';
 
@@ -76,6 +77,24 @@ export class OutgoingSendStore {
     change: (items: readonly OutgoingAttachment[]) => readonly OutgoingAttachment[],
   ): void {
     this.#change(account, conversation, { items: change(this.read(account, conversation).items) });
+  }
+
+  /**
+   * Takes a text out of the field again when it shows in the conversation after all: only its answer was lost, and with
+   * a word changed it would go out as a second message.
+   */
+  recognise(
+    account: string,
+    conversation: string,
+    messages: readonly Pick<Message, 'clientMessageId' | 'status'>[],
+  ): void {
+    const { failedText } = this.read(account, conversation);
+    const hasArrived = messages.some(
+      ({ clientMessageId, status }) => clientMessageId === failedText?.clientMessageId && status !== 'failed',
+    );
+    if (!failedText || !hasArrived) return;
+    this.#drafts.replace(account, conversation, failedText.revision, '');
+    this.#change(account, conversation, { error: null, failedText: undefined });
   }
 
   /** The listener hears of every change of the state; the result ends that. */

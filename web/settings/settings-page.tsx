@@ -1,7 +1,8 @@
 import { Info, Languages, type LucideIcon, Palette, Plug, Stethoscope, UserRound } from 'lucide-react';
-import { type ComponentType, Fragment, useRef, useState } from 'react';
+import { type ComponentType, Fragment, type ReactNode, useRef, useState } from 'react';
 import { useShell } from '../shell/shell-context.ts';
 import { StatusLine } from '../ui/notes.tsx';
+import { PreservedView } from '../ui/preserved-view.tsx';
 import { AboutSection } from './about-section.tsx';
 import { AccountsSection } from './accounts-section.tsx';
 import { AppearanceCard } from './appearance-card.tsx';
@@ -25,10 +26,7 @@ const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentTy
 export function WorkbenchSettingsPage() {
   const { route, openSettings } = useShell();
   const section = route.settingsSection;
-  const { Content } = contents[section];
-  const page = useRef<HTMLDivElement>(null);
   const [feedback, setFeedback] = useState('');
-  useSettingsAnchor(page, section, route.anchor);
 
   return (
     <div className={styles.settings}>
@@ -55,17 +53,40 @@ export function WorkbenchSettingsPage() {
           );
         })}
       </nav>
-      <div key={section} ref={page} className={styles.scroll}>
-        <div className={styles.content}>
-          <header>
-            <p className="note">{numberOf(section)}</p>
-            <h1 className="page-title">{settingsSections[section].label}</h1>
-          </header>
-          <SettingsFeedbackContext value={setFeedback}>
-            <Content />
-          </SettingsFeedbackContext>
-          {feedback && <StatusLine tone="good">{feedback}</StatusLine>}
-        </div>
+      <SettingsFeedbackContext value={setFeedback}>
+        {settingsNavigation.map(([id]) => (
+          // A form that is half filled in is still there after a look at another section.
+          <PreservedView key={id} name={id} active={id === section}>
+            <Section id={id} anchor={id === section ? route.anchor : ''}>
+              {feedback && <StatusLine tone="good">{feedback}</StatusLine>}
+            </Section>
+          </PreservedView>
+        ))}
+      </SettingsFeedbackContext>
+    </div>
+  );
+}
+
+interface SectionProps {
+  id: SettingsSection;
+  anchor: string;
+  /** Stands at the foot. */
+  children: ReactNode;
+}
+
+function Section({ id, anchor, children }: SectionProps) {
+  const page = useRef<HTMLDivElement>(null);
+  useSettingsAnchor(page, anchor);
+  const { Content } = contents[id];
+  return (
+    <div ref={page} className={styles.scroll}>
+      <div className={styles.content}>
+        <header>
+          <p className="note">{numberOf(id)}</p>
+          <h1 className="page-title">{settingsSections[id].label}</h1>
+        </header>
+        <Content />
+        {children}
       </div>
     </div>
   );

@@ -6,7 +6,7 @@ import { useSettingsAnchor } from './use-settings-anchor.ts';
 
 function Settings({ anchor, isLoaded }: { anchor: string; isLoaded: boolean }) {
   const page = useRef<HTMLDivElement>(null);
-  useSettingsAnchor(page, 'accounts', anchor);
+  useSettingsAnchor(page, anchor);
   return (
     <div ref={page} data-testid="page" style={{ height: 200, overflow: 'auto' }}>
       <div style={{ height: 1000 }} />

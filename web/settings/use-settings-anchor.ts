@@ -7,11 +7,7 @@ const LOOKS = 61;
  * Brings the place that the address names into view, as soon as it is there: its section may still be loading. Every
  * fold around it is opened.
  */
-export function useSettingsAnchor(
-  page: RefObject<HTMLElement | null>,
-  section: string,
-  anchor: string,
-): void {
+export function useSettingsAnchor(page: RefObject<HTMLElement | null>, anchor: string): void {
   useEffect(() => {
     const id = decoded(anchor);
     if (!id) return;
@@ -25,7 +21,7 @@ export function useSettingsAnchor(
       place.scrollIntoView({ block: 'start' });
     }, LOOK_EVERY_MS);
     return () => clearInterval(timer);
-  }, [page, section, anchor]);
+  }, [page, anchor]);
 }
 
 function outerFold(fold: HTMLDetailsElement): HTMLDetailsElement | null {

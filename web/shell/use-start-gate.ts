@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
-import { queryClient } from '../api/query-client.ts';
+import { readFailedAgain } from '../api/query-client.ts';
 
 const START_LIMIT_MS = 15_000;
 
@@ -27,13 +27,8 @@ export function useStartGate(): { state: StartState; retry: () => void } {
 
   if (isWaiting && isServerReady && hasAccounts) setState('ready');
 
-  // What the page asked for before the server was there has failed, and would wait for its next turn.
   useEffect(() => {
-    if (!isServerReady) return;
-    queryClient.refetchQueries(
-      { type: 'active', predicate: ({ state }) => state.status === 'error' },
-      { cancelRefetch: false },
-    );
+    if (isServerReady) readFailedAgain();
   }, [isServerReady, server.dataUpdatedAt]);
 
   useEffect(() => {

@@ -72,7 +72,14 @@ export function ListPicker({ label, current, options, onChange, disabled }: List
         <ChevronDown />
       </Popover.Trigger>
       <Popover.Portal>
-        <Popover.Positioner className={styles.positioner} align="start" sideOffset={4} collisionPadding={8}>
+        <Popover.Positioner
+          className={styles.positioner}
+          align="start"
+          sideOffset={4}
+          collisionPadding={8}
+          // Under the button or above it, and shorter if it must be: beside it the list would cover the form.
+          collisionAvoidance={{ fallbackAxisSide: 'none' }}
+        >
           <Popover.Popup
             role="listbox"
             className={styles.list}

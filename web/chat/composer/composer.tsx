@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
-import { type KeyboardEvent, type SubmitEvent, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type SubmitEvent, useRef } from 'react';
 import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
@@ -18,14 +18,15 @@ import { DraftTranslationPreview } from './draft-translation.tsx';
 import { TemplateButton } from './template-button.tsx';
 import { useComposerSend } from './use-composer-send.ts';
 import { useDraftTranslation } from './use-draft-translation.ts';
+import { useFieldFocus } from './use-field-focus.ts';
 
 const ACCEPTED = 'image/*,video/*,.pdf,.doc,.docx,.xls,.xlsx,.ppt,.pptx,.csv,.txt,.zip';
 
 interface ComposerProps {
   account: Account;
   conversation: Conversation;
-  /** The user has just opened the conversation, and goes on by typing. */
-  isAnswering: boolean;
+  /** A new one each time that the user opens the conversation to type in it. */
+  choice: object | undefined;
   customerLanguage: string | undefined;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
@@ -36,7 +37,7 @@ interface ComposerProps {
 export function Composer({
   account,
   conversation,
-  isAnswering,
+  choice,
   customerLanguage,
   providerEnabled,
   onSent,
@@ -48,6 +49,7 @@ export function Composer({
   });
   const translation = useDraftTranslation({
     accountId: account.id,
+    conversationId: conversation.id,
     text,
     customerLanguage,
     onTake: composer.type,
@@ -62,7 +64,7 @@ export function Composer({
     onError: composer.refuse,
   });
   const chooser = useRef<HTMLInputElement>(null);
-  const field = useFieldFocus(isAnswering, inFlight);
+  const field = useFieldFocus(choice, inFlight);
 
   function submit(event?: SubmitEvent) {
     event?.preventDefault();
@@ -210,27 +212,4 @@ function sendNote(isUsable: boolean, isChoiceOpen: boolean, language: string | u
   return language
     ? `发送：${languageDisplay(language).label} · 输入框内容（Enter）`
     : '发送：输入框原文（Enter）';
-}
-
-/** Lets the user type on where they are, without a press on the field. */
-function useFieldFocus(isAnswering: boolean, inFlight: boolean) {
-  const field = useRef<HTMLTextAreaElement>(null);
-
-  // Never in a conversation that opened by itself: what is being typed would go to another customer. And who walks
-  // through the list by keyboard stays there.
-  const takeFirstFocus = useEffectEvent(() => {
-    if (isAnswering && !document.activeElement?.matches(':focus-visible')) {
-      field.current?.focus({ preventScroll: true });
-    }
-  });
-  useLayoutEffect(() => takeFirstFocus(), []);
-
-  // The field is locked while its text is sent, which takes the focus from it.
-  const wasSending = useRef(false);
-  useLayoutEffect(() => {
-    const isFree = document.activeElement === null || document.activeElement === document.body;
-    if (wasSending.current && !inFlight && isFree) field.current?.focus({ preventScroll: true });
-    wasSending.current = inFlight;
-  }, [inFlight]);
-  return field;
 }

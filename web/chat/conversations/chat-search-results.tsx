@@ -32,7 +32,9 @@ export function ChatSearchResults({ contactName, messages, query, onChoose }: Ch
                 <span className="note">
                   {formatLocalDateTime(occurredAt)} · {label}：
                 </span>
-                <span className="two-lines">{excerpt}</span>
+                <span className="two-lines" dir="auto">
+                  {excerpt}
+                </span>
               </button>
             </li>
           ))}

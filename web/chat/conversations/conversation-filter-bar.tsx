@@ -8,16 +8,24 @@ const seldom = { archived: '已归档', removed: '已移除' };
 
 interface ConversationFilterBarProps {
   value: ConversationFilter;
+  /** How many chats hold unread messages: in the list they can stand far down. */
+  unreadCount: number;
   onChange: (filter: ConversationFilter) => void;
 }
 
-export function ConversationFilterBar({ value, onChange }: ConversationFilterBarProps) {
+export function ConversationFilterBar({ value, unreadCount, onChange }: ConversationFilterBarProps) {
   const chosenSeldom = value === 'archived' || value === 'removed' ? seldom[value] : undefined;
   return (
     <Chips label="筛选会话">
       {entries(always).map(([filter, label]) => (
-        <Chip key={filter} aria-pressed={filter === value} onClick={() => onChange(filter)}>
+        <Chip
+          key={filter}
+          aria-pressed={filter === value}
+          title={filter === 'unread' && unreadCount > 0 ? `${unreadCount} 个会话有未读消息` : undefined}
+          onClick={() => onChange(filter)}
+        >
           {label}
+          {filter === 'unread' && unreadCount > 0 && <span aria-hidden="true">{unreadCount}</span>}
         </Chip>
       ))}
       <MenuButton

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { Conversation } from '../../../shared/types.ts';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
@@ -8,6 +8,8 @@ import { CONVERSATION_ROW_HEIGHT, ConversationRow } from './conversation-row.tsx
 
 interface ConversationListProps {
   conversations: readonly Conversation[];
+  /** What they were picked by; empty for all that the list usually holds. */
+  pickedBy: string;
   openId: string | undefined;
   now: number;
   onPress: (conversation: Conversation) => void;
@@ -15,7 +17,14 @@ interface ConversationListProps {
 }
 
 /** Draws the rows in sight only: there may be thousands. */
-export function ConversationList({ conversations, openId, now, onPress, onMenu }: ConversationListProps) {
+export function ConversationList({
+  conversations,
+  pickedBy,
+  openId,
+  now,
+  onPress,
+  onMenu,
+}: ConversationListProps) {
   const list = useRef<HTMLDivElement>(null);
   const [focusedId, setFocusedId] = useState<string>();
   const place = (id: string | undefined) => conversations.findIndex((conversation) => conversation.id === id);
@@ -34,6 +43,28 @@ export function ConversationList({ conversations, openId, now, onPress, onMenu }
       const drawn = Array.from({ length: last - first + 1 }, (_, index) => first + index);
       return tabStop < first || tabStop > last ? [tabStop, ...drawn].sort((a, b) => a - b) : drawn;
     },
+  });
+
+  // A pick begins with its first row. In the whole list the open chat is in sight: it may have been opened elsewhere.
+  const isPicked = pickedBy !== '';
+  useLayoutEffect(() => {
+    if (pickedBy) rows.scrollToOffset(0);
+  }, [rows, pickedBy]);
+  const showOpen = useEffectEvent(() => {
+    if (!isPicked && place(openId) !== -1) rows.scrollToIndex(place(openId));
+  });
+  useLayoutEffect(() => showOpen(), [openId, isPicked]);
+
+  // A row can leave under the focus: a chat that was just read or put away. The next one takes over.
+  const focusedPlace = useRef<number>(undefined);
+  useLayoutEffect(() => {
+    if (focusedPlace.current === undefined) return;
+    if (focused !== -1) focusedPlace.current = focused;
+    else {
+      const position = Math.min(focusedPlace.current + 1, conversations.length);
+      const row = list.current?.querySelector(`[aria-posinset="${position}"]`);
+      row?.querySelector('button')?.focus({ preventScroll: true });
+    }
   });
 
   function moveFocus(event: KeyboardEvent) {
@@ -61,7 +92,13 @@ export function ConversationList({ conversations, openId, now, onPress, onMenu }
                 style={{ top: start }}
                 aria-setsize={conversations.length}
                 aria-posinset={index + 1}
-                onFocus={() => setFocusedId(conversation.id)}
+                onFocus={() => {
+                  setFocusedId(conversation.id);
+                  focusedPlace.current = index;
+                }}
+                onBlur={() => {
+                  focusedPlace.current = undefined;
+                }}
               >
                 <ConversationRow
                   conversation={conversation}

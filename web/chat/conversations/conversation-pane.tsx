@@ -60,6 +60,7 @@ export function ConversationPane({
   const ordered = useMemo(() => sortConversations(data ?? [], now), [data, now]);
   const search = scope === 'conversations' ? query : '';
   const visible = useMemo(() => visibleConversations(ordered, filter, search), [ordered, filter, search]);
+  const unreadCount = useMemo(() => visibleConversations(ordered, 'unread', '').length, [ordered]);
 
   function press({ id, accountId, hiddenAt }: Conversation) {
     if (hiddenAt) change.mutate({ id, action: 'restore' });
@@ -94,7 +95,7 @@ export function ConversationPane({
             }}
           />
         )}
-        <ConversationFilterBar value={filter} onChange={setFilter} />
+        <ConversationFilterBar value={filter} unreadCount={unreadCount} onChange={setFilter} />
         {change.error && <AlertLine>{change.error.message}</AlertLine>}
         {conversations.error && <LoadError message={conversations.error.message} onRetry={refetch} />}
       </header>
@@ -102,6 +103,7 @@ export function ConversationPane({
       {visible.length > 0 && (
         <ConversationList
           conversations={visible}
+          pickedBy={(filter === 'all' ? '' : filter) + search.trim()}
           openId={open?.id}
           now={now}
           onPress={press}

@@ -52,9 +52,9 @@ export function MessageMenu({
   return <ContextMenu x={x} y={y} items={items} onClose={onClose} />;
 }
 
-/** Only WhatsApp Web takes messages back, and only those that left. */
+/** Only WhatsApp Web takes messages back, and only those that left through it. */
 function canRevoke(account: Account, message: Message): boolean {
-  const { direction, status, providerMessageId, revokedAt } = message;
+  const { direction, status, providerMessageId, revokedAt, imported } = message;
   const hasLeft = direction === 'outbound' && providerMessageId !== null && status !== 'failed';
-  return account.provider === 'whatsapp_web' && hasLeft && !revokedAt;
+  return account.provider === 'whatsapp_web' && hasLeft && !revokedAt && !imported;
 }

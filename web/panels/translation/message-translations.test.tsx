@@ -95,6 +95,14 @@ test('an answer that somebody else is still making does not hide the outcome', a
   expect(shownTranslation(later, target)).toEqual({ status: 'failed', error: '翻译失败：AI request failed' });
 });
 
+test('a translation is shown though the page’s own request for it was lost on its way', async () => {
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
+  await requestTranslation(message({}), target);
+  expect(shownTranslation(message({}), target)).toMatchObject({ status: 'failed' });
+  const later = message({ translations: [machine] });
+  expect(shownTranslation(later, target)).toEqual({ status: 'translated', translation: machine });
+});
+
 test('only text in another language needs a translation', () => {
   const needing = (given: Partial<Message>, language = 'zh-CN') => needsTranslation(message(given), language);
   expect(needing({})).toBe(true);

@@ -1,3 +1,4 @@
+import type { QueryKey } from '@tanstack/react-query';
 import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
 import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-lease.ts';
 import type { Message, Translation } from '../../../shared/types.ts';
@@ -46,6 +47,14 @@ export async function requestTranslation(message: Message, target: TranslationTa
   if (answer?.status === 'pending') queryClient.removeQueries({ queryKey, exact: true });
 }
 
+/**
+ * Ends the requests for which the page still waits, of one key or all. The server goes on, and the message brings the
+ * outcome. A browser has few connections: while a model hangs, the user's own message would find none.
+ */
+export function stopWaiting(queryKey: QueryKey = queryKeys.messageTranslations): void {
+  queryClient.removeQueries({ queryKey, fetchStatus: 'fetching' });
+}
+
 /** Shows a translation that was saved elsewhere at once. */
 export function acceptTranslation(message: Message, translation: Translation): void {
   const { targetLanguage, profileId: providerId, model } = translation;
@@ -70,24 +79,19 @@ export function shownTranslation(message: Message, target: TranslationTarget): S
   const isNewer = asked?.editedByUser && known && asked.updatedAt > known.updatedAt;
   if (known?.editedByUser && !isNewer) return { status: 'translated', translation: known };
   if (asked?.status === 'translated') return { status: 'translated', translation: asked };
+  // Also after a failed request: perhaps only the answer was lost on its way.
+  if (known?.status === 'translated') return { status: 'translated', translation: known };
   if (state?.fetchStatus === 'fetching') return { status: 'pending' };
   if (state?.error) return { status: 'failed', error: state.error.message };
   if (asked === null) return { status: 'unneeded' };
-  return known && storedState(known);
+  return known && unfinishedState(known);
 }
 
-function storedState(translation: Translation): ShownTranslation | undefined {
-  switch (translation.status) {
-    case 'translated':
-      return { status: 'translated', translation };
-    case 'failed':
-      return { status: 'failed', error: failureText(translation) };
-    case 'pending': {
-      // A server that was ended in the middle never finishes.
-      const isRunning = Date.now() - Date.parse(translation.updatedAt) < TRANSLATION_LEASE_MS;
-      return isRunning ? { status: 'pending' } : undefined;
-    }
-  }
+function unfinishedState(translation: Translation): ShownTranslation | undefined {
+  if (translation.status === 'failed') return { status: 'failed', error: failureText(translation) };
+  // A server that was ended in the middle never finishes.
+  const isRunning = Date.now() - Date.parse(translation.updatedAt) < TRANSLATION_LEASE_MS;
+  return isRunning ? { status: 'pending' } : undefined;
 }
 
 function failureText({ error }: Translation): string {

@@ -6,17 +6,21 @@ import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
 import { PageActiveContext } from '../../ui/page-active.ts';
+import { useNowTicker } from '../../ui/use-now-ticker.ts';
 import { knownTranslation, needsTranslation, type TranslationTarget } from './known-translation.ts';
 import {
   acceptTranslation,
   requestTranslation,
   shownTranslation,
+  stopWaiting,
   translationKey,
 } from './message-translations.ts';
 
 /** What is only scrolled past is not translated. */
 const SETTLE_MS = 250;
 const AT_ONCE = 2;
+/** How long a request of the user's holds its connection. */
+const WAIT_MS = 5000;
 
 export type AutoTranslation = ReturnType<typeof useAutoTranslation>;
 
@@ -34,6 +38,8 @@ export function useAutoTranslation(inSight: readonly Message[]) {
   const isOn = useContext(PageActiveContext) && preference?.autoTranslate && model !== undefined;
   const [requests] = useState(() => new AutomaticRequests());
   useTranslationChanges();
+  // What a server left unfinished is not pending for ever, and nothing else would draw that.
+  useNowTicker();
 
   const translateInSight = useEffectEvent(() => requests.replace(inSight, target));
   const idsInSight = inSight.map(({ id }) => id).join();
@@ -44,7 +50,13 @@ export function useAutoTranslation(inSight: readonly Message[]) {
     const timer = setTimeout(() => translateInSight(), SETTLE_MS);
     return () => clearTimeout(timer);
   }, [isOn, idsInSight, targetLanguage, providerId, model, requests]);
-  useEffect(() => () => requests.keepOnly([]), [isOn, targetLanguage, providerId, model, requests]);
+  useEffect(
+    () => () => {
+      requests.keepOnly([]);
+      stopWaiting();
+    },
+    [isOn, targetLanguage, providerId, model, requests],
+  );
 
   return {
     showSource: preference?.showTranslationSource ?? false,
@@ -52,7 +64,10 @@ export function useAutoTranslation(inSight: readonly Message[]) {
     /** Whether the user can ask for a translation that nobody has made yet. */
     isWanting: (message: Message) =>
       needsTranslation(message, targetLanguage) && !shownTranslation(message, target),
-    request: (message: Message) => requestTranslation(message, target),
+    request(message: Message) {
+      requestTranslation(message, target);
+      setTimeout(() => stopWaiting(translationKey(message, target)), WAIT_MS);
+    },
     accept: (message: Message, translation: Translation) => acceptTranslation(message, translation),
   };
 }

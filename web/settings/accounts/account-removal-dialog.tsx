@@ -4,6 +4,7 @@ import { accountRemovalConfirmation } from '../../../shared/accounts/account-rem
 import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
+import { bringIntoSight } from '../../ui/bring-into-sight.ts';
 import { Button } from '../../ui/button.tsx';
 import { Check } from '../../ui/check.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -149,13 +150,17 @@ export function AccountRemovalDialog({ account, onClose, onNotice }: AccountRemo
         </>
       )}
       {logout.error && <AlertLine>{logout.error.message}</AlertLine>}
-      {removal.error && <AlertLine>{removal.error.message}</AlertLine>}
-      {removal.isUnknown && (
-        <div className="stack">
-          <p>操作结果尚未确认，请重试同一次删除来核查；系统会返回原结果，避免重复操作。</p>
-          <div>
-            <Button onClick={removal.repeat}>重试并核查删除结果</Button>
-          </div>
+      {removal.error && (
+        <div ref={bringIntoSight} className="stack">
+          <AlertLine>{removal.error.message}</AlertLine>
+          {removal.isUnknown && (
+            <>
+              <p>操作结果尚未确认，请重试同一次删除来核查；系统会返回原结果，避免重复操作。</p>
+              <div>
+                <Button onClick={removal.repeat}>重试并核查删除结果</Button>
+              </div>
+            </>
+          )}
         </div>
       )}
       {question === 'delete' && counts && (

@@ -3,7 +3,7 @@ import { Plug } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
 import type { MetaConfigurationInput } from '../../../shared/accounts/account-inputs.ts';
 import type { Account, MetaApp, MetaConfiguration } from '../../../shared/types.ts';
-import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
+import { AccountStatusBadge, accountStatuses } from '../../accounts/account-status-badge.tsx';
 import { showAccount } from '../../accounts/cached-accounts.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAccounts, useMetaApps, useMetaConfigurations } from '../../api/queries.ts';
@@ -52,7 +52,7 @@ export function MetaAccountSettings() {
             <Select value={account.id} onChange={(event) => setChosenId(event.target.value)}>
               {official.map(({ id, name, status }) => (
                 <option key={id} value={id}>
-                  {name} · {status}
+                  {name} · {accountStatuses[status].label}
                 </option>
               ))}
             </Select>
@@ -82,11 +82,19 @@ interface MetaAccountProps {
 function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
   const { id, name, status } = account;
   const isConnected = status === 'connected';
+  const [saves, setSaves] = useState(0);
+  const stored = configuration && [
+    configuration.appConfigId,
+    configuration.wabaId,
+    configuration.phoneNumberId,
+    configuration.graphApiVersion,
+  ];
   const refreshAccounts = () => queryClient.invalidateQueries({ queryKey: queryKeys.accounts });
 
   const save = useMutation({
     mutationFn: (input: MetaConfigurationInput) => apiClient.updateMetaAccountConfiguration(id, input),
     onSuccess(saved) {
+      setSaves(saves + 1);
       queryClient.setQueryData<MetaConfiguration[]>(queryKeys.metaConfigurations, (all = []) => [
         ...all.filter(({ accountId }) => accountId !== id),
         saved,
@@ -124,8 +132,9 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
     <>
       {configuration && <MetaRuntimeGrid configuration={configuration} />}
       <form
-        // What is stored has changed: the form begins anew, and the token is gone from it.
-        key={`${configuration?.updatedAt} ${apps.length}`}
+        // After a save, here or in another window, the form begins anew, and the token is gone from it. The
+        // configuration's own time won't do: every message from Meta moves it on, while someone is typing.
+        key={`${stored} ${saves}`}
         className="stack"
         aria-label="Meta 账号配置表单"
         onSubmit={submit}
@@ -203,7 +212,7 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
         <OutcomeNotice tone="good" onClose={connect.reset}>
           {connect.data.status === 'connected'
             ? `官方账号“${name}”验证通过并已连接。`
-            : `“${name}”验证请求已完成，当前状态：${connect.data.status}。`}
+            : `“${name}”验证请求已完成，当前状态：${accountStatuses[connect.data.status].label}。`}
         </OutcomeNotice>
       )}
       {connect.error && (

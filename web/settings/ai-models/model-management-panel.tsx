@@ -23,6 +23,8 @@ const ModelSetupWizard = onDemand(async () => (await import('./model-setup-wizar
 interface Action {
   run: () => Promise<unknown>;
   done: string;
+  /** The model whose answer is waited for. */
+  testedId?: string;
 }
 
 /** The owner's language models, and which of them does what. */
@@ -35,6 +37,8 @@ export function ModelManagementPanel() {
   const action = useMutation({ mutationFn: ({ run }: Action) => run(), onSettled: refreshModels });
   const isBusy = action.isPending;
   const run = (done: string, request: Action['run']) => action.mutate({ run: request, done });
+  const test = ({ id }: AiProfile) =>
+    action.mutate({ run: () => apiClient.testAiProvider(id), done: '连接成功', testedId: id });
 
   function remove({ id, name }: AiProfile) {
     if (!confirm(`删除模型“${name}”？已存聊天与单据会保留。`)) return;
@@ -60,8 +64,9 @@ export function ModelManagementPanel() {
           isDefault={model.id === defaultId}
           isTranslating={model.id === (preference?.providerId ?? defaultId)}
           disabled={isBusy}
+          isTesting={isBusy && model.id === action.variables.testedId}
           onEdit={() => setEdited(model)}
-          onTest={() => run('连接成功', () => apiClient.testAiProvider(model.id))}
+          onTest={() => test(model)}
           onDelete={() => remove(model)}
         />
       ))}

@@ -15,6 +15,8 @@ interface ModelRowProps {
   isDefault: boolean;
   isTranslating: boolean;
   disabled: boolean;
+  /** Takes up to 20 seconds. */
+  isTesting: boolean;
   onEdit: () => void;
   onTest: () => void;
   onDelete: () => void;
@@ -25,6 +27,7 @@ export function ModelRow({
   isDefault,
   isTranslating,
   disabled,
+  isTesting,
   onEdit,
   onTest,
   onDelete,
@@ -47,7 +50,7 @@ export function ModelRow({
       <Badge form="plain" tone={tone}>
         {label}
       </Badge>
-      <Button size="small" disabled={disabled} onClick={onTest}>
+      <Button size="small" disabled={disabled} busy={isTesting} onClick={onTest}>
         测试
       </Button>
       <Button size="small" kind="plain" disabled={disabled} onClick={onEdit}>

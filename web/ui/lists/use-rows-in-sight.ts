@@ -7,13 +7,15 @@ interface RowsInSightNeeds {
   height: number;
   /** A row that stays drawn wherever the user scrolls, since something is being typed in it. */
   keptIndex?: number;
+  /** What the rows were picked by, in a list that scrolls by itself: each pick begins with its first row. */
+  pickedBy?: string;
 }
 
 /**
  * Which rows of a long list to draw: those in sight, and a few more. The list scrolls with whatever it stands in, and
  * fills the room of the others with `before` and `after`, in pixels.
  */
-export function useRowsInSight({ count, height, keptIndex = -1 }: RowsInSightNeeds) {
+export function useRowsInSight({ count, height, keptIndex = -1, pickedBy }: RowsInSightNeeds) {
   const [list, setList] = useState<HTMLElement | null>(null);
   const [top, setTop] = useState(0);
   const scroller = useMemo(() => scrollerOf(list), [list]);
@@ -31,6 +33,10 @@ export function useRowsInSight({ count, height, keptIndex = -1 }: RowsInSightNee
     const distance = list.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
     setTop(Math.round(distance + scroller.scrollTop));
   });
+
+  useLayoutEffect(() => {
+    if (pickedBy !== undefined) rows.scrollToOffset(0);
+  }, [rows, pickedBy]);
 
   const drawn = rows.getVirtualItems();
   return {

@@ -1,0 +1,28 @@
+import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+
+/** Adds messages to the chat with this customer, and gives the chat's address in the page. */
+export async function addMessages({ database, repository }: AppRuntime, name: string, count: number) {
+  const chat = (await repository.listConversations()).find(({ contactName }) => contactName === name);
+  await database.query(
+    `INSERT INTO messages
+       (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
+     SELECT $2 || '-' || n, $1, $2, 'inbound', 'text', 'Message ' || n, 'read', now(), now()
+     FROM generate_series(1, ${count}) n`,
+    [chat?.accountId, chat?.id],
+  );
+  return `?accountId=${chat?.accountId}&conversationId=${chat?.id}`;
+}
+
+/** Adds empty chats with "Customer 1" and so on to the account of this address. */
+export async function addCrowd({ database }: AppRuntime, address: string, count: number): Promise<void> {
+  await database.query(
+    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, source, created_at, updated_at)
+     SELECT 'p' || n, $1, 'p' || n, 'Customer ' || n, '+49' || n, 'demo', now(), now()
+     FROM generate_series(1, ${count}) n`,
+    [new URLSearchParams(address).get('accountId')],
+  );
+  await database.query(
+    `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, created_at, updated_at)
+     SELECT 'c' || substr(id, 2), account_id, id, id, created_at, updated_at FROM contacts WHERE id LIKE 'p%'`,
+  );
+}
