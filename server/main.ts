@@ -67,22 +67,21 @@ function listenForStop(): void {
 }
 
 /**
- * Nothing can be stored any more. Whoever started this process tells the user or starts it again, and until then the
- * channels keep for us what customers write.
+ * Nothing can be stored any more, and whatever a customer writes is lost once a channel has confirmed it. So this ends at
+ * once: until somebody starts the process again, the channels keep it for us.
  */
 function giveUp({ message: reason }: Error): void {
   logger.fatal(
     { reason },
     'the database has broken down, probably on a full disk: make room and start again',
   );
-  process.exitCode = 1;
-  requestStop();
+  process.exit(1);
 }
 
 /** Does not wait for the process to end by itself: libraries leave timers behind that would hold it for a minute. */
 function requestStop(): void {
   stop().then(
-    () => process.exit(),
+    () => process.exit(0),
     (error: unknown) => {
       logger.fatal({ errorType: errorTypeOf(error) }, 'service shutdown failed');
       process.exit(1);

@@ -186,6 +186,7 @@ test('a conversation that was removed for good comes back with all that it had',
   const [conversation] = original.conversations ?? [];
   expect(await readTables(live)).toEqual({
     ...before,
+    messages: before.messages?.map((message) => ({ ...message, local_unread: false })),
     conversations: [{ ...conversation, last_message_at: occurredAt }],
     conversation_history_links: [expect.objectContaining({ id })],
     followup_events: before.followup_events?.map((event) => ({ ...event, conversation_id: null })),

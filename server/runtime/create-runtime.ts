@@ -1,5 +1,6 @@
 import { pino } from 'pino';
 import type { AppConfig } from '../config.ts';
+import { tidyTables } from '../db/engine/tidy-tables.ts';
 import { openDatabase } from '../db/open-database.ts';
 import { assembleApp } from './assemble-app.ts';
 import { buildServices } from './build-services.ts';
@@ -11,6 +12,7 @@ import { refuseUnsafeProduction } from './production-checks.ts';
 import { startRecoveries } from './start-recoveries.ts';
 
 const HOUR_MS = 3_600_000;
+const TIDY_MS = 10 * 60_000;
 
 const secretFields = [
   'authorization',
@@ -36,8 +38,10 @@ export async function createAppRuntime(config: AppConfig) {
 
   let closing: Promise<void> | undefined;
   const sweep = setInterval(() => sweepExpiredMedia(services).catch(() => {}), HOUR_MS).unref();
+  const tidying = setInterval(() => tidyTables(database).catch(() => {}), TIDY_MS).unref();
   const close = () => {
     clearInterval(sweep);
+    clearInterval(tidying);
     closing ??= closeRuntime(services);
     return closing;
   };

@@ -1,4 +1,4 @@
-import { upsert } from '../engine/conditional-writes.ts';
+import { upsertAll } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
 
@@ -7,6 +7,7 @@ export const providerSessionValues = {
   getSessionValue,
   listSessionValues,
   setSessionValue,
+  setSessionValues,
   deleteSessionValue,
 };
 
@@ -37,26 +38,38 @@ async function listSessionValues(
   return rows;
 }
 
-async function setSessionValue(
+function setSessionValue(
   handle: DatabaseTransaction,
   accountId: string,
   keyType: string,
   keyId: string,
   cipherText: string,
 ): Promise<void> {
-  await upsert(
-    handle,
-    'provider_session_keys',
-    {
-      account_id: accountId,
-      key_type: keyType,
-      key_id: keyId,
-      cipher_text: cipherText,
-      updated_at: dbTime(now()),
-    },
-    ['account_id', 'key_type', 'key_id'],
-    ['cipher_text', 'updated_at'],
-  );
+  return setSessionValues(handle, accountId, [{ keyType, keyId, cipherText }]);
+}
+
+export interface SessionValue {
+  keyType: string;
+  keyId: string;
+  cipherText: string;
+}
+
+/** In one statement: a new login brings 800 values, which the disk would take long to write one by one. */
+async function setSessionValues(
+  handle: DatabaseTransaction,
+  accountId: string,
+  values: readonly SessionValue[],
+): Promise<void> {
+  if (values.length === 0) return;
+  const rows = values.map(({ keyType, keyId, cipherText }) => ({
+    account_id: accountId,
+    key_type: keyType,
+    key_id: keyId,
+    cipher_text: cipherText,
+    updated_at: dbTime(now()),
+  }));
+  const key = ['account_id', 'key_type', 'key_id'] as const;
+  await upsertAll(handle, 'provider_session_keys', rows, key, ['cipher_text', 'updated_at']);
 }
 
 /** Deletes one value, or without type and id all values of the account. */

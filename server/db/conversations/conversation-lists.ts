@@ -55,6 +55,11 @@ async function removeConversationRecord(database: Database, id: string, owner: s
       provider_conversation_id,
     });
     await transaction.query('DELETE FROM conversations WHERE id = $1', [id]);
+    // Otherwise they would count again once the user has read what comes later.
+    await transaction.query(
+      'UPDATE messages SET local_unread = false WHERE conversation_id = $1 AND local_unread = true',
+      [id],
+    );
     return true;
   });
 }

@@ -107,6 +107,9 @@ test('a removed chat comes back with its id and its messages', async () => {
     expect(returned[0]).toMatchObject({ unreadCount: 0, hiddenAt: null, lastMessageAt: at(4) });
     expect(await repository.listMessages(chat.id, owner)).toHaveLength(2);
   }
+  const next = await buildMessage(database, chat);
+  await repository.markConversationRead(chat.id, owner, [next.id]);
+  expect(await repository.getConversation(chat.id)).toMatchObject({ unreadCount: 0 });
 });
 
 test('a chat from an export comes back as one', async () => {

@@ -81,8 +81,8 @@ export function mapConversation(row: ConversationRow): Conversation {
 
 /**
  * Walks back from the chat's newest message on an index that ends with the time: the list is read again after almost
- * every event, and a long chat must not cost more than a short one. Without statistics, which the embedded engine never
- * has, PostgreSQL takes a plain condition for so rare that it sorts the whole chat; of COALESCE it expects nothing.
+ * every event, and a long chat must not cost more than a short one. Without statistics, as in a database that has just
+ * been filled, PostgreSQL takes a plain condition for so rare that it sorts the whole chat; of COALESCE it expects nothing.
  */
 const newestMessage = (column: string, condition: string) =>
   `(SELECT m.${column} FROM messages m WHERE m.conversation_id = c.id AND ${condition}
@@ -93,35 +93,32 @@ const newestMessage = (column: string, condition: string) =>
  */
 const newestLiveMessage = (column: string, condition = 'true') =>
   newestMessage(column, `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`);
-const lastInboundAt = newestLiveMessage('occurred_at', "m.direction = 'inbound'");
-const lastOutboundMessage = newestLiveMessage('body', "m.direction = 'outbound'");
 
-const lastLiveMessages = {
-  postgres: {
-    columns: `${newestLiveMessage('direction')} AS last_direction, ${lastInboundAt} AS last_inbound_at,
-      ${lastOutboundMessage} AS last_outbound_message`,
-    join: '',
-  },
-  // Goes through a chat from an export once, not three times. PostgreSQL would read all messages for such a join.
-  mysql: {
-    columns: `l.direction AS last_direction,
-      CASE WHEN l.direction = 'outbound' THEN ${lastInboundAt} ELSE l.occurred_at END AS last_inbound_at,
-      CASE WHEN l.direction = 'inbound' THEN ${lastOutboundMessage} ELSE l.body END AS last_outbound_message`,
-    join: `LEFT JOIN messages l ON l.id = ${newestLiveMessage('id')}`,
-  },
+/** Only the newest message of the other side is looked for besides. */
+const newestLiveRow = {
+  postgres: `LEFT JOIN LATERAL ${newestLiveMessage('*')} l ON true`,
+  // Not every MySQL knows LATERAL; PostgreSQL would read all messages for such a join.
+  mysql: `LEFT JOIN messages l ON l.id = ${newestLiveMessage('id')}`,
 };
 
+/** PostgreSQL would otherwise go through the pending suggestions of all chats for each one. */
+const suggestedDueAt = `(SELECT MIN(CASE WHEN f.status = 'pending' THEN f.due_at END)
+  FROM conversation_followups f WHERE f.conversation_id = c.id)`;
+
 function conversationSelect({ kind }: DatabaseTransaction): string {
-  const { columns, join } = lastLiveMessages[kind === 'mysql' ? 'mysql' : 'postgres'];
   return `
     SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
-      (SELECT MIN(f.due_at) FROM conversation_followups f
-       WHERE f.conversation_id = c.id AND f.status = 'pending') AS suggested_due_at,
-      ${newestMessage('body', 'true')} AS last_message, ${columns}
+      ${suggestedDueAt} AS suggested_due_at, ${newestMessage('body', 'true')} AS last_message,
+      l.direction AS last_direction,
+      CASE WHEN l.direction = 'outbound' THEN ${newestLiveMessage('occurred_at', "m.direction = 'inbound'")}
+        ELSE l.occurred_at END AS last_inbound_at,
+      CASE WHEN l.direction = 'inbound' THEN ${newestLiveMessage('body', "m.direction = 'outbound'")}
+        ELSE l.body END AS last_outbound_message
     FROM conversations c
     JOIN contacts p ON p.id = c.contact_id
     JOIN channel_accounts a ON a.id = c.account_id
-    LEFT JOIN conversation_analyses s ON s.conversation_id = c.id ${join}`;
+    LEFT JOIN conversation_analyses s ON s.conversation_id = c.id
+    ${newestLiveRow[kind === 'mysql' ? 'mysql' : 'postgres']}`;
 }
 
 async function selectConversations(

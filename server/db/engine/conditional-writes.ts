@@ -1,5 +1,5 @@
 import type { DatabaseTransaction } from './database.ts';
-import type { SqlValue } from './parameter-values.ts';
+import { parameterList, type SqlValue } from './parameter-values.ts';
 
 type Row = Record<string, SqlValue>;
 type Column<Values> = keyof Values & string;
@@ -15,7 +15,7 @@ export async function insertIfAbsent<Values extends Row>(
   key: readonly Column<Values>[] = [],
 ): Promise<void> {
   const [anyColumn = ''] = Object.keys(row).map(quoted);
-  await insert(handle, table, row, {
+  await insert(handle, table, [row], {
     // INSERT IGNORE would also cut long texts and pass over missing parents.
     mysql: `${anyColumn} = ${anyColumn}`,
     postgres: `${conflictTarget(key)} DO NOTHING`,
@@ -27,16 +27,27 @@ export async function insertIfAbsent<Values extends Row>(
  * takes a row that shares another unique key: an id in the row is a new one, or that of the row with the same
  * key.
  */
-export async function upsert<Values extends Row>(
+export function upsert<Values extends Row>(
   handle: DatabaseTransaction,
   table: string,
   row: Values,
   key: readonly Column<Values>[],
   columns: readonly Column<Values>[],
 ): Promise<void> {
+  return upsertAll(handle, table, [row], key, columns);
+}
+
+/** The same for at least one row, each with another key, in one statement. */
+export async function upsertAll<Values extends Row>(
+  handle: DatabaseTransaction,
+  table: string,
+  rows: readonly Values[],
+  key: readonly Column<Values>[],
+  columns: readonly Column<Values>[],
+): Promise<void> {
   const setAll = (newValue: (name: string) => string) =>
     columns.map((column) => `${quoted(column)} = ${newValue(quoted(column))}`).join(', ');
-  await insert(handle, table, row, {
+  await insert(handle, table, rows, {
     mysql: setAll((name) => `VALUES(${name})`),
     postgres: `${conflictTarget(key)} DO UPDATE SET ${setAll((name) => `excluded.${name}`)}`,
   });
@@ -63,18 +74,19 @@ export async function updateRow(
 async function insert(
   handle: DatabaseTransaction,
   table: string,
-  row: Row,
+  rows: readonly Row[],
   onDuplicate: { mysql: string; postgres: string },
 ): Promise<void> {
-  const names = Object.keys(row).map(quoted);
-  const placeholders = names.map((_, index) => `$${index + 1}`);
+  const names = Object.keys(rows[0] ?? {});
+  const values = rows.map((row) => names.map((name) => row[name]));
+  const placeholders = values.map((row, index) => `(${parameterList(row, 1 + index * names.length)})`);
   const otherwise =
     handle.kind === 'mysql'
       ? `ON DUPLICATE KEY UPDATE ${onDuplicate.mysql}`
       : `ON CONFLICT ${onDuplicate.postgres}`;
   await handle.query(
-    `INSERT INTO ${quoted(table)} (${names.join(', ')}) VALUES (${placeholders.join(', ')}) ${otherwise}`,
-    Object.values(row),
+    `INSERT INTO ${quoted(table)} (${names.map(quoted).join(', ')}) VALUES ${placeholders.join(', ')} ${otherwise}`,
+    values.flat(),
   );
 }
 

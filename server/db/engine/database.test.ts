@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { mkdtemp, rename, rm } from 'node:fs/promises';
+import { mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -24,6 +24,7 @@ test('the embedded engine creates its folder and keeps what was written, also wh
   const first = await createDatabase(settings);
   await first.exec('CREATE TABLE notes (body TEXT); INSERT INTO notes VALUES (1)');
   await first.close();
+  expect((await stat(settings.embeddedDbPath)).mode & 0o777).toBe(0o700);
   const second = await createDatabase(settings);
   const notes = 'SELECT body FROM notes';
   expect((await second.query(notes)).rows).toEqual([{ body: '1' }]);
@@ -62,6 +63,21 @@ test('the embedded engine answers only when a change is on the disk, and gives u
   });
   await expect(database.query('INSERT INTO notes VALUES (2)')).rejects.toThrow('could not fsync file');
   expect((await database.breakdown)?.message).toContain('could not fsync file');
+  await database.close();
+});
+
+/** A library for the engine, whose only content is `globalThis.hasRun = true`. */
+const library =
+  'AGFzbQEAAAAADwhkeWxpbmsuMAEENQAAAAIkAgNlbnYGbWVtb3J5AgAAA2Vudg1fX21lbW9yeV9iYXNlA38ABgsCfwBBAAt/AEElCwciAg5fX3N0YX' +
+  'J0X2VtX2FzbQMBDV9fc3RvcF9lbV9hc20DAgsrAQAjAAslfTsgZ2xvYmFsVGhpcy5oYXNSdW4gPSB0cnVlOyAoKSA9PiB7AA==';
+
+test('the embedded engine runs no code that lies in the folder of a database', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'embedded-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: join(root, 'pgdata') });
+  await writeFile(join(root, 'pgdata/brought'), library, 'base64');
+  await expect(database.exec("LOAD '/pglite/data/brought'")).rejects.toThrow('could not load library');
+  expect(globalThis).not.toHaveProperty('hasRun');
   await database.close();
 });
 

@@ -1,4 +1,5 @@
 import { fsyncSync } from 'node:fs';
+import { chmod } from 'node:fs/promises';
 import { PGlite, type Transaction } from '@electric-sql/pglite';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 import { hasErrorCode } from '../../../tools/error-code.ts';
@@ -15,10 +16,19 @@ const EIO = 29;
  */
 class FlushedFiles extends NodeFS {
   override async init(...given: Parameters<NodeFS['init']>) {
+    // The engine makes files that every user of the computer may read and change. Some drives know no owners.
+    await chmod(this.rootDir, 0o700).catch(() => {});
     const { emscriptenOpts } = await super.init(...given);
     emscriptenOpts.preRun?.push((engine) => {
       Object.assign(engine.NODEFS.stream_ops, { fsync: flush });
     });
+    // A database can come with somebody else's backup. A library that it names would run with all that this process may do,
+    // as soon as it is opened. Our own statements need none.
+    const { instantiateWasm } = emscriptenOpts;
+    emscriptenOpts.instantiateWasm = (imports: { env: object }, receive: unknown) => {
+      Object.assign(imports.env, { _dlopen_js: () => 0 });
+      return instantiateWasm(imports, receive);
+    };
     return { emscriptenOpts };
   }
 }

@@ -7,6 +7,7 @@ import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
+import { newMessageId } from '../messages/message-rows.ts';
 import { dbTime, now } from '../records.ts';
 
 // Chats from the files that phones export. They are history: never unread, and no contact with a customer.
@@ -130,7 +131,7 @@ async function insertMessages(
   messages: readonly ImportedMessage[],
 ): Promise<void> {
   const values = messages.map((message) => [
-    randomUUID(),
+    newMessageId(),
     message.providerMessageId,
     message.direction,
     message.body,

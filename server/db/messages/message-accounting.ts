@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Message, MessageDirection, MessageMedia, MessageStatus } from '../../../shared/types.ts';
@@ -7,7 +6,7 @@ import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
-import { assembleMessages, getMessage, type MessageRow } from './message-rows.ts';
+import { assembleMessages, getMessage, type MessageRow, newMessageId } from './message-rows.ts';
 
 // The steps that every way of storing a message shares. They run in one transaction, so that a message that is there
 // has also been counted.
@@ -25,7 +24,10 @@ export interface NewMessage {
   sourceLanguage?: string | null | undefined;
   occurredAt?: string | undefined;
   media?: Pick<MessageMedia, 'fileName' | 'mimeType' | 'sizeBytes'> | null | undefined;
-  /** From a transfer of earlier chats: nothing that the user has yet to read. */
+  /**
+   * From a transfer of earlier chats: nothing that the user has yet to read. A crash may lose it again, so its sender
+   * keeps a copy and removes that afterwards, in this database.
+   */
   historical?: boolean | undefined;
 }
 
@@ -51,7 +53,7 @@ export async function insertMessage(
   if (chat.rows.length === 0) return null;
   const { media } = message;
   const row = {
-    id: randomUUID(),
+    id: newMessageId(),
     account_id: message.accountId,
     conversation_id: message.conversationId,
     // An empty text would be a key, and all later messages without one would seem to be there already.

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type {
   Message,
   MessageDirection,
@@ -58,6 +59,19 @@ export const translationColumns = `t.id AS translation_id, t.message_id, t.sourc
   t.target_language, t.profile_id, t.model, t.trigger_type, t.status AS translation_status, t.translated_text,
   t.edited_by_user, t.error, t.token_usage, t.created_at AS translation_created_at,
   t.updated_at AS translation_updated_at`;
+
+let lastPlace = 0n;
+
+/**
+ * Sorts behind all ids made before it. Nothing else orders the messages of one second, or those of one minute in an
+ * export.
+ */
+export function newMessageId(): string {
+  const place = BigInt(Date.now()) << 12n;
+  lastPlace = place > lastPlace ? place : lastPlace + 1n;
+  const digits = lastPlace.toString(16).padStart(15, '0');
+  return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-7${digits.slice(12)}${randomUUID().slice(18)}`;
+}
 
 /**
  * Selects `MessageRow`s, oldest first, for the messages of a statement. A limit belongs into that statement: out here it

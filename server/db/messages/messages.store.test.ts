@@ -87,6 +87,26 @@ test('a chat reads oldest first, for its owner', async () => {
   expect(await repository.getMessageOwnerUserId('missing')).toBeNull();
 });
 
+test('messages of one minute keep the order in which they came', async () => {
+  const { chat } = await chatWithOwner();
+  const occurredAt = at(1);
+  const lines = Array.from({ length: 8 }, (_, index) => `line ${index}`);
+  const imported = lines.map((body) => {
+    return {
+      body,
+      occurredAt,
+      direction: 'inbound',
+      providerMessageId: `history:${body}`,
+      sender: 'Ana',
+    } as const;
+  });
+  await storeImportedMessages(database, chat, imported);
+  for (const body of ['one', 'two', 'three']) await buildMessage(database, chat, { body, occurredAt });
+  const bodies = (await repository.listMessages(chat.id)).map(({ body }) => body);
+  expect(bodies).toEqual([...lines, 'one', 'two', 'three']);
+  expect(await repository.getConversation(chat.id)).toMatchObject({ lastMessage: 'three' });
+});
+
 test('a reception reads the newest 60 messages that were received or have left', async () => {
   const { chat, owner } = await chatWithOwner();
   const received = [];

@@ -24,6 +24,10 @@ async function createMessage(database: Database, input: NewMessage): Promise<Mes
     return outgoingMessages.upsertOutgoingMessage(database, { ...input, clientMessageId });
   }
   return retryTransaction(database, async (transaction) => {
+    if (input.historical && transaction.kind === 'embedded') {
+      // A phone hands over tens of thousands. They reach the disk together, with the next write of anybody.
+      await transaction.exec('SET LOCAL synchronous_commit = off');
+    }
     const occurredAt = input.occurredAt ?? now();
     const id = await insertMessage(transaction, input, occurredAt);
     const inserted = id && (await accountedInsert(transaction, id, input, occurredAt));
