@@ -15,9 +15,20 @@ export async function targetConversation(
   { accountId, conversationId }: SendCommand,
 ): Promise<Conversation> {
   const conversation = await repository.getConversation(conversationId);
-  if (conversation?.accountId === accountId) return conversation;
-  const message = 'Account and conversation do not match';
-  throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);
+  if (conversation?.accountId !== accountId) {
+    const message = 'Account and conversation do not match';
+    throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);
+  }
+  requireAddress(conversation);
+  return conversation;
+}
+
+/** A chat from an export is there to be read. Asked before a message is stored: no retry could ever send it. */
+export function requireAddress({ providerConversationId }: Conversation): void {
+  if (!providerConversationId.startsWith('imported-file:')) return;
+  const message =
+    '这是导入的聊天记录，不能直接发送。请点“新建聊天”，添加客户的 WhatsApp 号码后在新会话中发送。';
+  throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, message);
 }
 
 interface SendSteps {

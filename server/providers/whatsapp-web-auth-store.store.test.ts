@@ -49,10 +49,11 @@ test('the newest value lands last, and nothing of an ended login comes back', as
   const slow = {
     getSessionValue: repository.getSessionValue,
     deleteSessionValue: repository.deleteSessionValue,
-    async setSessionValue(...value: Parameters<Repository['setSessionValue']>) {
+    setSessionValue: repository.setSessionValue,
+    async setSessionValues(...values: Parameters<Repository['setSessionValues']>) {
       delayMs = Math.max(0, delayMs - 20);
       await new Promise((resolve) => setTimeout(resolve, delayMs));
-      return repository.setSessionValue(...value);
+      return repository.setSessionValues(...values);
     },
   };
   const { state } = await createEncryptedAuthState(account.id, slow, encryption, writes);

@@ -6,6 +6,7 @@ import {
   proto,
   type SignalDataTypeMap,
 } from 'baileys';
+import type { SessionValue } from '../db/accounts/provider-session-values.ts';
 import type { Repository } from '../db/repository.ts';
 import type { EncryptionService } from '../security/encryption.ts';
 import { LoginWrites } from './whatsapp-web/login-writes.ts';
@@ -15,7 +16,10 @@ type Sealing = Pick<EncryptionService, 'encrypt' | 'decrypt'>;
 /** The login of a linked device as the client library wants it, kept sealed with its account. */
 export async function createEncryptedAuthState(
   accountId: string,
-  repository: Pick<Repository, 'getSessionValue' | 'setSessionValue' | 'deleteSessionValue'>,
+  repository: Pick<
+    Repository,
+    'getSessionValue' | 'setSessionValue' | 'setSessionValues' | 'deleteSessionValue'
+  >,
   encryption: Sealing,
   writes = new LoginWrites(),
 ): Promise<{ state: AuthenticationState; saveCreds: () => Promise<void> }> {
@@ -42,17 +46,17 @@ export async function createEncryptedAuthState(
       return found;
     },
     set(data) {
-      const changes = Object.entries(data).flatMap(([type, values]) =>
-        Object.entries(values ?? {}).map(([id, value]) => {
-          const sealed = value === null || value === undefined ? null : sealValue(encryption, value);
-          return () =>
-            sealed === null
-              ? repository.deleteSessionValue(accountId, type, id)
-              : repository.setSessionValue(accountId, type, id, sealed);
-        }),
-      );
+      const stored: SessionValue[] = [];
+      const removed: [type: string, id: string][] = [];
+      for (const [keyType, values] of Object.entries(data)) {
+        for (const [keyId, value] of Object.entries(values ?? {})) {
+          if (value === null || value === undefined) removed.push([keyType, keyId]);
+          else stored.push({ keyType, keyId, cipherText: sealValue(encryption, value) });
+        }
+      }
       return write(async () => {
-        await Promise.all(changes.map((change) => change()));
+        await repository.setSessionValues(accountId, stored);
+        for (const key of removed) await repository.deleteSessionValue(accountId, ...key);
       });
     },
     clear: () => writes.wipe(accountId, () => repository.deleteSessionValue(accountId)),

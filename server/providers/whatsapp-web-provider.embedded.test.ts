@@ -192,6 +192,27 @@ describe('a linked number', async () => {
     await expect(send('later')).rejects.toMatchObject({ code: 'ACCOUNT_NOT_CONNECTED', httpStatus: 409 });
   });
 
+  test.each([
+    ['the connection breaks when its key has been used', 'INSERT', 'session'],
+    ['the database is away when its sender is looked up', 'SELECT', 'lid-mapping'],
+  ])('a message that can be read only once is not lost: %s', async (_, statement, keyType) => {
+    const { whatsAppWeb, clock, id } = await startOnline();
+    const query = database.query.bind(database);
+    const used = vi.spyOn(database, 'query').mockImplementation(async (text, params) => {
+      if (!text.startsWith(statement) || !params?.includes(keyType)) return query(text, params);
+      used.mockRestore();
+      if (statement === 'SELECT') throw new Error('The database is away');
+      server.device.drop();
+      await soon(() => whatsAppWeb.activeConnectionCount()).toBe(0);
+      return query(text, params);
+    });
+    await server.sealedMessage(CUSTOMER, `SEALED ${keyType}`, { conversation: 'We take them all' });
+    await soon(() => statusOf(id)).toBe('reconnecting');
+    await clock.pass(5000);
+    await soon(() => bodyOf(id, `SEALED ${keyType}`)).toBe('We take them all');
+    await whatsAppWeb.disconnect(id, true);
+  });
+
   test('what can’t be stored is tried again, at last when the account comes online', async () => {
     const { whatsAppWeb, history, clock, id } = await startOnline();
     const failures = () =>

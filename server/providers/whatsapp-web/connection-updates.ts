@@ -15,7 +15,6 @@ import { scheduleFirstRequest } from './history-requests.ts';
 import { endSocket, isLinked, statusOf, type WhatsAppSocket } from './library.ts';
 import { closeLoginWindow, openLoginWindow } from './login-window.ts';
 import { connectionLostText, reconnectLater } from './reconnect.ts';
-import { repeat } from './repeats.ts';
 import type { Session } from './sessions.ts';
 
 const QR_LOGIN_MS = 90_000;
@@ -71,7 +70,6 @@ async function showCode(session: Session, qr: string, isCurrent: () => boolean):
 
 async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () => boolean): Promise<void> {
   const { repository, history, logger } = session.needs;
-  repeat(session);
   const account = await repository.getAccount(session.id);
   if (account?.lastConnectedAt === null) await history.start(session.id);
   session.stopTimer('retry', 'login');

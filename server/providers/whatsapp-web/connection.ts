@@ -14,6 +14,7 @@ import { applyUpdate } from './connection-updates.ts';
 import { subscribe } from './events.ts';
 import { endSocket, isLinked, requestOptions, whatsAppLibrary } from './library.ts';
 import { reconnectLater } from './reconnect.ts';
+import { repeat } from './repeats.ts';
 import type { Session, Sessions } from './sessions.ts';
 import { socketOptions } from './socket-options.ts';
 
@@ -106,6 +107,8 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     saveCreds,
     handleUpdate: (update) => applyUpdate(session, socket, update, connect),
   });
+  // Before the new messages, of which some may be from the same second.
+  repeat(session);
 }
 
 /** A pairing code that was asked for before a restart never resumes by itself. */

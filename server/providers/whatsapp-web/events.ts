@@ -5,6 +5,7 @@ import { noteHistoryAnswer } from './history-requests.ts';
 import { receiveHistory } from './history-sets.ts';
 import { receiveMessages } from './inbound.ts';
 import type { WhatsAppSocket } from './library.ts';
+import { rememberStanzas } from './opened-messages.ts';
 import { noteDelivery } from './outgoing.ts';
 import { followUp } from './repeats.ts';
 import type { KnownContact, Session } from './sessions.ts';
@@ -28,6 +29,7 @@ export function subscribe(
     );
   };
 
+  rememberStanzas(socket);
   ev.on('creds.update', () => session.run('creds.update', saveCreds));
   ev.on('connection.update', (update) => {
     shared.updates

@@ -37,20 +37,21 @@ export function isShown({ key, message }: WAMessage): boolean {
 }
 
 /** Takes what WhatsApp delivers. It is confirmed already, so all of it is kept before the first is handled. */
-export async function receiveMessages(
-  session: Session,
-  items: WAMessage[],
-  historical: boolean,
-): Promise<void> {
+export function receiveMessages(session: Session, items: WAMessage[], historical: boolean): Promise<void> {
   const messages = items.filter(isShown).map((item) => ({ item, historical }));
-  await Promise.all(
-    messages.map((message) =>
-      keepCopy(session, 'inbound-replay', messageCopyId(message.item), message).catch(() => {
+  const kept = Promise.all(
+    messages.map(async (message) => {
+      const copyId = messageCopyId(message.item);
+      if (session.keptMessages.has(copyId)) return;
+      await keepCopy(session, 'inbound-replay', copyId, message).catch(() => {
         session.unkeptMessages.add(message);
-      }),
-    ),
+      });
+    }),
   );
-  await handleKeptMessages(session, messages);
+  return session.shared.arrivals.run(session.id, async () => {
+    await kept;
+    await handleKeptMessages(session, messages);
+  });
 }
 
 /** Stores messages of which copies lie with the login, and drops the copies then. */
@@ -67,8 +68,10 @@ export async function handleKeptMessages(
     if (!isDone) continue;
     if (stored) all.push(stored);
     session.unkeptMessages.delete(message);
+    const copyId = messageCopyId(message.item);
+    session.keptMessages.delete(copyId);
     // A copy that stays is handled again one day, and finds its message stored.
-    await dropCopy(session, 'inbound-replay', messageCopyId(message.item)).catch(() => {});
+    await dropCopy(session, 'inbound-replay', copyId).catch(() => {});
   }
   return all;
 }
@@ -80,7 +83,10 @@ export async function handleHistoryMessage(
   chats: OpenChats,
 ): Promise<StoredMessage | null> {
   const { isDone, stored } = await handleMessage(session, message, chats);
-  if (!isDone) await keepCopy(session, 'inbound-replay', messageCopyId(message.item), message);
+  if (!isDone) {
+    const copy = { ...message, isFromHistory: true };
+    await keepCopy(session, 'inbound-replay', messageCopyId(message.item), copy);
+  }
   return stored;
 }
 

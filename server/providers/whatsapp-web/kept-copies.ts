@@ -12,6 +12,8 @@ export interface KeptMessage {
   item: WAMessage;
   /** Nothing that the user has yet to read. */
   historical: boolean;
+  /** Part of what the phone hands over of earlier chats, which the user can call off. */
+  isFromHistory?: boolean;
 }
 
 export function messageCopyId({ key }: WAMessage): string {

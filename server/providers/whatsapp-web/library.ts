@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { addAbortSignal, type Readable } from 'node:stream';
 import makeWASocket, {
   type AnyMessageContent,
+  type BinaryNode,
   downloadMediaMessage,
   fetchLatestWaWebVersion,
   type UserFacingSocketConfig,
@@ -35,7 +36,8 @@ interface DownloadOptions {
 }
 
 const ANSWER_LIMIT_MS = 30_000;
-const SILENT_UPLOAD_LIMIT_MS = 60_000;
+/** The last megabytes of a file lie with a proxy at once, and may take minutes from there. */
+const SILENT_UPLOAD_LIMIT_MS = 180_000;
 const HAND_OVER_MS = 100;
 
 export const whatsAppLibrary = {
@@ -72,9 +74,9 @@ export const whatsAppLibrary = {
     { messageId, clock }: { messageId: string; clock: Clock },
   ): Promise<string | null | undefined> {
     const waiting = new AbortController();
-    // Whatever comes under the id of the message shows that it is there.
+    // Whatever comes under the id of the message shows that it is there, except for a refusal.
     const answer = once(socket.ws, `TAG:${messageId}`, { signal: waiting.signal }).then(
-      () => true,
+      ([node]: BinaryNode[]) => !node?.attrs.error,
       () => false,
     );
     try {

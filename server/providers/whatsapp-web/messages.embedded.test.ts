@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { proto } from 'baileys';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { Message } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -83,10 +83,24 @@ describe('messages of a linked number', async () => {
     server.device.receipt(sent.providerMessageId ?? '', ANA, 'read');
     await soon(async () => (await repository.getMessage(sent.id))?.status).toBe('read');
     server.refuseWith = '475';
-    const refused = await send();
-    expect(refused.status).toBe('accepted');
-    await soon(async () => (await repository.getMessage(refused.id))?.status).toBe('failed');
+    // The caller hears of it at once, and the send queue asks the user what to do.
+    await expect(send()).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
+    await soon(async () => (await repository.listMessages(chat.id)).at(-1)?.status).toBe('failed');
     server.refuseWith = undefined;
+  });
+
+  test('the receipt of a message from the phone counts, also while that message is still being stored', async () => {
+    const store = Promise.withResolvers<void>();
+    const query = vi.spyOn(database, 'query');
+    const busy = database.transaction(() => store.promise);
+    const deviceSentMessage = { destinationJid: ANA, message: { conversation: 'Price: 11.00' } };
+    server.message(`${server.number}@s.whatsapp.net`, 'PHONE', { deviceSentMessage }, { recipient: ANA });
+    await soon(() => server.confirmed.has('PHONE')).toBe(true);
+    server.device.receipt('PHONE', ANA, 'read');
+    await soon(() => query.mock.calls.some(([, params]) => params?.includes('PHONE'))).toBe(true);
+    store.resolve();
+    await busy;
+    await soon(async () => (await find('PHONE'))?.status).toBe('read');
   });
 
   test('keeps attachments, whatever their sender calls them, and fetches them again from the phone', async () => {

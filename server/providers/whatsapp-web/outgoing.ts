@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { type AnyMessageContent, jidDecode, type WAMessage } from 'baileys';
+import type { AnyMessageContent, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
@@ -48,12 +48,6 @@ async function send(
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
   const { providerConversationId: address } = await targetConversation(needs.repository, command);
-  if (!jidDecode(address)) {
-    // The library would fail too, but then nobody could tell whether the message has left.
-    const message =
-      '这是导入的聊天记录，不能直接发送。请点“新建聊天”，添加客户的 WhatsApp 号码后在新会话中发送。';
-    throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, message);
-  }
   const messageId = channelMessageId(command);
   return sendOnce({
     services: needs,
@@ -111,7 +105,9 @@ export async function noteDelivery(
   update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
 ): Promise<void> {
   const { repository, publish } = session.needs;
-  const stored = await repository.findMessageByIdempotency(session.id, id);
+  const find = () => repository.findMessageByIdempotency(session.id, id);
+  // One that was written on the phone may still be on its way into the database.
+  const stored = (await find()) ?? (await session.shared.arrivals.settled(session.id).then(find));
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});

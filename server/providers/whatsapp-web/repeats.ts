@@ -21,12 +21,7 @@ export function followUp(session: Session): void {
 
 /** Takes up all that is left: of an earlier run, of a failure, or of senders who were not known. */
 export function repeat(session: Session): void {
-  session.run('messages.upsert', async () => {
-    session.repeating ??= repeatAll(session).finally(() => {
-      session.repeating = undefined;
-    });
-    await session.repeating.finally(() => followUp(session));
-  });
+  session.run('messages.upsert', () => repeatAll(session).finally(() => followUp(session)));
 }
 
 function repeatLater(session: Session): void {
@@ -42,8 +37,16 @@ function repeatLater(session: Session): void {
 
 /** Messages come first: a long history must not hold them up. */
 async function repeatAll(session: Session): Promise<void> {
-  await repeatMessages(session);
-  await repeatHistory(session);
+  // One that has not begun yet finds what is left by then.
+  session.nextRepeat ??= session.shared.arrivals.run(session.id, () => {
+    session.nextRepeat = undefined;
+    return repeatMessages(session);
+  });
+  await session.nextRepeat;
+  session.repeatingHistory ??= repeatHistory(session).finally(() => {
+    session.repeatingHistory = undefined;
+  });
+  await session.repeatingHistory;
 }
 
 async function repeatMessages(session: Session): Promise<void> {
@@ -55,8 +58,8 @@ async function repeatMessages(session: Session): Promise<void> {
   const isHistoryWanted = !(await history.isCancelled(session.id));
   for (const { id, open } of copies) {
     try {
-      const { item, historical } = open();
-      if (isHistoryWanted || !historical) messages.push({ item: revivedMessage(item), historical });
+      const { item, historical, isFromHistory } = open();
+      if (isHistoryWanted || !isFromHistory) messages.push({ item: revivedMessage(item), historical });
     } catch {
       session.failedMessages.add(id);
       session.report('messages.upsert', new Error(unfinishedText));

@@ -98,6 +98,8 @@ export class Sessions {
   readonly statuses = new TaskChains();
   readonly contacts = new TaskChains();
   readonly inbound = new TaskChains();
+  /** What has arrived, in its order: WhatsApp gives only the second in which a message was written. */
+  readonly arrivals = new TaskChains();
   readonly history = new TaskChains();
   readonly logins = new LoginWrites();
   /** Work of which the whole channel does one piece at a time: `numbers` and `downloads`. */
@@ -183,6 +185,8 @@ export class Session {
   /** Messages that wait for their sender's number: the ids of their copies, with the hidden address. */
   readonly waitingMessages = new Map<string, string>();
   readonly failedMessages = new Set<string>();
+  /** Ids of copies that were stored before the client library had handed the message over. */
+  readonly keptMessages = new Set<string>();
   /** Those of which not even a copy could be stored. */
   readonly unkeptMessages = new Set<KeptMessage>();
   readonly failedHistory = new Set<string>();
@@ -190,7 +194,8 @@ export class Session {
   readonly staleHistory = new Set<string>();
   /** Timed repeats since nothing had failed. */
   repeats = 0;
-  repeating: Promise<void> | undefined;
+  nextRepeat: Promise<void> | undefined;
+  repeatingHistory: Promise<void> | undefined;
 
   readonly #timers = new Map<TimerName, () => void>();
   readonly #running = new Set<Promise<void>>();

@@ -2,6 +2,7 @@ import type { Agent } from 'node:https';
 import { type AuthenticationState, Browsers, type UserFacingSocketConfig, type WAVersion } from 'baileys';
 import type { ProxyAgents } from '../../network/proxy-agents.ts';
 import { requestOptions } from './library.ts';
+import { keepingEncryption, watchedKeys } from './opened-messages.ts';
 import { protocolLogger } from './protocol-logger.ts';
 import type { Session } from './sessions.ts';
 
@@ -20,9 +21,10 @@ export function socketOptions(
   // The library names the agent of a secure connection, but asks nothing of it that others lack.
   const agent = proxy?.agent as Agent | undefined;
   return {
-    auth,
+    auth: { creds: auth.creds, keys: watchedKeys(session, auth.keys) },
     version,
     logger: protocolLogger(session),
+    makeSignalRepository: keepingEncryption(session, auth.creds),
     browser: Browsers.macOS('Chrome'),
     syncFullHistory: true,
     // By itself the library leaves out the full history.

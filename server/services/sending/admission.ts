@@ -4,6 +4,7 @@ import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
 import { clientMessageConflict } from '../../db/messages/outgoing-messages.ts';
 import type { OutgoingSend } from '../../providers/channel-provider.ts';
+import { requireAddress } from '../../providers/send-once.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
 import { failClosed } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
@@ -47,6 +48,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   if (!account || conversation?.accountId !== accountId) {
     throw new DomainError('SEND_TARGET', 404, '账号或会话不存在');
   }
+  requireAddress(conversation);
   const owner = account.ownerUserId ?? '';
   const document = await documents?.dispatchFor(owner, accountId, conversationId, clientMessageId);
 

@@ -36,24 +36,42 @@ export async function retry(
     await park(queue, job, 'unknown');
     throw inDoubt();
   }
-  const isSent = action === 'mark-sent' || confirmedSend(message);
+  // The channel may confirm the message while the user decides.
+  const isSent = action === 'mark-sent' || confirmedSend(message) || job.receipt !== undefined;
   if (!isSent && job.canResend === false) {
     throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, '原附件未保留，请重新选择文件');
   }
   if (!isSent && account.status !== 'connected') {
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
   }
-  const decided = await repository.updateUnconfirmedMessageStatus(message.id, isSent ? 'sent' : 'queued');
-  // The channel may have confirmed the message while the user decided.
-  if (job.receipt || confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided));
-  else {
+  if (isSent) {
+    acknowledge(queue, job, receiptOf(await repository.updateUnconfirmedMessageStatus(message.id, 'sent')));
+    queue.passes.wake();
+    await queue.save();
+  } else await sendAgain(queue, job, message.id);
+  return { ok: true };
+}
+
+/** The file takes the job back before the row says that it waits: a row without a job would wait for ever. */
+async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Promise<void> {
+  const earlier = job.state === 'failed' ? 'failed' : 'unknown';
+  const written = Promise.withResolvers<void>();
+  // Until then no pass may take it up.
+  queue.admitting.set(job.id, written.promise);
+  try {
     job.state = 'queued';
     queue.activate(job);
+    await queue.save();
+    const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');
+    if (confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided));
+  } catch (error) {
+    await park(queue, job, earlier);
+    throw error;
+  } finally {
+    queue.admitting.delete(job.id);
+    written.resolve();
+    queue.passes.wake();
   }
-  // Before the file is written: if that fails, the job must not lie idle and leave with some later message.
-  queue.passes.wake();
-  await queue.save();
-  return { ok: true };
 }
 
 /** Withdraws a reply of AI reception whose turn has not come yet. */

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -32,6 +34,18 @@ test('equal requests are one message, and its id never reaches a second conversa
   expect(left).toEqual([text.clientMessageId, next.clientMessageId]);
   expect(await repository.listMessages(chat.id)).toHaveLength(2);
   expect(await repository.listMessages(other.id)).toHaveLength(0);
+});
+
+test('nothing is kept of a message to a chat from an export, which no retry could send', async () => {
+  const { queue, channels, repository } = await startSendQueue(database);
+  const { accountId } = await buildOpenChat(database);
+  const contact = await buildContact(database, { accountId, providerContactId: 'imported-file:1' });
+  const chat = await buildConversation(database, contact);
+  const refusal = { code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 };
+  await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject(refusal);
+  expect(await repository.listMessages(chat.id)).toEqual([]);
+  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  expect((await queue.status(owner)).failed).toEqual([]);
 });
 
 test('a conversation gets its messages in order, 3 s apart, and four conversations are served at once', async () => {

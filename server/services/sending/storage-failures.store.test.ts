@@ -104,6 +104,13 @@ test('a full disk loses no send, and is not written without pause', async () => 
   const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
   await expect(clock.during(channels.sendMessage(textFor(chat, 'sent')))).rejects.toMatchObject(recording);
   await expect(clock.during(channels.sendMessage(textFor(chat, 'refused')))).rejects.toThrow('EEXIST');
+  // What the user decides now must not be half done: the next start would not find the message any more.
+  const held = (await queue.status(owner)).failed.find(({ body }) => body === 'refused')?.id ?? '';
+  await expect(queue.retry(owner, held, 'resend')).rejects.toThrow('EEXIST');
+  expect((await repository.listMessages(chat.id)).at(-1)).toMatchObject({
+    body: 'refused',
+    status: 'unknown',
+  });
 
   failures.length = 0;
   for (let second = 0; second < 60; second++) await clock.pass(1000);

@@ -263,6 +263,9 @@ export class LinkedDevice {
         node('collection', { name: attrs.name ?? '', version: attrs.version ?? '0' }),
       );
       reply(node('sync', {}, collections));
+    } else if (query.attrs.xmlns === 'encrypt' && query.attrs.type === 'set') {
+      server.deviceKeys = query;
+      reply();
     } else if (query.attrs.xmlns === 'encrypt' && request?.tag === 'key') {
       const users = getBinaryNodeChildren(request, 'user').map(({ attrs }) => attrs.jid ?? '');
       const bundles = await Promise.all(users.map((jid) => server.phoneOf(jid)?.keyBundle(jid)));

@@ -2,9 +2,11 @@ import {
   addTransactionCapability,
   type BinaryNode,
   DEFAULT_CONNECTION_CONFIG,
+  encodeWAMessage,
   getBinaryNodeChild,
   getNextPreKeysNode,
   initAuthCreds,
+  parseAndInjectE2ESessions,
   proto,
   type SignalDataSet,
   type SocketConfig,
@@ -63,13 +65,16 @@ export class Phone {
   async keyBundle(jid: string): Promise<BinaryNode> {
     const { update, node: upload } = await getNextPreKeysNode({ creds: this.#creds, keys: this.#keys }, 1);
     Object.assign(this.#creds, update);
-    const key = getBinaryNodeChild(getBinaryNodeChild(upload, 'list'), 'key');
-    const parts = ['registration', 'type', 'identity', 'skey'].map((tag) => getBinaryNodeChild(upload, tag));
-    return {
-      tag: 'user',
-      attrs: { jid },
-      content: [...parts, key].filter((part) => part !== undefined),
-    };
+    return keyBundleOf(jid, upload);
+  }
+
+  /** Encrypts a message for a device that has offered these keys. It can be read once. */
+  async write(jid: string, upload: BinaryNode, message: proto.IMessage): Promise<BinaryNode> {
+    const list = { tag: 'list', attrs: {}, content: [keyBundleOf(jid, upload)] };
+    await parseAndInjectE2ESessions({ tag: 'iq', attrs: {}, content: [list] }, this.#signal);
+    const data = encodeWAMessage(proto.Message.fromObject(message));
+    const { type, ciphertext } = await this.#signal.encryptMessage({ jid, data });
+    return { tag: 'enc', attrs: { v: '2', type }, content: ciphertext };
   }
 
   async read(sender: string, { attrs, content }: BinaryNode): Promise<proto.Message> {
@@ -80,4 +85,11 @@ export class Phone {
     });
     return proto.Message.decode(unpadRandomMax16(plain));
   }
+}
+
+/** What WhatsApp hands out of the keys that a device has uploaded. */
+function keyBundleOf(jid: string, upload: BinaryNode): BinaryNode {
+  const key = getBinaryNodeChild(getBinaryNodeChild(upload, 'list'), 'key');
+  const parts = ['registration', 'type', 'identity', 'skey'].map((tag) => getBinaryNodeChild(upload, tag));
+  return { tag: 'user', attrs: { jid }, content: [...parts, key].filter((part) => part !== undefined) };
 }

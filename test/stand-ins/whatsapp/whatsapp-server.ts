@@ -47,6 +47,8 @@ export class WhatsAppServer {
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
   connections = 0;
+  /** The keys that the system offers to those who write to it. */
+  deviceKeys: BinaryNode | undefined;
   #device: LinkedDevice | undefined;
 
   readonly number: string;
@@ -124,10 +126,20 @@ export class WhatsAppServer {
 
   /** A message for the system. It is kept until it is confirmed, and brought again at the next login. */
   message(from: string, id: string, message: proto.IMessage, attrs: Record<string, string> = {}): void {
+    this.#deliver(from, id, node('plaintext', {}, proto.Message.encode(message).finish()), attrs);
+  }
+
+  /** The same as a customer's phone really sends it: the system can read it once, and never again. */
+  async sealedMessage(from: string, id: string, message: proto.IMessage): Promise<void> {
+    if (!this.deviceKeys) throw new Error('The system has not offered any keys');
+    const device = `${this.number}:7@s.whatsapp.net`;
+    const sealed = await this.phoneOf(from)?.write(device, this.deviceKeys, message);
+    if (sealed) this.#deliver(from, id, sealed);
+  }
+
+  #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = String(Math.floor(Date.now() / 1000));
-    const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [
-      node('plaintext', {}, proto.Message.encode(message).finish()),
-    ]);
+    const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
     this.#waiting.set(id, stanza);
     if (this.#device?.isLoggedIn) this.#device.send(stanza);
   }
