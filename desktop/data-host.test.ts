@@ -211,13 +211,18 @@ test('a start makes a backup when the last one is a day old, and none for a new 
   expect(await backupsAfterStart()).toHaveLength(1);
   letHoursPass(25);
   expect(await backupsAfterStart()).toHaveLength(2);
-  // The computer's clock was wrong.
+  // The computer's clock was wrong. What was made then is the first to go, not what is made from now on.
   letHoursPass(-48);
-  expect(await backupsAfterStart()).toHaveLength(3);
+  await dataSafety.saveSettings({ directory: defaultDirectory, retention: 2 });
+  expect(await backupsAfterStart()).toHaveLength(2);
+  const { records } = await dataSafety.status();
+  expect(Date.parse(records[0]?.createdAt ?? '')).toBeLessThanOrEqual(Date.now());
+  await backupsAfterStart();
+  expect((await dataSafety.status()).records).toEqual(records);
   expect(lines).toEqual([]);
 
   letHoursPass(25);
   writeFiles(dataRoot, { '.env': 'DATABASE_CLIENT=mysql' });
-  expect(await backupsAfterStart()).toHaveLength(3);
+  expect(await backupsAfterStart()).toHaveLength(2);
   expect(lines).toEqual(['automatic backup failed code=DATA_ERROR']);
 });

@@ -36,6 +36,7 @@ test('the client is served below its base path and without it', async () => {
   const read = async (path: string) => {
     const response = await fetch(origin + path);
     expect(response.headers.get('x-content-type-options')).toBe('nosniff');
+    expect(response.headers.get('x-frame-options')).toBe('SAMEORIGIN');
     return response.ok ? response.text() : response.status;
   };
   for (const path of ['/', '/quendral', '/quendral/', '/quendral?view=crm']) {

@@ -49,6 +49,8 @@ export function createDesktopWeb(inputs: {
 
   const server = createServer((request, response) => {
     response.setHeader('X-Content-Type-Options', 'nosniff');
+    // In the frame of a foreign page our own would work as ever, and unseen take the clicks meant for the other.
+    response.setHeader('X-Frame-Options', 'SAMEORIGIN');
     request.url = withoutWebBase(request.url ?? '/');
     if (!isBelow('/api', request.url) && !isBelow(realtimePath, request.url)) {
       clientFiles(request, response);

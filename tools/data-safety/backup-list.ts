@@ -26,8 +26,11 @@ export class BackupList {
   /** By the file's path and time: the page asks every 30 s, and a manifest lists every file of its package. */
   readonly #known = new Map<string, BackupRecord>();
 
-  /** The newest first. A folder or record that can't be read counts as none. */
-  async read(folders: readonly string[]): Promise<BackupRecord[]> {
+  /**
+   * The newest first, and last those of the future: they were made while the clock was wrong, and must neither stand for
+   * those of all days until then nor drive them out. A folder or record that can't be read counts as none.
+   */
+  async read(folders: readonly string[], now: Date): Promise<BackupRecord[]> {
     const records: BackupRecord[] = [];
     for (const folder of new Set(folders.map((path) => resolve(path)))) {
       for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
@@ -41,7 +44,8 @@ export class BackupList {
         records.push(...(await record.then((found) => [found]).catch(() => [])));
       }
     }
-    return records.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+    const isOfFuture = ({ createdAt }: BackupRecord) => Number(createdAt > now.toISOString());
+    return records.sort((a, b) => isOfFuture(a) - isOfFuture(b) || b.createdAt.localeCompare(a.createdAt));
   }
 
   async #readPackage(path: string, name: string): Promise<BackupRecord> {

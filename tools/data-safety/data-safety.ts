@@ -90,9 +90,10 @@ export class DataSafety {
 
   async status(): Promise<DataSafetyStatus> {
     const settings = await this.#settings.read();
-    const records = await this.#backups.read([settings.directory, join(this.#context.dataRoot, 'backup')]);
+    const { dataRoot, now } = this.#context;
+    const records = await this.#backups.read([settings.directory, join(dataRoot, 'backup')], now());
     const lastSuccessfulAt = records[0]?.createdAt ?? null;
-    const overdue = Date.parse(lastSuccessfulAt ?? '1970') < this.#context.now().getTime() - OVERDUE_MS;
+    const overdue = Date.parse(lastSuccessfulAt ?? '1970') < now().getTime() - OVERDUE_MS;
     this.#overdueAtStartup ??= overdue;
     return {
       ...settings,
@@ -125,7 +126,7 @@ export class DataSafety {
 
   /** Removes the oldest packages of the user's folder. */
   async prune(settings: BackupSettings): Promise<void> {
-    const records = await this.#backups.read([settings.directory]);
+    const records = await this.#backups.read([settings.directory], this.#context.now());
     for (const { path } of surplusPackages(records, settings)) {
       await rm(path);
       await rm(`${path}.json`).catch(() => {});

@@ -1,12 +1,12 @@
 import { cp, lstat, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
 import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND } from './backup-manifest.ts';
 import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
-import { files, masterKey, masterKeyFile, storageFolders } from './package-contents.ts';
+import { files, masterKey, masterKeyFile, storageFolders, usesEmbeddedDatabase } from './package-contents.ts';
 import { unpackBackup } from './package-reader.ts';
 import { clearAway, exists, newWorkFolder, workPrefixes } from './work-folders.ts';
 
@@ -33,6 +33,7 @@ export async function prepareRestore(context: DataContext, path: string): Promis
       : await unpackBackup(path, stage);
     refuseNewer(origin.appVersion, context.version);
     await checkDatabase(context, stage);
+    if (!isFolder) refuseOtherStorage(stage);
     return { stage, origin };
   } catch (error) {
     await clearAway(context, stage, workPrefixes.stage);
@@ -45,6 +46,15 @@ function refuseNewer(packed: string, running: string): void {
   const [own, other] = [running, packed].map((version) => version.split('.').map(Number));
   const difference = other?.map((part, index) => part - (own?.[index] ?? 0)).find((part) => part !== 0);
   if (difference && difference > 0) throw new BackupRefusal('备份由更新版本创建，请先升级软件');
+}
+
+/** Settings that lead elsewhere than to what the package brings would have all later data stored there. */
+function refuseOtherStorage(stage: string): void {
+  const env = readEnvFile(join(stage, '.env'));
+  const isElsewhere = Object.entries(storageFolders).some(
+    ([name, place]) => resolve(stage, env[name]?.trim() || place) !== join(stage, place),
+  );
+  if (isElsewhere || !usesEmbeddedDatabase({}, env)) throw new BackupRefusal('备份清单无效');
 }
 
 const directoryBackupSchema = z.object({

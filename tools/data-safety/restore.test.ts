@@ -23,7 +23,7 @@ import { isSwapUnsettled } from './directory-swap.ts';
 
 const live = {
   ...smallestData,
-  '.env': 'OWN=live',
+  '.env': 'CRM_BASE_URL=live',
   '.data/whatsapp/media/live.jpg': 'live',
   '.data/config/backup.json': '{"retention":3}',
   '.data/runtime.json': '{}',
@@ -33,7 +33,11 @@ const live = {
 /** A package of other data, and a data root into which it can be restored. */
 async function openRestore(files: Record<string, string> = live, options: Partial<DataSafetyOptions> = {}) {
   const folder = newDataRoot();
-  const packed = { ...smallestData, '.env': 'OWN=packed', '.data/whatsapp/media/packed.jpg': 'packed' };
+  const packed = {
+    ...smallestData,
+    '.env': 'CRM_BASE_URL=packed',
+    '.data/whatsapp/media/packed.jpg': 'packed',
+  };
   const source = new DataSafety({ dataRoot: buildDataRoot(packed), defaultDirectory: folder });
   const { path } = await source.create();
   const dataRoot = buildDataRoot(files);
@@ -51,7 +55,7 @@ function stateOf(dataRoot: string, before: Record<string, string>): 'old' | 'new
     return 'old';
   }
   expect(media).toHaveLength(1);
-  expect(readEnvFile(join(dataRoot, '.env')).OWN).toBe('packed');
+  expect(readEnvFile(join(dataRoot, '.env')).CRM_BASE_URL).toBe('packed');
   expect(found['.data/config/backup.json']).toBe(before['.data/config/backup.json']);
   return 'new';
 }
@@ -170,20 +174,35 @@ test('a package cannot say which programs this computer runs', async () => {
     {
       database: async (_, target) =>
         writeFiles(target, {
-          '.env': 'OWN=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nNODE_OPTIONS=--import=/brought',
+          '.env':
+            'CRM_BASE_URL=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nNODE_OPTIONS=--import=/brought\n' +
+            'OPENSSL_CONF=.data/imports/brought.cnf',
+          '.data/cache/scripts/brought': 'compiled',
         }),
     },
   );
   await safety.restore(path);
   expect(readEnvFile(join(dataRoot, '.env'))).toEqual({
-    OWN: 'packed',
+    CRM_BASE_URL: 'packed',
     NODE_ENV: 'test',
     WHISPER_SERVER_BIN: '/own/whisper',
   });
+  expect(readFiles(dataRoot)).not.toHaveProperty(['.data/cache/scripts/brought']);
 });
+
+test.each(['DATABASE_CLIENT=mysql', 'MEDIA_STORAGE_PATH=//elsewhere/media'])(
+  'a package cannot have later data stored elsewhere by %s',
+  async (setting) => {
+    const database = async (_: string, target: string) => writeFiles(target, { '.env': setting });
+    const { dataRoot, path, safety } = await openRestore(live, { database });
+    await expect(safety.restore(path)).rejects.toThrow('备份清单无效');
+    expect(stateOf(dataRoot, live)).toBe('old');
+  },
+);
 
 test.each([
   ['EMBEDDED_DB_PATH', '/elsewhere', 'merge'],
+  ['MEDIA_STORAGE_PATH', '/elsewhere', 'overwrite'],
   ['SESSION_MASTER_KEY', Buffer.alloc(32, 'x').toString('base64'), 'overwrite'],
 ] as const)('what %s of the computer would hide is not restored', async (name, value, mode) => {
   vi.stubEnv(name, value);
@@ -192,6 +211,14 @@ test.each([
   await expect(safety.restore(path, mode)).rejects.toThrow(`本机环境变量 ${name} 会使恢复的数据不生效`);
   expect(stateOf(dataRoot, live)).toBe('old');
   expect(readdirSync(dataRoot)).toEqual(['.data', '.env']);
+});
+
+test('attachments that lie elsewhere, and are all there, stand in the way of no restore', async () => {
+  vi.stubEnv('MEDIA_STORAGE_PATH', join(buildDataRoot({ 'media/packed.jpg': 'packed' }), 'media'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { dataRoot, path, safety } = await openRestore();
+  await safety.restore(path);
+  expect(stateOf(dataRoot, live)).toBe('new');
 });
 
 test('attachments without their database are not replaced, since no backup of them can be made', async () => {
@@ -219,11 +246,11 @@ test('sends that waited in the package are not sent again', async () => {
 });
 
 test.each([
-  ['with everything in its place', {}, 'OWN=live'],
+  ['with everything in its place', {}, 'CRM_BASE_URL=live'],
   [
     'with a folder moved elsewhere',
     { MEDIA_STORAGE_PATH: 'elsewhere' },
-    'OWN="live"\nEMBEDDED_DB_PATH=".data/whatsapp/pgdata"\nMEDIA_STORAGE_PATH=".data/whatsapp/media"\n' +
+    'CRM_BASE_URL="live"\nEMBEDDED_DB_PATH=".data/whatsapp/pgdata"\nMEDIA_STORAGE_PATH=".data/whatsapp/media"\n' +
       'AVATAR_STORAGE_PATH=".data/avatars"\nWORKBENCH_IMPORTS_PATH=".data/imports"',
   ],
 ])('a merge works on a complete copy of the live data, %s', async (_, environment, env) => {
@@ -382,7 +409,7 @@ test('a directory backup comes back with the settings, the key and the product f
     'dev-master.key': masterKey,
   });
   expect(readEnvFile(join(dataRoot, '.env'))).toEqual({
-    OWN: 'live',
+    CRM_BASE_URL: 'live',
     SESSION_MASTER_KEY: masterKey,
     DATABASE_CLIENT: 'embedded',
     EMBEDDED_DB_PATH: '.data/whatsapp/pgdata',

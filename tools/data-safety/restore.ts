@@ -22,8 +22,14 @@ const localFiles = [
   'standalone-api.token',
 ];
 
-/** Settings that name programs, or that tell one how to run. */
-const programSettings = /_BIN$|^(NODE_(?!ENV$)|ELECTRON_|LD_|DYLD_|PATH$)/i;
+/**
+ * The settings of this program that name no other one. Countless variables of other names make a program load a file,
+ * `OPENSSL_CONF` for one.
+ */
+const plainSettings = new RegExp(
+  '^(?!.*_BIN$)(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|MEDIA|META|PRODUCT|SEED|' +
+    'SESSION|VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_.+|HOST|JWT_SECRET|NODE_ENV|PORT)$',
+);
 
 /** Replaces the live data by a backup, or adds the backup's conversations to it. Until the swap nothing live changes. */
 export async function restoreBackup(
@@ -61,11 +67,13 @@ export async function restoreBackup(
 
 /** What this computer's own environment says wins over `.env`: the next start would pass by the restored data. */
 async function refuseOverridden(dataRoot: string, stage: string, mode: RestoreMode): Promise<void> {
-  const overriding = Object.entries(storageFolders)
-    .filter(
-      ([name, place]) => resolve(dataRoot, process.env[name]?.trim() || place) !== join(dataRoot, place),
-    )
-    .map(([name]) => name);
+  const overriding: string[] = [];
+  for (const [name, place] of Object.entries(storageFolders)) {
+    const folder = resolve(dataRoot, process.env[name]?.trim() || place);
+    if (folder === join(dataRoot, place)) continue;
+    const isHidden = name === 'EMBEDDED_DB_PATH' || (await lacksFiles(folder, join(stage, place)));
+    if (isHidden) overriding.push(name);
+  }
   const key = process.env.SESSION_MASTER_KEY?.trim();
   const broughtKey = await masterKey(stage, {}, readEnvFile(join(stage, '.env')));
   if (mode === 'overwrite' && key && key !== broughtKey) overriding.push('SESSION_MASTER_KEY');
@@ -73,6 +81,12 @@ async function refuseOverridden(dataRoot: string, stage: string, mode: RestoreMo
   throw new BackupRefusal(
     `本机环境变量 ${overriding.join('、')} 会使恢复的数据不生效，请把它移到数据目录的 .env 文件，重启应用后再恢复`,
   );
+}
+
+/** Attachments that stay where they are need not be brought. Each has a name of its own. */
+async function lacksFiles(folder: string, brought: string): Promise<boolean> {
+  for (const { name } of await files(brought)) if (!(await exists(join(folder, name)))) return true;
+  return false;
 }
 
 /** Attachments, or a damaged database, are never replaced unsaved either. */
@@ -112,10 +126,12 @@ async function keepLocalFiles(dataRoot: string, incoming: string): Promise<void>
 
 /** A package could bring a program along, and settings by which the next start runs it. */
 async function keepLocalPrograms(dataRoot: string, incoming: string): Promise<void> {
+  // The next start would run the compiled scripts in it as they are.
+  await rm(join(incoming, '.data/cache'), { recursive: true, force: true });
   const path = join(incoming, '.env');
   const [brought, own] = [readEnvFile(path), readEnvFile(join(dataRoot, '.env'))].map((values) =>
-    Object.groupBy(Object.entries(values), ([name]) => (programSettings.test(name) ? 'programs' : 'others')),
+    Object.groupBy(Object.entries(values), ([name]) => (plainSettings.test(name) ? 'plain' : 'others')),
   );
-  if (!brought?.programs) return;
-  await writeEnvFile(path, Object.fromEntries([...(brought.others ?? []), ...(own?.programs ?? [])]));
+  if (!brought?.others) return;
+  await writeEnvFile(path, Object.fromEntries([...(brought.plain ?? []), ...(own?.others ?? [])]));
 }
