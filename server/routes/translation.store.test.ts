@@ -103,6 +103,20 @@ test('other features ask the same models, and the demo has one of its own', asyn
   expect(calls()).toBe(1);
 });
 
+test.each([
+  ['价格不变', 'The user wants English.\n</think>\n\n"The price stays"', 'The price stays'],
+  ['《报价单》', '"Quotation"', '"Quotation"'],
+  ['“很好”', '“Good”', '“Good”'],
+])(
+  'of an answer to %s the customer gets the translation alone, with its own marks',
+  async (text, content, sent) => {
+    const { ask, owner } = await startTranslating();
+    models.answer({ content }, { key: owner });
+    const { body } = await ask('POST', '/translation/draft', { text, targetLanguage: 'en' });
+    expect(body.text).toBe(sent);
+  },
+);
+
 test('nothing is asked of the model for what needs no translation', async () => {
   const { ask, chat, calls, repository } = await startTranslating();
   for (const [body, targetLanguage, sourceLanguage] of [

@@ -1,14 +1,15 @@
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
 
-/** Adds messages to the chat with this customer, and gives the chat's address in the page. */
+/** Adds "NAME 1" and so on to the chat with this customer, and gives the chat's address in the page. */
 export async function addMessages({ database, repository }: AppRuntime, name: string, count: number) {
   const chat = (await repository.listConversations()).find(({ contactName }) => contactName === name);
   await database.query(
     `INSERT INTO messages
        (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
-     SELECT $2 || '-' || n, $1, $2, 'inbound', 'text', 'Message ' || n, 'read', now(), now()
+     SELECT gen_random_uuid()::text, $1, $2, 'inbound', 'text', $3 || n, 'read',
+       now() + n * interval '1 millisecond', now()
      FROM generate_series(1, ${count}) n`,
-    [chat?.accountId, chat?.id],
+    [chat?.accountId, chat?.id, `${name} `],
   );
   return `?accountId=${chat?.accountId}&conversationId=${chat?.id}`;
 }

@@ -200,9 +200,9 @@ test('among thousands of messages and chats only what is seen is drawn, and a pl
   expect(await crowded.locator('main *').count()).toBeLessThan(1500);
 
   await crowded.getByRole('button', { name: '搜聊天记录' }).click();
-  await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Message 77');
-  await crowded.getByRole('button', { name: /Message 77$/ }).click();
-  const found = received(crowded).getByText('Message 77', { exact: true });
+  await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Diego Morales 77');
+  await crowded.getByRole('button', { name: /Diego Morales 77$/ }).click();
+  const found = received(crowded).getByText('Diego Morales 77', { exact: true });
   await found.click({ trial: true });
   const place = await found.boundingBox();
   await crowded.getByRole('button', { name: '设置' }).click();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { addMessages } from '../builders/crowd.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 import { startModelServer } from '../stand-ins/model-server.ts';
 
@@ -24,20 +25,6 @@ async function receive({ runtime }: Pick<Workbench, 'runtime'>, name: string, bo
   if (!chat) throw new Error(`Nobody is called ${name}`);
   const { accountId, contactPhone: phone } = chat;
   await runtime.demo.simulateInbound({ accountId, displayName: name, phone, body });
-}
-
-/** What a customer has written before, from "NAME 1" on. */
-async function addMessages({ runtime }: Pick<Workbench, 'runtime'>, name: string, count: number) {
-  const chats = await runtime.repository.listConversations();
-  const chat = chats.find(({ contactName }) => contactName === name);
-  await runtime.database.query(
-    `INSERT INTO messages
-       (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
-     SELECT gen_random_uuid()::text, $1, $2, 'inbound', 'text', $3 || n, 'read',
-       now() + n * interval '1 millisecond', now()
-     FROM generate_series(1, $4) n`,
-    [chat?.accountId, chat?.id, `${name} `, count],
-  );
 }
 
 /** The owner of the demo reads through the model server, whatever was set up before. */
@@ -143,15 +130,18 @@ test('a text is translated into the customer’s language before it is sent', as
   const workbench = await openTranslating();
   const { page } = workbench;
   await openChat(page, 'Carmen Ruiz');
-  // While the user still reads the translation, the customer writes what may be any language.
+  // While the model works, the user looks into another chat, and the customer writes what may be any language.
+  const answer = Promise.withResolvers<object>();
+  models.answer(answer.promise, { textIncludes: '可以' });
   await field(page).fill('可以');
   await page.getByRole('button', { name: '翻译草稿' }).click();
-  const preview = page.getByRole('region', { name: '译文预览 · 西班牙语' });
-  await preview.waitFor();
+  await models.nextCall({ textIncludes: '可以' });
+  for (const name of ['Oliver Bennett', 'Carmen Ruiz']) await openChat(page, name);
+  await field(page).press('Enter');
+  answer.resolve({});
+  await page.getByRole('region', { name: '译文预览 · 西班牙语' }).waitFor();
   await receive(workbench, 'Carmen Ruiz', 'Ok');
   await message(page, '[译] Ok').waitFor();
-  for (const name of ['Oliver Bennett', 'Carmen Ruiz']) await openChat(page, name);
-  await preview.waitFor();
   await field(page).press('Enter');
   await page.getByText('请选择发送语言').waitFor();
   expect(await field(page).inputValue()).toBe('可以');
@@ -193,7 +183,7 @@ test('a text is translated into the customer’s language before it is sent', as
 
 test('only what stays in sight is translated, however fast the user scrolls and moves between chats', async () => {
   const { page, runtime } = await openTranslating((fresh) => fresh.clock.install());
-  for (const name of ['Carmen Ruiz', 'Oliver Bennett']) await addMessages({ runtime }, name, 1000);
+  for (const name of ['Carmen Ruiz', 'Oliver Bennett']) await addMessages(runtime, name, 1000);
   await page.goto(new URL('?view=contacts', page.url()).href);
   await page.getByRole('button', { name: 'Carmen Ruiz', exact: true }).waitFor();
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
@@ -233,7 +223,7 @@ test('a model service that hangs keeps the user from nothing', async () => {
   models.always({ hang: true });
   // Every chat that is opened asks for what is in sight, and a browser has few connections.
   for (const name of ['Oliver Bennett', 'Carmen Ruiz', 'Oliver Bennett', 'Carmen Ruiz']) {
-    await addMessages({ runtime }, name, 20);
+    await addMessages(runtime, name, 20);
     await openChat(page, name);
     await models.nextCall({ textIncludes: name });
     await models.nextCall({ textIncludes: name });
@@ -241,4 +231,20 @@ test('a model service that hangs keeps the user from nothing', async () => {
   await field(page).fill('Still here');
   await field(page).press('Enter');
   await page.getByLabel('已发送消息正文').getByText('Still here').waitFor();
+});
+
+test('a request that had not left the page when the user went elsewhere is made again', async () => {
+  const { page, runtime } = await openTranslating();
+  const account = (await runtime.repository.listAccounts()).find(({ name }) => name === '欧洲销售');
+  const sofia = { accountId: account?.id ?? '', displayName: 'Sofia', phone: '+351210550147' };
+  await runtime.demo.simulateInbound({ ...sofia, body: '你好' });
+  await addMessages(runtime, 'Sofia', 1);
+  let isLeaving = true;
+  await page.route('**/messages/*/translations', (route) => (isLeaving ? undefined : route.continue()));
+  await openChat(page, 'Sofia');
+  await page.getByText('正在翻译').waitFor();
+  await page.getByRole('button', { name: '设置' }).click();
+  isLeaving = false;
+  await page.getByRole('button', { name: '会话', exact: true }).click();
+  await message(page, '[译] Sofia 1').waitFor();
 });

@@ -2,6 +2,10 @@ import { hashKey, type QueryKey } from '@tanstack/react-query';
 import { queryClient } from './query-client.ts';
 
 const GATHER_MS = 200;
+/** The open chat comes first: the server may need long for the lists, and does one thing after another. */
+const GATHER_MESSAGES_MS = 150;
+/** The longest rest: an answer that took a minute says that the server was away, not that it had much to read. */
+const LONGEST_REST_MS = 2000;
 
 const waiting = new Set<string>();
 const readings = new Map<string, Promise<void>>();
@@ -14,16 +18,25 @@ export function refreshSoon(queryKey: QueryKey): void {
   const family = hashKey(queryKey);
   if (waiting.has(family)) return;
   waiting.add(family);
+  const gatherMs = queryKey[0] === 'messages' ? GATHER_MESSAGES_MS : GATHER_MS;
   setTimeout(async () => {
     await readings.get(family);
-    await firstReadings(queryKey);
+    await runningReadings(queryKey);
     waiting.delete(family);
-    readings.set(family, queryClient.invalidateQueries({ queryKey }));
-  }, GATHER_MS);
+    readings.set(family, readAndRest(queryKey));
+  }, gatherMs);
 }
 
-/** What is being read for the first time can't be read anew before it is there. */
-async function firstReadings(queryKey: QueryKey): Promise<void> {
+/** Those that somebody else began. They may be older than the event, but give the user something to see. */
+async function runningReadings(queryKey: QueryKey): Promise<void> {
   const queries = queryClient.getQueryCache().findAll({ queryKey, fetchStatus: 'fetching' });
-  await Promise.allSettled(queries.map((query) => query.state.data === undefined && query.promise));
+  await Promise.allSettled(queries.map(({ promise }) => promise));
+}
+
+/** A long list keeps the server from everything else, so it gets as much time for that. */
+async function readAndRest(queryKey: QueryKey): Promise<void> {
+  const startedAt = performance.now();
+  await queryClient.invalidateQueries({ queryKey });
+  const tookMs = performance.now() - startedAt;
+  await new Promise((resolve) => setTimeout(resolve, Math.min(tookMs, LONGEST_REST_MS)));
 }

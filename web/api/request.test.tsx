@@ -28,6 +28,18 @@ test.each<{ name: string; response: Response | Error; failure: object; unknown: 
     unknown: true,
   },
   {
+    name: 'a refusal in words for other programs',
+    response: json({ error: 'Phone number is not registered on WhatsApp' }, 422),
+    failure: { message: '这个号码没有注册 WhatsApp，请核对国家区号和号码', status: 422 },
+    unknown: false,
+  },
+  {
+    name: 'a record that is gone',
+    response: json({ error: 'Contact not found' }, 404),
+    failure: { message: '记录不存在或已被移除', status: 404 },
+    unknown: false,
+  },
+  {
     name: 'a refusal without words',
     response: json({}, 404),
     failure: { message: '记录不存在或已被移除', code: undefined, status: 404 },

@@ -1,6 +1,8 @@
+import type { QueryKey } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { io } from 'socket.io-client';
 import { type RealtimeEvent, realtimeEventName } from '../../shared/realtime-event.ts';
+import type { Message } from '../../shared/types.ts';
 import { realtimePath, webBasePath } from '../../shared/web-paths.ts';
 import { outgoingSends } from '../sending/outgoing-sends.ts';
 import { queryClient, readFailedAgain } from './query-client.ts';
@@ -20,7 +22,11 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
       queryClient.invalidateQueries();
       return;
     }
-    for (const queryKey of staleKeysFor(event.eventType)) refreshSoon(queryKey);
+    for (const family of staleKeysFor(event.eventType)) {
+      const about = keyOfSubject(family, event);
+      if (!about || isShown(about)) refreshSoon(family);
+      else queryClient.invalidateQueries({ queryKey: about });
+    }
     // A send that stopped or went through shows in the notices, whatever the event is about.
     refreshSoon(queryKeys.operationSafety);
   });
@@ -29,11 +35,23 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
     const socket = io({ path: webBasePath + realtimePath });
     socket.on('connect', () => {
       readFailedAgain();
-      for (const family of missedFamilies) queryClient.invalidateQueries({ queryKey: [family] });
+      for (const family of missedFamilies) refreshSoon([family]);
     });
     socket.on(realtimeEventName, handle);
     return () => {
       socket.disconnect();
     };
   }, []);
+}
+
+/** Under which the page keeps the one list of a family that the event is about, where that can be told. */
+function keyOfSubject([family]: QueryKey, { accountId, data }: RealtimeEvent): QueryKey | undefined {
+  if (family === 'conversations' && accountId) return queryKeys.conversations(accountId);
+  const conversationId = (data as Partial<Message> | null)?.conversationId;
+  return family === 'messages' && conversationId ? queryKeys.messages(conversationId) : undefined;
+}
+
+/** What is not shown is read when it is opened. */
+function isShown(queryKey: QueryKey): boolean {
+  return queryClient.getQueryCache().findAll({ queryKey, type: 'active' }).length > 0;
 }

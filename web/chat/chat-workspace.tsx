@@ -53,9 +53,10 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
   });
   const { highlightedIds, highlight } = useHighlightedMessages(open?.id, messages.data);
 
-  // The list shows the last message of each conversation and counts the unread ones.
+  // The list shows the last message of each conversation. It mostly knows of it, or is being read already.
+  const isListed = conversations.isFetching || messages.data?.at(-1)?.occurredAt === open?.lastMessageAt;
   useEffect(() => {
-    if (messages.data) refreshSoon(['conversations']);
+    if (messages.data && !isListed) refreshSoon(['conversations']);
   }, [messages.data]);
 
   return (

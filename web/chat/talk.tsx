@@ -7,7 +7,7 @@ import { apiClient } from '../api/api-client.ts';
 import { useCapabilities } from '../api/queries.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
-import { refreshCustomerWork } from '../api/refresh.ts';
+import { refreshCustomerWork, refreshCustomerWorkSoon } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
 import { useArrivedText } from '../sending/use-arrived-text.ts';
@@ -47,7 +47,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
 
   function refresh() {
     queryClient.invalidateQueries({ queryKey: queryKeys.messages(id) });
-    refreshCustomerWork();
+    refreshCustomerWorkSoon();
   }
 
   return (

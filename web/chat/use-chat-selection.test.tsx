@@ -5,18 +5,20 @@ import type { Conversation } from '../../shared/types.ts';
 import { type Shell, ShellContext } from '../shell/shell-context.ts';
 import { useChatSelection } from './use-chat-selection.ts';
 
-const chats = ['ana', 'ben'].map((id) => ({ id, accountId: 'a', nextAction: '' }) as Conversation);
+const chat = (id: string) => ({ id, accountId: 'a', nextAction: '' }) as Conversation;
+const ana = chat('ana');
+const ben = chat('ben');
 
-function Selection() {
+function Selection({ chats }: { chats: Conversation[] }) {
   const { open, choice } = useChatSelection(chats);
   return <p>{`${open?.id}: ${choice ? 'type on' : 'look'}`}</p>;
 }
 
-function requested(conversationId?: string) {
+function requested(conversationId?: string, chats = [ana, ben]) {
   const shell = { request: { conversationId }, settleRequest() {}, conversationShown() {} };
   return (
     <ShellContext value={shell as Partial<Shell> as Shell}>
-      <Selection />
+      <Selection chats={chats} />
       <textarea aria-label="message" />
     </ShellContext>
   );
@@ -27,6 +29,10 @@ test('a chat takes the typing only if it was asked for, and not while the user t
   await expect.element(getByText('ana: look')).toBeVisible();
   await rerender(requested('ana'));
   await expect.element(getByText('ana: type on')).toBeVisible();
+
+  // Another account, and back.
+  for (const chats of [[ben], [ana]]) await rerender(requested(undefined, chats));
+  await expect.element(getByText('ana: look')).toBeVisible();
 
   // The answer to an earlier press can come this late.
   page.getByLabelText('message').element().focus();

@@ -30,6 +30,7 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
       setIsListOpen(false);
       settle();
     } else if (selectedId !== null && !listed.some(({ id }) => id === selectedId)) {
+      setChoice(undefined);
       setSelectedId(sortConversations(listed.filter(({ archivedAt }) => !archivedAt))[0]?.id);
     }
   }, [conversations, requestedId, selectedId]);

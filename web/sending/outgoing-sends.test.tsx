@@ -100,6 +100,15 @@ test('a text that went out although its answer was lost is taken back, unless it
   }
 });
 
+test('the conversation tells of a text in doubt; the error beside the field ends with that', async () => {
+  for (const status of ['unknown', 'failed'] as const) {
+    const { sends, texts, sendText } = openChat(refusal('SEND_UNKNOWN'));
+    await sendText('Hello');
+    sends.recognise(...chat, [{ clientMessageId: texts[0]?.clientMessageId ?? '', status }]);
+    expect(sends.read(...chat).error).toBeNull();
+  }
+});
+
 test('what is typed while a text is sent stays, whatever becomes of the text', async () => {
   const { drafts, sendText } = openChat(refusal('OFFLINE'));
   const sending = sendText('Hello');

@@ -39,8 +39,11 @@ interface OutgoingSendState {
   items: readonly OutgoingAttachment[];
   inFlight: boolean;
   error: string | null;
-  /** Sent again unchanged, it goes out under the same id, so that the customer gets it once. */
-  failedText?: (OutgoingText & { revision: number }) | undefined;
+  /**
+   * Sent again unchanged, it goes out under the same id, so that the customer gets it once. The error is about it, until
+   * the conversation shows it.
+   */
+  failedText?: (OutgoingText & { revision: number; isBack: boolean }) | undefined;
   uploadingId?: string | undefined;
 }
 
@@ -81,7 +84,7 @@ export class OutgoingSendStore {
 
   /**
    * Takes a text out of the field again when it shows in the conversation after all: only its answer was lost, and with
-   * a word changed it would go out as a second message.
+   * a word changed it would go out as a second message. A text that is not in the field is told of there alone.
    */
   recognise(
     account: string,
@@ -90,7 +93,8 @@ export class OutgoingSendStore {
   ): void {
     const { failedText } = this.read(account, conversation);
     const hasArrived = messages.some(
-      ({ clientMessageId, status }) => clientMessageId === failedText?.clientMessageId && status !== 'failed',
+      ({ clientMessageId, status }) =>
+        clientMessageId === failedText?.clientMessageId && !(failedText.isBack && status === 'failed'),
     );
     if (!failedText || !hasArrived) return;
     this.#drafts.replace(account, conversation, failedText.revision, '');
@@ -121,11 +125,11 @@ export class OutgoingSendStore {
     this.#drafts.save(account, conversation, '');
     const emptied = this.#drafts.revision(account, conversation);
     const { outcome, error } = await resultOf(handlers.send({ body, clientMessageId }));
-    if (outcome === 'refused' && !this.#removedAccounts.has(account)) {
-      // What was typed meanwhile is not overwritten.
-      const isBack = this.#drafts.replace(account, conversation, emptied, body);
+    if (outcome !== 'sent' && !this.#removedAccounts.has(account)) {
+      // What was typed meanwhile is not overwritten, and what may have left is not offered again.
+      const isBack = outcome === 'refused' && this.#drafts.replace(account, conversation, emptied, body);
       const revision = isBack ? this.#drafts.revision(account, conversation) : emptied;
-      this.#change(account, conversation, { failedText: { body, clientMessageId, revision } });
+      this.#change(account, conversation, { failedText: { body, clientMessageId, revision, isBack } });
     }
     this.#change(account, conversation, { inFlight: false, error });
     if (outcome === 'sent') handlers.onSent();

@@ -43,6 +43,7 @@ export function UpdateSettingsCard() {
         queryClient.invalidateQueries({ queryKey: queryKeys.operationSafety }),
         queryClient.invalidateQueries({ queryKey: queryKeys.applicationUpdate }),
       ]);
+      setEdited((typed) => (typed === feedUrl ? undefined : typed));
     },
   });
   const check = useMutation({
@@ -91,7 +92,10 @@ export function UpdateSettingsCard() {
               type="url"
               placeholder="填写发行方提供的 HTTPS 清单地址"
               value={feedUrl}
-              onChange={(event) => setEdited(event.target.value)}
+              onChange={(event) => {
+                setEdited(event.target.value);
+                save.reset();
+              }}
             />
           </Field>
           <div className="row">

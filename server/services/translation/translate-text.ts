@@ -34,8 +34,9 @@ export async function translateText(
 
 /** Small models like to quote their translation, and a customer would get the marks too. */
 function withoutAddedQuotes(translated: string, source: string): string {
-  const inner = /^["“„«»「]([^"“”„«»「」]+)["“”«»」]$/.exec(translated)?.[1]?.trim();
-  return inner && !/["“”„«»「」]/.test(source) ? inner : translated;
+  // What has marks of its own, in whatever form, keeps those of its translation.
+  if (/["“”„«»「」『』《》‘]|^\s*'/.test(source)) return translated;
+  return /^["“„«»「]([^"“”„«»「」]+)["“”«»」]$/.exec(translated)?.[1]?.trim() || translated;
 }
 
 /** One question, one answer in words. */
@@ -60,8 +61,8 @@ export async function askModel(
     { timeoutMs: needs.limits.requestMs },
   );
   const content = valueAt(answer, 'choices', '0', 'message', 'content');
-  // Some models think aloud first.
-  const text = typeof content === 'string' ? content.replace(/^\s*<think>.*?(<\/think>|$)/s, '').trim() : '';
+  // Some models think aloud first, and some services leave out where that begins.
+  const text = typeof content === 'string' ? content.replace(/^.*?<\/think>|^\s*<think>.*/s, '').trim() : '';
   if (!text) throw new Error('AI response did not contain message content');
   return {
     text,

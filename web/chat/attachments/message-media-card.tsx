@@ -38,7 +38,9 @@ export function MessageMediaCard({ message }: { message: Message }) {
     );
   }
 
-  const { fileName, sizeBytes, available, expiresAt } = media;
+  const { sizeBytes, available, expiresAt } = media;
+  // With signs that turn the direction of reading, a customer's "fdp.exe" would show as "exe.pdf".
+  const fileName = media.fileName.replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
   const address = apiClient.mediaUrl(id);
   if (available && messageType === 'image') {
     return (

@@ -1,11 +1,10 @@
-import { useMutation } from '@tanstack/react-query';
-import { useEffectEvent, useLayoutEffect, useState } from 'react';
+import { skipToken, useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { DraftTranslation as Answer } from '../../../shared/translation/translation-inputs.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
-
-const KEPT_MS = 30 * 60_000;
 
 interface DraftRequest {
   text: string;
@@ -13,7 +12,10 @@ interface DraftRequest {
   providerId: string;
 }
 
-/** By conversation: the unsent text that was translated last, and is neither replaced nor sent. */
+/**
+ * By conversation: the unsent text whose translation was asked for last. Who looks into another conversation comes back
+ * to the same choice, also while the model still works: Enter alone never sends the original.
+ */
 const openRequests = new Map<string, DraftRequest>();
 
 interface DraftTranslationNeeds {
@@ -40,57 +42,57 @@ export function useDraftTranslation({
   const [isOriginalChosen, setIsOriginalChosen] = useState(false);
   /** Of the text in the field, after a translation took its place. */
   const [sendLanguage, setSendLanguage] = useState<string>();
+  const [request, setRequest] = useState(() => openRequests.get(conversationId));
+  const keyOf = (wanted?: DraftRequest) => [...queryKeys.draftTranslations, accountId, wanted];
+  const answer = useQuery<Answer>({ queryKey: keyOf(request), queryFn: skipToken });
   const draft = text.trim();
 
-  const keyOf = (request: DraftRequest) => [...queryKeys.draftTranslations, accountId, request];
-  const translation = useMutation({
-    mutationFn: (request: DraftRequest) =>
-      queryClient.fetchQuery({
-        queryKey: keyOf(request),
-        queryFn: () => apiClient.translateDraft(request),
-        staleTime: Number.POSITIVE_INFINITY,
-        gcTime: KEPT_MS,
-        retry: false,
-      }),
-  });
-  // Who looks into another conversation comes back to the same choice: Enter alone never sends the original.
-  const resume = useEffectEvent(() => {
-    const request = openRequests.get(conversationId);
-    if (request?.text === draft && queryClient.getQueryData(keyOf(request))) translation.mutate(request);
-  });
-  useLayoutEffect(() => resume(), []);
+  function ask(wanted: DraftRequest): void {
+    openRequests.set(conversationId, wanted);
+    setRequest(wanted);
+    queryClient.prefetchQuery({
+      queryKey: keyOf(wanted),
+      queryFn: () => apiClient.translateDraft(wanted),
+      staleTime: Number.POSITIVE_INFINITY,
+      // The user may come back hours later.
+      gcTime: Number.POSITIVE_INFINITY,
+      retry: false,
+    });
+  }
+
+  function close(): void {
+    openRequests.delete(conversationId);
+    setRequest(undefined);
+  }
 
   // What was asked for another text says nothing about this one.
-  const asked = translation.variables?.text === draft ? translation.variables : undefined;
+  const asked = request?.text === draft ? request : undefined;
   // The customer may write in another language meanwhile: without the translation, Enter would send the original.
   const language = chosenLanguage ?? asked?.targetLanguage ?? customerLanguage ?? 'en';
   const isCurrent = asked?.targetLanguage === language && asked.providerId === providerId;
-  const preview = isCurrent ? translation.data?.text : undefined;
+  const preview = isCurrent ? answer.data?.text : undefined;
 
   return {
     language,
     chooseLanguage,
     sendLanguage,
     preview,
-    error: isCurrent ? translation.error?.message : undefined,
-    isTranslating: translation.isPending,
+    error: isCurrent ? answer.error?.message : undefined,
+    isTranslating: answer.isFetching,
     isOriginalChosen,
     /** Nothing may be sent before the user has chosen. */
     isChoiceOpen: preview !== undefined && !isOriginalChosen,
     translate() {
       setIsOriginalChosen(false);
       if (!providerId) return openModels();
-      const request = { text: draft, targetLanguage: language, providerId };
-      openRequests.set(conversationId, request);
-      translation.mutate(request);
+      ask({ text: draft, targetLanguage: language, providerId });
     },
     take() {
       if (preview === undefined) return;
       onTake(preview);
       setIsOriginalChosen(false);
       setSendLanguage(language);
-      openRequests.delete(conversationId);
-      translation.reset();
+      close();
     },
     chooseOriginal: () => setIsOriginalChosen(true),
     /** The text has changed: the choice is open again. */
@@ -102,8 +104,7 @@ export function useDraftTranslation({
     forget() {
       setIsOriginalChosen(false);
       setSendLanguage(undefined);
-      openRequests.delete(conversationId);
-      translation.reset();
+      close();
     },
   };
 }

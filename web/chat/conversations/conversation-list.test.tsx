@@ -47,3 +47,15 @@ test('when the chat with the focus leaves the list, the keys go on from the next
   await rerender(shown(chats(1, 3), '4', 'unread'));
   await expect.element(row('Buyer 3')).toHaveFocus();
 });
+
+test('a chat that leaves the list while the user looks elsewhere gives the focus to nothing later on', async () => {
+  const { rerender } = await render(shown(chats(...hundred), '0', 'unread'));
+  const scroller = page.getByRole('list').element().parentElement;
+  row('Buyer 3').element().focus();
+  scroller?.scrollTo({ top: 4000 });
+  await expect.element(row('Buyer 70')).toBeInViewport();
+  await rerender(shown(chats(...hundred.filter((n) => n !== 3)), '0', 'unread'));
+  scroller?.scrollTo({ top: 0 });
+  await expect.element(row('Buyer 4')).toBeInViewport();
+  expect(document.activeElement).toBe(document.body);
+});

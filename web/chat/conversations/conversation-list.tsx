@@ -62,6 +62,8 @@ export function ConversationList({
     if (focused !== -1) focusedPlace.current = focused;
     else {
       const position = Math.min(focusedPlace.current + 1, conversations.length);
+      // Only now: by the next time the user types somewhere else.
+      focusedPlace.current = undefined;
       const row = list.current?.querySelector(`[aria-posinset="${position}"]`);
       row?.querySelector('button')?.focus({ preventScroll: true });
     }

@@ -52,7 +52,7 @@ export function useAutoTranslation(inSight: readonly Message[]) {
   }, [isOn, idsInSight, targetLanguage, providerId, model, requests]);
   useEffect(
     () => () => {
-      requests.keepOnly([]);
+      requests.stop();
       stopWaiting();
     },
     [isOn, targetLanguage, providerId, model, requests],
@@ -72,7 +72,7 @@ export function useAutoTranslation(inSight: readonly Message[]) {
   };
 }
 
-/** Asks for each message once: after a failure, the server's own attempt included, only the user asks again. */
+/** Asks for each message once while it runs: after a failure, the server's own included, only the user asks again. */
 class AutomaticRequests {
   readonly #asked = new Set<string>();
   #waiting: { message: Message; target: TranslationTarget }[] = [];
@@ -87,6 +87,12 @@ class AutomaticRequests {
 
   keepOnly(messageIds: readonly string[]): void {
     this.#waiting = this.#waiting.filter(({ message }) => messageIds.includes(message.id));
+  }
+
+  /** What is then on its way may not have reached the server yet, so it counts as not asked for. */
+  stop(): void {
+    this.#waiting = [];
+    this.#asked.clear();
   }
 
   async #work(): Promise<void> {
