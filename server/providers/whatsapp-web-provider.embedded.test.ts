@@ -1,5 +1,6 @@
+import { DEFAULT_CONNECTION_CONFIG, proto } from 'baileys';
 import { toDataURL } from 'qrcode';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../test/builders/linked-whatsapp.ts';
@@ -193,23 +194,85 @@ describe('a linked number', async () => {
   });
 
   test.each([
-    ['the connection breaks when its key has been used', 'INSERT', 'session'],
-    ['the database is away when its sender is looked up', 'SELECT', 'lid-mapping'],
-  ])('a message that can be read only once is not lost: %s', async (_, statement, keyType) => {
-    const { whatsAppWeb, clock, id } = await startOnline();
+    ['the connection breaks when its key has been used', 'INSERT', 'session', CUSTOMER],
+    [
+      'the same with one that was written on the phone',
+      'INSERT',
+      'session',
+      `${server.number}@s.whatsapp.net`,
+    ],
+    ['the database is away when its sender is looked up', 'SELECT', 'lid-mapping', CUSTOMER],
+    ['the disk is full when its sender is noted', 'INSERT', 'lid-mapping', CUSTOMER],
+  ])('a message that can be read only once is not lost: %s', async (_, statement, keyType, from) => {
+    const { transactionOpts } = DEFAULT_CONNECTION_CONFIG;
+    onTestFinished(() => void Object.assign(DEFAULT_CONNECTION_CONFIG, { transactionOpts }));
+    // By itself the client library tries for half a minute.
+    DEFAULT_CONNECTION_CONFIG.transactionOpts = { maxCommitRetries: 2, delayBetweenTriesMs: 10 };
+    const { whatsAppWeb, history, clock, id } = await startOnline();
     const query = database.query.bind(database);
-    const used = vi.spyOn(database, 'query').mockImplementation(async (text, params) => {
+    const trouble = vi.spyOn(database, 'query').mockImplementation(async (text, params) => {
       if (!text.startsWith(statement) || !params?.includes(keyType)) return query(text, params);
-      used.mockRestore();
-      if (statement === 'SELECT') throw new Error('The database is away');
+      if (keyType !== 'session') throw new Error('The database is in trouble');
+      trouble.mockRestore();
       server.device.drop();
       await soon(() => whatsAppWeb.activeConnectionCount()).toBe(0);
       return query(text, params);
     });
-    await server.sealedMessage(CUSTOMER, `SEALED ${keyType}`, { conversation: 'We take them all' });
+    const messageId = `SEALED ${statement} ${keyType} ${from}`;
+    const message = { conversation: 'We take them all' };
+    if (from === CUSTOMER) await server.sealedMessage(from, messageId, message);
+    else
+      await server.sealedMessage(
+        from,
+        messageId,
+        { deviceSentMessage: { message } },
+        { recipient: CUSTOMER },
+      );
     await soon(() => statusOf(id)).toBe('reconnecting');
+    trouble.mockRestore();
     await clock.pass(5000);
-    await soon(() => bodyOf(id, `SEALED ${keyType}`)).toBe('We take them all');
+    await soon(() => bodyOf(id, messageId)).toBe('We take them all');
+    const stored = await repository.findMessageByIdempotency(id, messageId);
+    expect(stored?.direction).toBe(from === CUSTOMER ? 'inbound' : 'outbound');
+    const chat = await repository.getConversation(stored?.conversationId ?? '');
+    expect(chat?.providerConversationId).toBe(CUSTOMER);
+    // WhatsApp brings it again, which is no reason to tell the user to link the phone anew.
+    await soon(() => server.confirmed.has(messageId)).toBe(true);
+    expect((await history.status(id))?.error).toBeUndefined();
+    await whatsAppWeb.disconnect(id, true);
+  });
+
+  test('earlier chats are not lost when the connection breaks while they are fetched', async () => {
+    const { whatsAppWeb, id } = await startOnline();
+    const query = database.query.bind(database);
+    const fetching = vi.spyOn(database, 'query').mockImplementation(async (text, params) => {
+      if (!text.startsWith('INSERT') || !params?.includes('lid-mapping')) return query(text, params);
+      fetching.mockRestore();
+      server.device.drop();
+      await soon(() => whatsAppWeb.activeConnectionCount()).toBe(0);
+      return query(text, params);
+    });
+    const key = { id: 'EARLIER', remoteJid: CUSTOMER, fromMe: false };
+    server.device.history({
+      syncType: proto.HistorySync.HistorySyncType.RECENT,
+      conversations: [
+        { id: CUSTOMER, messages: [{ message: { key, message: { conversation: 'In 2024' } } }] },
+      ],
+      phoneNumberToLidMappings: [{ pnJid: CUSTOMER, lidJid: '111222333444@lid' }],
+    });
+    await soon(() => bodyOf(id, 'EARLIER')).toBe('In 2024');
+    await whatsAppWeb.disconnect(id, true);
+  });
+
+  test('a message that makes no sense to anybody does not keep the account offline', async () => {
+    const { whatsAppWeb, id } = await startOnline();
+    const { connections } = server;
+    // A reaction to nothing, on which the client library stumbles.
+    await server.sealedMessage(CUSTOMER, 'SENSELESS', { reactionMessage: { text: '👍' } });
+    await server.sealedMessage(CUSTOMER, 'SENSIBLE', { conversation: 'Are you there?' });
+    await soon(() => bodyOf(id, 'SENSIBLE')).toBe('Are you there?');
+    expect(server.confirmed.has('SENSELESS')).toBe(true);
+    expect(server.connections).toBe(connections);
     await whatsAppWeb.disconnect(id, true);
   });
 

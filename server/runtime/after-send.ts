@@ -23,15 +23,12 @@ function keepAttachment({ repository, media, now }: AfterSendNeeds): AfterSendSt
     const { mode, days } = await repository.getMediaRetentionPolicy(owner);
     if (mode !== 'days') return message;
 
-    const storageKey = await media.save(send.command.buffer, send.command.fileName);
     const expiresAt = new Date(now() + days * DAY_MS).toISOString();
     let kept = message;
-    try {
+    await media.keep(send.command.buffer, send.command.fileName, async (storageKey) => {
       kept = await repository.updateMessageMediaStorage(message.id, storageKey, expiresAt, owner);
-    } finally {
-      // Nobody would find the copy of a message that was withdrawn or could not be changed.
-      if (!kept.media?.available) await media.remove(storageKey);
-    }
+      return kept.media?.available === true;
+    });
     return kept;
   };
 }

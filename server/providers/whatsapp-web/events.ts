@@ -1,4 +1,4 @@
-import type { ConnectionState } from 'baileys';
+import type { BaileysEventMap, ConnectionState } from 'baileys';
 import { rememberPhoneMapping } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
 import { noteHistoryAnswer } from './history-requests.ts';
@@ -41,8 +41,17 @@ export function subscribe(
   ev.on('lid-mapping.update', ({ lid, pn }) => {
     run('lid-mapping.update', async () => rememberPhoneMapping(session, lid, pn));
   });
-  ev.on('messaging-history.set', (history) => {
+  const takeHistory = (history: BaileysEventMap['messaging-history.set']) => {
     run('messaging-history.set', () => receiveHistory(session, history));
+  };
+  ev.on('messaging-history.set', takeHistory);
+  // The phone hands it over once, and fetching it may take longer than the connection lasts. With that the library forgets
+  // all who listen. Of a phone that has been unlinked since, nothing is taken.
+  const { writeLogin } = session;
+  void socket.ended.then(() => {
+    ev.process(({ 'messaging-history.set': history }) => {
+      if (history) void writeLogin(async () => takeHistory(history));
+    });
   });
   ev.on('messaging-history.status', ({ status }) => {
     if (status !== 'paused') return;

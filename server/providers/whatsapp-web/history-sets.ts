@@ -121,7 +121,8 @@ async function storeSet(session: Session, set: HistorySet): Promise<boolean> {
       await contactsStored;
       const stored: string[] = [];
       let added = 0;
-      for (const item of batch) {
+      // The phone gives the newest first, and only their storing orders those of one second.
+      for (const item of batch.toReversed()) {
         const result = await handleHistoryMessage(session, { item, historical: true }, chats);
         if (!result) continue;
         stored.push(result.message.id);

@@ -20,9 +20,22 @@ export function messageCopyId({ key }: WAMessage): string {
   return createHash('sha256').update(`${key.remoteJid}:${key.id}`).digest('hex');
 }
 
-export function keepCopy(session: Session, kind: CopyKind, id: string, content: unknown): Promise<void> {
-  const { repository, encryption } = session.needs;
-  const sealed = sealValue(encryption, content);
+export async function keepCopy(
+  session: Session,
+  kind: CopyKind,
+  id: string,
+  content: unknown,
+): Promise<void> {
+  await writeCopy(session, kind, id, sealCopy(session, content));
+}
+
+/** Fails for the rare message that is nested so deep that it has no text form. */
+export function sealCopy({ needs }: Session, content: unknown): string {
+  return sealValue(needs.encryption, content);
+}
+
+export function writeCopy(session: Session, kind: CopyKind, id: string, sealed: string): Promise<void> {
+  const { repository } = session.needs;
   return session.writeLogin(() => repository.setSessionValue(session.id, kind, id, sealed));
 }
 

@@ -37,9 +37,10 @@ export function queueDownload(
 async function download(
   session: Session,
   item: WAMessage,
-  { id }: Message,
+  message: Message,
   attachment: Attachment,
 ): Promise<void> {
+  const { id } = message;
   const { repository, media } = session.needs;
   const account = session.isOffline ? null : await repository.getAccount(session.id);
   if (!account) return;
@@ -49,23 +50,19 @@ async function download(
   if (attachment.sizeBytes > MAX_INCOMING_MEDIA_BYTES) throw tooLarge();
   const bytes = await fetchBytes(session, item);
   const isWanted = async () => {
-    const message = await repository.getMessage(id);
-    return message !== null && !message.revokedAt && !message.media?.available;
+    const current = await repository.getMessage(id);
+    return current !== null && !current.revokedAt && !current.media?.available;
   };
   if (session.isOffline || !(await isWanted())) return;
 
-  const storageKey = await media.save(bytes, attachment.fileName);
-  let isKept = false;
-  try {
+  let kept = message;
+  const isKept = await media.keep(bytes, attachment.fileName, async (storageKey) => {
     await repository.updateMessageMediaMetadata(id, { ...attachment, sizeBytes: bytes.length });
     const expiresAt = new Date(session.shared.clock.now() + days * DAY_MS).toISOString();
-    const message = await repository.updateMessageMediaStorage(id, storageKey, expiresAt);
-    isKept = !message.revokedAt && message.media?.available === true;
-    if (isKept) session.needs.publish('message.media.updated', session.id, message);
-  } finally {
-    // Nobody would find the copy of a message that was withdrawn or could not be changed.
-    if (!isKept) await media.remove(storageKey);
-  }
+    kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt);
+    return !kept.revokedAt && kept.media?.available === true;
+  });
+  if (isKept) session.needs.publish('message.media.updated', session.id, kept);
 }
 
 async function fetchBytes(session: Session, item: WAMessage): Promise<Buffer> {

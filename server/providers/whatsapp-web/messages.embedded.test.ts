@@ -53,13 +53,18 @@ describe('messages of a linked number', async () => {
       conversations: [
         {
           id: ANA,
-          messages: [{ message }, { message: { ...message, key: { ...message.key, id: 'EARLIER' } } }],
+          // The newest first.
+          messages: ['ONCE', 'LATER', 'EARLIER'].map((id) => ({
+            message: { ...message, key: { ...message.key, id }, message: { conversation: id } },
+          })),
         },
       ],
     });
     await soon(async () => (await find('EARLIER'))?.occurredAt).toBe('2026-01-01T00:00:00.000Z');
     expect(eventsOf('ONCE')).toEqual(['message.received', 'message.live']);
     expect(eventsOf('EARLIER')).toEqual(['message.received']);
+    const bodies = async () => (await repository.listMessages(chat.id)).map(({ body }) => body);
+    await soon(bodies).toEqual(['EARLIER', 'LATER', 'olá']);
   });
 
   test('a message from a hidden address waits until its number is known', async () => {

@@ -4,6 +4,7 @@ import {
   cleanMessage,
   DEFAULT_CONNECTION_CONFIG,
   decodeMessageNode,
+  encodeWAMessage,
   getAllBinaryNodeChildren,
   proto,
   type SignalKeyStore,
@@ -13,7 +14,7 @@ import {
   type WAMessage,
 } from 'baileys';
 import { isShown } from './inbound.ts';
-import { keepCopy, messageCopyId } from './kept-copies.ts';
+import { messageCopyId, sealCopy, writeCopy } from './kept-copies.ts';
 import { endSocket, type WhatsAppSocket } from './library.ts';
 import type { Session } from './sessions.ts';
 
@@ -21,13 +22,13 @@ import type { Session } from './sessions.ts';
 // message over, WhatsApp brings it again, and the library throws away what it can no longer open. So the message is kept
 // before its key is used up; the next connection takes it up.
 
-/** What came around each sealed content. */
-const stanzas = new WeakMap<Uint8Array, BinaryNode>();
+/** What came around each sealed content, and by which connection. */
+const deliveries = new WeakMap<Uint8Array, { stanza: BinaryNode; socket: WhatsAppSocket }>();
 
-export function rememberStanzas({ ws }: WhatsAppSocket): void {
-  ws.prependListener('CB:message', (stanza: BinaryNode) => {
+export function rememberStanzas(socket: WhatsAppSocket): void {
+  socket.ws.prependListener('CB:message', (stanza: BinaryNode) => {
     for (const { content } of getAllBinaryNodeChildren(stanza)) {
-      if (content instanceof Uint8Array) stanzas.set(content, stanza);
+      if (content instanceof Uint8Array) deliveries.set(content, { stanza, socket });
     }
   });
 }
@@ -40,19 +41,26 @@ export function keepingEncryption(
   return (auth, ...others) => {
     const encryption = DEFAULT_CONNECTION_CONFIG.makeSignalRepository(auth, ...others);
     const keys = auth.keys as SignalKeyStoreWithTransaction;
+    const { lidMapping } = encryption;
+    // What the library writes before it opens a message.
+    lidMapping.storeLIDPNMappings = orBreakOff(session, lidMapping.storeLIDPNMappings.bind(lidMapping));
     return {
       ...encryption,
+      migrateSession: orBreakOff(session, encryption.migrateSession),
       async decryptMessage(sealed) {
+        const delivery = deliveries.get(sealed.ciphertext);
+        // A connection that is over opens nothing more: the next one gets it too, and must not find its key used up.
+        if (delivery && !delivery.socket.ws.isOpen) return new Promise<never>(() => {});
         let opened: Uint8Array | undefined;
         try {
           return await keys.transaction(async () => {
             opened = await encryption.decryptMessage(sealed);
-            const stanza = stanzas.get(sealed.ciphertext);
-            if (stanza) await keepOpened(session, messageOf(stanza, opened, creds), isLate(stanza));
+            if (delivery) await keepOpened(session, delivery.stanza, opened, creds);
             return opened;
           }, sealed.jid);
         } catch (error) {
           if (opened) breakOff(session);
+          else if (delivery && (await hasComeBefore(session, delivery.stanza, creds))) return nothing;
           throw error;
         }
       },
@@ -62,16 +70,20 @@ export function keepingEncryption(
 
 /** Keys that end the connection when the database cannot be read. */
 export function watchedKeys(session: Session, keys: SignalKeyStore): SignalKeyStore {
-  return {
-    ...keys,
-    async get(type, ids) {
-      try {
-        return await keys.get(type, ids);
-      } catch (error) {
-        breakOff(session);
-        throw error;
-      }
-    },
+  return { ...keys, get: orBreakOff(session, keys.get) as SignalKeyStore['get'] };
+}
+
+function orBreakOff<Input extends unknown[], Result>(
+  session: Session,
+  work: (...input: Input) => Result | Promise<Result>,
+): (...input: Input) => Promise<Result> {
+  return async (...input) => {
+    try {
+      return await work(...input);
+    } catch (error) {
+      breakOff(session);
+      throw error;
+    }
   };
 }
 
@@ -83,13 +95,40 @@ function breakOff({ socket }: Session): void {
   if (socket) void endSocket(socket, 'The login could not be read or written');
 }
 
-const isLate = ({ attrs }: BinaryNode) => Boolean(attrs.offline);
+async function keepOpened(
+  session: Session,
+  stanza: BinaryNode,
+  opened: Uint8Array,
+  creds: AuthenticationCreds,
+): Promise<void> {
+  const copy = copyOf(session, stanza, opened, creds);
+  if (!copy) return;
+  await writeCopy(session, 'inbound-replay', copy.id, copy.sealed);
+  session.keptMessages.add(copy.id);
+}
 
-async function keepOpened(session: Session, item: WAMessage, historical: boolean): Promise<void> {
-  if (!isShown(item)) return;
-  const id = messageCopyId(item);
-  await keepCopy(session, 'inbound-replay', id, { item, historical });
-  session.keptMessages.add(id);
+/** Null for a message that is not shown, or that nobody could make sense of, however often it came. */
+function copyOf(session: Session, stanza: BinaryNode, opened: Uint8Array, creds: AuthenticationCreds) {
+  try {
+    const item = messageOf(stanza, opened, creds);
+    const historical = Boolean(stanza.attrs.offline);
+    return isShown(item)
+      ? { id: messageCopyId(item), sealed: sealCopy(session, { item, historical }) }
+      : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What the library gets to read of a message that we have: by itself it would ask the sender for it again. */
+const nothing = encodeWAMessage({});
+
+async function hasComeBefore(session: Session, stanza: BinaryNode, creds: AuthenticationCreds) {
+  const { repository } = session.needs;
+  const item = messageOf(stanza, nothing, creds);
+  // A copy goes when its message is stored.
+  const copy = await repository.getSessionValue(session.id, 'inbound-replay', messageCopyId(item));
+  return copy !== null || (await repository.findMessageByIdempotency(session.id, item.key.id)) !== null;
 }
 
 /** The message as the library will hand it over. */

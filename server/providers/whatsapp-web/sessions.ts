@@ -35,8 +35,8 @@ interface WhatsAppWebSettings {
 
 /** The local copies of attachments. */
 interface AttachmentFiles {
-  save(bytes: Buffer, fileName: string): Promise<string>;
-  remove(storageKey: string): Promise<void>;
+  /** Keeps a copy if `note` has stored its key, and says whether. */
+  keep(bytes: Buffer, fileName: string, note: (storageKey: string) => Promise<boolean>): Promise<boolean>;
 }
 
 export interface Picture {

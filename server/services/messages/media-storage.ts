@@ -26,6 +26,22 @@ export class MediaStorageService {
     return storageKey;
   }
 
+  /** Saves a copy for which `note` stores the key. When that says no or fails, nobody would find the copy: it goes again. */
+  async keep(
+    bytes: Buffer,
+    fileName: string,
+    note: (storageKey: string) => Promise<boolean>,
+  ): Promise<boolean> {
+    const storageKey = await this.save(bytes, fileName);
+    let isNoted = false;
+    try {
+      isNoted = await note(storageKey);
+    } finally {
+      if (!isNoted) await this.remove(storageKey);
+    }
+    return isNoted;
+  }
+
   /** The file's path. Refuses what is no key, so that none leads out of the folder. */
   resolve(storageKey: string): string {
     if (!STORAGE_KEY.test(storageKey)) throw new Error('Invalid media storage key');

@@ -192,6 +192,7 @@ export class LinkedDevice {
     const hmac = createHmac('sha256', secret).update(signed).digest();
     const proof = proto.ADVSignedDeviceIdentityHMAC.encode({ details: signed, hmac }).finish();
     server.linked.add(noise);
+    server.deviceKeys = undefined;
     this.send(
       node('iq', { from: USER, type: 'set', id: 'linked', xmlns: 'md' }, [
         node('pair-success', {}, [
@@ -239,7 +240,8 @@ export class LinkedDevice {
       if (request.attrs.stage === 'companion_hello') this.#codeRequest.resolve(request);
       else this.#finishPairing(request);
     } else if (request?.tag === 'count') {
-      reply(node('count', { value: '0' }));
+      const keys = getBinaryNodeChild(server.deviceKeys, 'list')?.content ?? [];
+      reply(node('count', { value: String(keys.length) }));
     } else if (request?.tag === 'digest') {
       reply(node('digest'));
       this.#isLoggedIn = true;

@@ -32,6 +32,8 @@ export class Phone {
   readonly lid: string;
   readonly #creds = initAuthCreds();
   readonly #values = new Map<string, unknown>();
+  /** The devices that it has written to, by identity. */
+  readonly #known = new Set<string>();
   readonly #keys = addTransactionCapability(
     {
       get: async (type, ids) => {
@@ -70,8 +72,12 @@ export class Phone {
 
   /** Encrypts a message for a device that has offered these keys. It can be read once. */
   async write(jid: string, upload: BinaryNode, message: proto.IMessage): Promise<BinaryNode> {
-    const list = { tag: 'list', attrs: {}, content: [keyBundleOf(jid, upload)] };
-    await parseAndInjectE2ESessions({ tag: 'iq', attrs: {}, content: [list] }, this.#signal);
+    const identity = String(getBinaryNodeChild(upload, 'identity')?.content);
+    if (!this.#known.has(identity)) {
+      this.#known.add(identity);
+      const list = { tag: 'list', attrs: {}, content: [keyBundleOf(jid, upload)] };
+      await parseAndInjectE2ESessions({ tag: 'iq', attrs: {}, content: [list] }, this.#signal);
+    }
     const data = encodeWAMessage(proto.Message.fromObject(message));
     const { type, ciphertext } = await this.#signal.encryptMessage({ jid, data });
     return { tag: 'enc', attrs: { v: '2', type }, content: ciphertext };
@@ -87,9 +93,10 @@ export class Phone {
   }
 }
 
-/** What WhatsApp hands out of the keys that a device has uploaded. */
+/** What WhatsApp hands out of the keys that a device has uploaded: of the many, each to one phone only. */
 function keyBundleOf(jid: string, upload: BinaryNode): BinaryNode {
-  const key = getBinaryNodeChild(getBinaryNodeChild(upload, 'list'), 'key');
+  const keys = getBinaryNodeChild(upload, 'list')?.content;
+  const key = Array.isArray(keys) ? keys.shift() : undefined;
   const parts = ['registration', 'type', 'identity', 'skey'].map((tag) => getBinaryNodeChild(upload, tag));
   return { tag: 'user', attrs: { jid }, content: [...parts, key].filter((part) => part !== undefined) };
 }

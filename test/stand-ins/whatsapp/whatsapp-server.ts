@@ -130,11 +130,16 @@ export class WhatsAppServer {
   }
 
   /** The same as a customer's phone really sends it: the system can read it once, and never again. */
-  async sealedMessage(from: string, id: string, message: proto.IMessage): Promise<void> {
+  async sealedMessage(
+    from: string,
+    id: string,
+    message: proto.IMessage,
+    attrs: Record<string, string> = {},
+  ): Promise<void> {
     if (!this.deviceKeys) throw new Error('The system has not offered any keys');
     const device = `${this.number}:7@s.whatsapp.net`;
     const sealed = await this.phoneOf(from)?.write(device, this.deviceKeys, message);
-    if (sealed) this.#deliver(from, id, sealed);
+    if (sealed) this.#deliver(from, id, sealed, attrs);
   }
 
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {

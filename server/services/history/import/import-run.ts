@@ -40,7 +40,7 @@ export interface ChatImport {
 export interface ImportNeeds {
   database: Database;
   repository: Repository;
-  media: Pick<MediaStorageService, 'save' | 'remove'>;
+  media: Pick<MediaStorageService, 'keep'>;
   logger: Pick<Logger, 'warn'>;
   now: () => number;
   save: (batch: HistoryImportBatch) => Promise<void>;
@@ -251,11 +251,7 @@ async function storeFile(
 ): Promise<void> {
   const messageId = await messageWithoutFile(database, accountId, providerMessageId);
   if (!messageId) return;
-  const storageKey = await media.save(bytes, name);
-  let isAttached = false;
-  try {
-    isAttached = await attachImportedFile(database, messageId, { name, sizeBytes: bytes.length, storageKey });
-  } finally {
-    if (!isAttached) await media.remove(storageKey);
-  }
+  await media.keep(bytes, name, (storageKey) =>
+    attachImportedFile(database, messageId, { name, sizeBytes: bytes.length, storageKey }),
+  );
 }
