@@ -121,10 +121,10 @@ async function prepare(database: Database, messagesPerChat: number) {
   for (let count = 1; count < CHATS; count++) {
     chat = await buildConversation(database, await buildContact(database, { accountId }));
   }
-  // Half of the chats come from exports, which hold no live message to stop at. MySQL has no index that skips them.
-  if (database.kind !== 'mysql') {
-    await database.query("UPDATE conversations SET imported = true WHERE id < '8'");
-  }
+  // Half of the chats come from exports, which hold no live message to stop at.
+  await database.query(
+    `UPDATE conversations SET imported = true, provider_conversation_id = concat('imported-file:', id) WHERE id < '8'`,
+  );
   await addMessages(database, messagesPerChat);
   const repository = new Repository(database);
   return {

@@ -38,7 +38,10 @@ export async function createAppRuntime(config: AppConfig) {
 
   let closing: Promise<void> | undefined;
   const sweep = setInterval(() => sweepExpiredMedia(services).catch(() => {}), HOUR_MS).unref();
-  const tidying = setInterval(() => tidyTables(database).catch(() => {}), TIDY_MS).unref();
+  const tidying = setInterval(
+    () => tidyTables(database, config.embeddedDbPath).catch(() => {}),
+    TIDY_MS,
+  ).unref();
   const close = () => {
     clearInterval(sweep);
     clearInterval(tidying);

@@ -97,8 +97,10 @@ const newestLiveMessage = (column: string, condition = 'true') =>
 /** Only the newest message of the other side is looked for besides. */
 const newestLiveRow = {
   postgres: `LEFT JOIN LATERAL ${newestLiveMessage('*')} l ON true`,
-  // Not every MySQL knows LATERAL; PostgreSQL would read all messages for such a join.
-  mysql: `LEFT JOIN messages l ON l.id = ${newestLiveMessage('id')}`,
+  // Not every MySQL knows LATERAL; PostgreSQL would read all messages for such a join. Without that index, every reading of
+  // the list would go through all messages of the chats that only came with a file.
+  mysql: `LEFT JOIN messages l ON l.id = CASE WHEN c.provider_conversation_id NOT LIKE 'imported-file:%'
+    THEN ${newestLiveMessage('id')} END`,
 };
 
 /** PostgreSQL would otherwise go through the pending suggestions of all chats for each one. */

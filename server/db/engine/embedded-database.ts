@@ -47,6 +47,8 @@ function flush({ nfd }: { nfd?: number }): number {
 const startParams = [
   ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
   ...['-c', 'wal_sync_method=fsync'],
+  // One statement runs at a time. With the memory that a server gives to each of many, a long chat is sorted on the disk.
+  ...['-c', 'work_mem=16MB'],
 ];
 
 /**
