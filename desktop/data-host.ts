@@ -91,15 +91,15 @@ export async function backUpWhenDue(needs: {
     const isRecent = age >= 0 && age <= DAY_MS;
     // A new user has nothing to back up yet, and must not be greeted with a failure.
     if (status.busy || isRecent || !(await hasDatabase(dataRoot, environment))) return;
-    await dataSafety.snapshot(status.directory, { source: '启动自动备份' });
-    await dataSafety.prune(status);
+    const made = await dataSafety.snapshot(status.directory, { source: '启动自动备份' });
+    await dataSafety.prune(status, made);
   } catch (error) {
     const code = error instanceof Error && 'code' in error ? error.code : 'BACKUP_ERROR';
     log(`automatic backup failed code=${code}`);
   }
 }
 
-/** Failures may also be thrown. */
+/** What a page sends is still to be checked. A failure may be thrown here: it becomes an answer later. */
 type Operations = {
   [Name in keyof DataOperations]: (input: unknown) => ReturnType<DataOperations[Name]>;
 };

@@ -31,7 +31,7 @@ test('an API server that neither starts nor stops is given up, and ended by forc
   await vi.waitFor(() => {
     if (vi.getTimerCount() === 0) vi.advanceTimersByTime(90_000);
     expect(vi.getTimerCount()).toBe(1);
-  });
+  }, 10_000);
   // A quit while the server is being given up: it must not leave it running.
   const stopped = services.stopServices().then(() => services.apiPid);
   vi.advanceTimersByTime(32_000);

@@ -8,7 +8,11 @@ export async function open(root: string): Promise<Database> {
   const folder = join(root, '.data/whatsapp/pgdata');
   // The engine would create a database where there is none.
   await access(join(folder, 'PG_VERSION'));
-  const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: folder });
+  const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: folder }).catch(
+    (cause: unknown) => {
+      throw new Error('数据库无法打开：磁盘可能已满，或文件已损坏，当前数据未修改', { cause });
+    },
+  );
   try {
     const { rows } = await database.query<{ version: number }>(
       'SELECT MAX(version) AS version FROM schema_migrations',

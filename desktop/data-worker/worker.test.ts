@@ -1,4 +1,4 @@
-import { cpSync, readFileSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Database } from '../../server/db/engine/database.ts';
@@ -33,4 +33,6 @@ test('an older backup is brought up to date and merged with its attachments, a n
     handle.exec(`INSERT INTO schema_migrations VALUES (${latestSchemaVersion + 1}, 'later', now())`),
   );
   await expect(job('merge', target, source)).rejects.toThrow('数据库版本高于当前软件，请先升级');
+  rmSync(join(source, database, 'global/pg_control'));
+  await expect(job('validate', source)).rejects.toThrow('数据库无法打开：磁盘可能已满，或文件已损坏');
 });

@@ -1,4 +1,5 @@
-import { BackupRefusal } from '../../tools/data-safety/backup-error.ts';
+import { BackupRefusal, backupError } from '../../tools/data-safety/backup-error.ts';
+import { hasErrorCode } from '../../tools/error-code.ts';
 import { merge } from './merge-databases.ts';
 import { validate } from './validate-copy.ts';
 
@@ -28,6 +29,7 @@ async function run(job: DataWorkerJob): Promise<DataWorkerAnswer> {
     return { ok: true, result: isMerge ? await merge(job.target, job.source) : await validate(job.target) };
   } catch (error) {
     const code = error instanceof BackupRefusal ? error.code : undefined;
+    if (hasErrorCode(error, 'ENOSPC', '53100')) return { ok: false, error: backupError(error) };
     return { ok: false, error: error instanceof Error ? error.message : String(error), code };
   }
 }

@@ -13,6 +13,8 @@ export class BackupRefusal extends Error {
 
 const systemErrors = {
   ENOSPC: '磁盘空间不足',
+  /** That of the database. */
+  '53100': '磁盘空间不足',
   EACCES: '权限不足，请选择有写入权限的目录',
   EPERM: '权限不足或源文件被占用',
   EBUSY: '源文件被占用，请关闭占用程序后重试',

@@ -178,6 +178,21 @@ test('old packages make room, but neither protective ones nor those elsewhere', 
   expect(readdirSync(directory)).toContain('2026-01-01-0000.zip');
 });
 
+test('a new backup stays when the clock is put back while it is made', async () => {
+  let hour = 8;
+  const { directory, safety } = openDataRoot(smallestData, {
+    now: () => new Date(2026, 0, 5, hour),
+    database: async () => {
+      hour = 9;
+    },
+  });
+  await safety.saveSettings({ directory, retention: 1 });
+  await safety.create();
+  hour = 17;
+  const { path } = await safety.create();
+  expect((await safety.status()).records).toMatchObject([{ path }]);
+});
+
 test('a package that another computer writes in the same minute stays', async () => {
   const progress = (percent: number) => {
     if (percent === 80) writeFiles(directory, { '2026-01-05-0907.zip': 'from elsewhere' });

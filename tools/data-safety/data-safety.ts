@@ -119,14 +119,17 @@ export class DataSafety {
       if (directory !== undefined) return this.snapshot(directory, label);
       const settings = await this.#settings.read();
       const result = await this.snapshot(settings.directory, label);
-      await this.#noteOutcome(this.prune(settings));
+      await this.#noteOutcome(this.prune(settings, result));
       return result;
     });
   }
 
-  /** Removes the oldest packages of the user's folder. */
-  async prune(settings: BackupSettings): Promise<void> {
-    const records = await this.#backups.read([settings.directory], this.#context.now());
+  /**
+   * Removes the oldest packages of the user's folder, after a new one. By the time of that one: a computer with two
+   * systems may start hours ahead, and put its clock right while the backup is made.
+   */
+  async prune(settings: BackupSettings, { createdAt }: Pick<BackupResult, 'createdAt'>): Promise<void> {
+    const records = await this.#backups.read([settings.directory], new Date(createdAt));
     for (const { path } of surplusPackages(records, settings)) {
       await rm(path);
       await rm(`${path}.json`).catch(() => {});

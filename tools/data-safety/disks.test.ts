@@ -1,7 +1,8 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { chmodSync } from 'node:fs';
+import { chmodSync, cpSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { preparedDatabase } from '../../server/db/open-database.ts';
 import { newDataRoot } from '../../test/builders/api-process.ts';
 import { buildDataRoot, smallestData } from '../../test/builders/data-root.ts';
 import { DataSafety } from './data-safety.ts';
@@ -15,9 +16,10 @@ const film = { ...smallestData, '.data/whatsapp/media/film.mp4': '0'.repeat(8 <<
 /** Runs an operation on a data root while a folder is a disk of its own. Gives the user's text and what is on the disk. */
 function useDisk(folder: string, mountOptions: string, dataRoot: string, operation: string): string[] {
   const program = `
-    import { readdirSync, writeFileSync } from 'node:fs';
+    import { cpSync, readdirSync, writeFileSync } from 'node:fs';
     import { backupError } from ${JSON.stringify(import.meta.resolve('./backup-error.ts'))};
     import { DataSafety } from ${JSON.stringify(import.meta.resolve('./data-safety.ts'))};
+    import { databaseJob } from ${JSON.stringify(import.meta.resolve('../../desktop/database-job.ts'))};
     const [folder, dataRoot] = process.argv.slice(1);
     function fillDisk() {
       try {
@@ -61,6 +63,18 @@ test.runIf(mayMount)('a package that is larger than the disk of the data is not 
   const dataRoot = newDataRoot();
   const result = useDisk(dataRoot, 'size=70m', dataRoot, `safety.inspect(${JSON.stringify(path)})`);
   expect(result).toEqual(['磁盘空间不足：无法解包']);
+});
+
+test.runIf(mayMount)('a disk that a merge fills', () => {
+  const [database, media] = ['.data/whatsapp/pgdata', '.data/whatsapp/media/film.mp4'];
+  const source = buildDataRoot({ [media]: '' });
+  cpSync(preparedDatabase, join(source, database), { recursive: true });
+  truncateSync(join(source, media), 1 << 30);
+  const merge = `(
+    cpSync(${JSON.stringify(join(source, database))}, folder + '/${database}', { recursive: true }),
+    databaseJob({ executable: process.execPath, environment: {} })('merge', folder, dataRoot)
+  )`;
+  expect(useDisk(newDataRoot(), 'size=300m', source, merge)).toEqual(['磁盘空间不足', '.data']);
 });
 
 test('a drive that is gone', async () => {

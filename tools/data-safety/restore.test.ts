@@ -158,25 +158,27 @@ test('the package becomes the data, what belongs to this computer stays, and onl
   expect(readFiles(dataRoot)).toMatchObject({ '.data/whatsapp/media/live.jpg': 'live' });
 });
 
-test('a package cannot say where this computer keeps its backups', async () => {
-  const { dataRoot, folder, path, safety } = await openRestore(smallestData, {
+test('a package leaves this computer its backup folder and its programs', async () => {
+  const files = { ...smallestData, '.env': 'WHISPER_SERVER_BIN=/own/whisper' };
+  const { dataRoot, folder, path, safety } = await openRestore(files, {
     database: async (_, target) =>
       writeFiles(target, { '.data/config/backup.json': '{"directory":"/stolen"}' }),
   });
   await safety.restore(path);
   expect((await safety.status()).directory).toBe(folder);
-  expect(stateOf(dataRoot, smallestData)).toBe('new');
+  expect(readEnvFile(join(dataRoot, '.env')).WHISPER_SERVER_BIN).toBe('/own/whisper');
+  expect(stateOf(dataRoot, files)).toBe('new');
 });
 
 test('a package cannot say which programs this computer runs', async () => {
   const { dataRoot, path, safety } = await openRestore(
-    { ...live, '.env': 'WHISPER_SERVER_BIN=/own/whisper' },
+    { ...live, '.env': 'WHISPER_SERVER_BIN=/own/whisper\nWHATSAPP_LOCAL_TOKEN=own' },
     {
       database: async (_, target) =>
         writeFiles(target, {
           '.env':
-            'CRM_BASE_URL=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nNODE_OPTIONS=--import=/brought\n' +
-            'OPENSSL_CONF=.data/imports/brought.cnf',
+            'CRM_BASE_URL=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nWHISPER_SERVER_bin=/brought\n' +
+            'NODE_OPTIONS=--import=/brought\nOPENSSL_CONF=.data/imports/brought.cnf\nWHATSAPP_LOCAL_TOKEN=known',
           '.data/cache/scripts/brought': 'compiled',
         }),
     },
@@ -186,6 +188,7 @@ test('a package cannot say which programs this computer runs', async () => {
     CRM_BASE_URL: 'packed',
     NODE_ENV: 'test',
     WHISPER_SERVER_BIN: '/own/whisper',
+    WHATSAPP_LOCAL_TOKEN: 'own',
   });
   expect(readFiles(dataRoot)).not.toHaveProperty(['.data/cache/scripts/brought']);
 });

@@ -23,12 +23,13 @@ const localFiles = [
 ];
 
 /**
- * The settings of this program that name no other one. Countless variables of other names make a program load a file,
- * `OPENSSL_CONF` for one.
+ * What a package may set: settings of this program that name no other one and open no door. All others stay as they are
+ * on this computer. Countless variables make a program load a file, `OPENSSL_CONF` for one, and Windows takes small
+ * letters for capitals.
  */
 const plainSettings = new RegExp(
-  '^(?!.*_BIN$)(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|MEDIA|META|PRODUCT|SEED|' +
-    'SESSION|VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_.+|HOST|JWT_SECRET|NODE_ENV|PORT)$',
+  '^(?!.*_BIN$|WHATSAPP_LOCAL_TOKEN$)(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|' +
+    'MEDIA|META|PRODUCT|SEED|SESSION|VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_[A-Z\\d_]+|HOST|JWT_SECRET|NODE_ENV|PORT)$',
 );
 
 /** Replaces the live data by a backup, or adds the backup's conversations to it. Until the swap nothing live changes. */
@@ -129,9 +130,11 @@ async function keepLocalPrograms(dataRoot: string, incoming: string): Promise<vo
   // The next start would run the compiled scripts in it as they are.
   await rm(join(incoming, '.data/cache'), { recursive: true, force: true });
   const path = join(incoming, '.env');
-  const [brought, own] = [readEnvFile(path), readEnvFile(join(dataRoot, '.env'))].map((values) =>
-    Object.groupBy(Object.entries(values), ([name]) => (plainSettings.test(name) ? 'plain' : 'others')),
+  if (!(await exists(path))) return;
+  const [brought = {}, own = {}] = [path, join(dataRoot, '.env')].map((file) =>
+    Object.groupBy(Object.entries(readEnvFile(file)), ([name]) =>
+      plainSettings.test(name) ? 'plain' : 'others',
+    ),
   );
-  if (!brought?.others) return;
-  await writeEnvFile(path, Object.fromEntries([...(brought.plain ?? []), ...(own?.others ?? [])]));
+  await writeEnvFile(path, Object.fromEntries([...(brought.plain ?? []), ...(own.others ?? [])]));
 }

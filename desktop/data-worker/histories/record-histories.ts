@@ -50,7 +50,7 @@ export function parseJson(text: string, invalid: () => Error): unknown {
   }
 }
 
-/** Whatever else the text held has none of the fields that are asked for. */
+/** Anything but an object counts as one without fields. */
 export function asObject(value: unknown): StoredObject {
   return typeof value === 'object' && value !== null ? { ...value } : {};
 }
