@@ -72,6 +72,7 @@ export default defineConfig({
           test: {
             name: 'web',
             include: ['web/**/*.test.tsx'],
+            ...limits,
             browser: {
               enabled: true,
               headless: true,

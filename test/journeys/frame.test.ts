@@ -1,5 +1,5 @@
 import { gzipSync } from 'node:zlib';
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -85,10 +85,55 @@ test('a cut connection is told, and what changed meanwhile is there when it is b
     await page.locator('#network').getByText('连接中断').waitFor();
   });
   // What could not be read is read again, without another click.
-  await page.locator('#network').getByText('来源').first().waitFor({ timeout: 12_000 });
+  await page.locator('#network').getByText('来源').first().waitFor();
   await told.waitFor({ state: 'hidden' });
   await sections.getByText('账号与登录').click();
-  await page.getByRole('heading', { name: '新的名字' }).first().waitFor({ timeout: 12_000 });
+  await page.getByRole('heading', { name: '新的名字' }).first().waitFor();
+});
+
+test('a list that was on its way when a customer wrote is read again, and one that never comes holds nothing up', async () => {
+  const { open, cutConnections, runtime } = await openWorkbench();
+  const page = await open();
+  const [chat] = (await runtime.repository.listConversations()).filter(
+    ({ contactName }) => contactName === 'Carmen Ruiz',
+  );
+  const { accountId = '', contactPhone: phone = '' } = chat ?? {};
+  const carmen = { accountId, phone, displayName: 'Carmen Ruiz' };
+  const last = (body: string) => page.getByRole('list', { name: '会话列表' }).getByText(body);
+  /** Keeps the next answer back, until the result is called. */
+  async function holdList() {
+    const { promise: released, resolve: release } = Promise.withResolvers<void>();
+    let isHeld = false;
+    const hold = async (route: Route) => {
+      const response = await route.fetch();
+      isHeld = true;
+      await released;
+      await route.fulfill({ response });
+    };
+    await page.route(/conversations\?/, hold, { times: 1 });
+    // The page may still be connecting; an event too many would have the list read again in any case.
+    function ask() {
+      if (!isHeld) runtime.publish('conversation.upserted', accountId, {});
+      return isHeld;
+    }
+    await expect.poll(ask, { interval: 1000 }).toBe(true);
+    return release;
+  }
+
+  await page.waitForLoadState('networkidle');
+  const release = await holdList();
+  await page.getByRole('button', { name: '设置' }).click();
+  const told = page.waitForRequest(/accounts$/);
+  await runtime.demo.simulateInbound({ ...carmen, body: '第一条' });
+  await told;
+  release();
+  await page.getByRole('button', { name: '会话', exact: true }).click();
+  // Otherwise it comes with the next poll, after 30 seconds.
+  await last('第一条').waitFor({ timeout: 15_000 });
+
+  await holdList();
+  await cutConnections(() => runtime.demo.simulateInbound({ ...carmen, body: '第二条' }));
+  await last('第二条').waitFor();
 });
 
 test('what was typed for an account goes with the account', async () => {
@@ -129,15 +174,15 @@ test('a storm of events asks for each list a few times, and for none that is not
     await page.waitForTimeout(500);
     // On a busy machine the storm lasts longer.
     expect(Math.max(...asked.values())).toBeLessThan(100);
-    return asked;
   }
 
-  expect((await thousandEvents()).get('conversations')).toBeGreaterThan(1);
+  await thousandEvents();
+  await expect.poll(() => asked.get('conversations')).toBeGreaterThan(1);
   await page.getByRole('button', { name: '设置' }).click();
   await page.getByText('当前使用').waitFor();
-  const whileHidden = await thousandEvents();
-  expect(whileHidden.get('accounts')).toBeGreaterThan(1);
-  expect(whileHidden.has('conversations')).toBe(false);
+  await thousandEvents();
+  await expect.poll(() => asked.get('accounts')).toBeGreaterThan(1);
+  expect(asked.has('conversations')).toBe(false);
 });
 
 test('the first page needs little script, and every other page brings its own', async () => {

@@ -1,7 +1,7 @@
 import type { DateOrder, HistoryImportPreview } from '../../shared/history/history-records.ts';
 import { apiRoot, request, withFile } from './request.ts';
 
-/** Uploads a chat that a phone exported. Only the road for other texts reports how far the server has read. */
+/** Uploads a chat that a phone exported. For files with one of the two usual endings the server reports no progress. */
 export async function previewWhatsAppHistory(
   file: File,
   accountId: string,

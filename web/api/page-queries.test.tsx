@@ -86,3 +86,14 @@ test('a thousand events within a second ask for a list a few times, and no answe
   expect(asked.chat).toBeLessThanOrEqual(6);
   expect(getByText(`chat ${asked.chat}`).query()).not.toBeNull();
 });
+
+test('what is opened while another list is being read learns of an event, too', async () => {
+  const { asked, pages } = lists(350);
+  const { rerender } = await render(pages('chat'));
+  refreshSoon(['lists']);
+  await vi.advanceTimersByTimeAsync(300);
+  await rerender(pages('contacts'));
+  refreshSoon(['lists']);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(asked.contacts).toBe(2);
+});

@@ -30,7 +30,10 @@ export function refreshSoon(queryKey: QueryKey): void {
 /** Those that somebody else began. They may be older than the event, but give the user something to see. */
 async function runningReadings(queryKey: QueryKey): Promise<void> {
   const queries = queryClient.getQueryCache().findAll({ queryKey, fetchStatus: 'fetching' });
+  if (queries.length === 0) return;
   await Promise.allSettled(queries.map(({ promise }) => promise));
+  // Meanwhile the user may have opened something: a first reading can't be begun anew before it has ended.
+  await runningReadings(queryKey);
 }
 
 /** A long list keeps the server from everything else, so it gets as much time for that. */

@@ -24,8 +24,7 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
     }
     for (const family of staleKeysFor(event.eventType)) {
       const about = keyOfSubject(family, event);
-      if (!about || isShown(about)) refreshSoon(family);
-      else queryClient.invalidateQueries({ queryKey: about });
+      refreshSoon(about && !isShown(about) ? about : family);
     }
     // A send that stopped or went through shows in the notices, whatever the event is about.
     refreshSoon(queryKeys.operationSafety);
@@ -33,15 +32,26 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
 
   useEffect(() => {
     const socket = io({ path: webBasePath + realtimePath });
+    let isBack = false;
     socket.on('connect', () => {
+      for (const family of missedFamilies) {
+        if (isBack) readAnew([family]);
+        else refreshSoon([family]);
+      }
+      isBack = true;
       readFailedAgain();
-      for (const family of missedFamilies) refreshSoon([family]);
     });
     socket.on(realtimeEventName, handle);
     return () => {
       socket.disconnect();
     };
   }, []);
+}
+
+/** Waits for nothing: what was asked for over the lost connection may never be answered. */
+function readAnew(queryKey: QueryKey): void {
+  queryClient.cancelQueries({ queryKey });
+  queryClient.invalidateQueries({ queryKey });
 }
 
 /** Under which the page keeps the one list of a family that the event is about, where that can be told. */
@@ -51,7 +61,7 @@ function keyOfSubject([family]: QueryKey, { accountId, data }: RealtimeEvent): Q
   return family === 'messages' && conversationId ? queryKeys.messages(conversationId) : undefined;
 }
 
-/** What is not shown is read when it is opened. */
+/** What is not shown is only marked, and read when it is opened. */
 function isShown(queryKey: QueryKey): boolean {
   return queryClient.getQueryCache().findAll({ queryKey, type: 'active' }).length > 0;
 }

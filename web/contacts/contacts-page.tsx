@@ -14,7 +14,7 @@ import { Button, IconButton, TextButton } from '../ui/button.tsx';
 import { SearchField } from '../ui/field.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
-import { Page, PageHead, Toolbar } from '../ui/page.tsx';
+import { Page, PageAnswer, PageHead, Toolbar } from '../ui/page.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../ui/placeholders.tsx';
 import { Select } from '../ui/select.tsx';
 import {
@@ -239,8 +239,9 @@ function connectionWords(account: Account | undefined): string {
 
 function FeedbackLines({ feedback }: { feedback: Feedback }) {
   const { success, error, close } = feedback;
+  if (!success && !error) return null;
   return (
-    <>
+    <PageAnswer>
       {success && (
         <div className="row">
           <StatusLine tone="good">{success}</StatusLine>
@@ -257,7 +258,7 @@ function FeedbackLines({ feedback }: { feedback: Feedback }) {
           </IconButton>
         </div>
       )}
-    </>
+    </PageAnswer>
   );
 }
 

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { CircleAlert, CircleQuestionMark } from 'lucide-react';
+import { CircleAlert, CircleQuestionMark, Clock } from 'lucide-react';
 import type { RetainedSend } from '../../shared/sending/send-queue-status.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
@@ -19,6 +19,13 @@ const questions: Record<Decision, string> = {
   resend: '请先核对对方是否已收到。确定重新发送？这可能产生重复消息。',
   'mark-sent': '请在原聊天核对对方已收到。确认仅标记为已发送？此操作不会发送。',
 };
+
+const looks = {
+  failed: { tone: 'bad', icon: <CircleAlert /> },
+  unknown: { tone: 'attention', icon: <CircleQuestionMark /> },
+  // It has left, and is recorded without anybody's help.
+  sent: { icon: <Clock /> },
+} as const;
 
 /** A message that did not leave, or of which nobody knows. Only the user decides whether it is sent again. */
 export function FailedSendNotice({ send }: { send: RetainedSend }) {
@@ -48,8 +55,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
   const attachment = send.attachmentName ? `附件 ${send.attachmentName} · ` : '';
   return (
     <Notice
-      tone={isUnknown ? 'attention' : 'bad'}
-      icon={isUnknown ? <CircleQuestionMark /> : <CircleAlert />}
+      {...looks[send.state]}
       actions={
         <>
           {isUnknown && (

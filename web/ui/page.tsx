@@ -29,6 +29,11 @@ export function PageHead({ title, note, actions }: PageHeadProps) {
   );
 }
 
+/** What became of the last thing that was done on the page: in sight wherever the page is scrolled to. */
+export function PageAnswer({ children }: { children: ReactNode }) {
+  return <div className={styles.answer}>{children}</div>;
+}
+
 /** Search and filters over a list. */
 export function Toolbar({ children }: { children: ReactNode }) {
   return <div className={styles.toolbar}>{children}</div>;

@@ -8,11 +8,11 @@ import { LatinText } from '../../ui/latin-text.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import styles from './translation-correction.module.css';
 
-/** By translation. A message that is scrolled out of sight is taken off the page, and would take them with it. */
+/** By the translation's id. A message that is scrolled out of sight is taken off the page, and its editor with it. */
 const unsavedTexts = new Map<string, string>();
 
 interface TranslationCorrectionProps {
-  /** One that is done. */
+  /** Neither pending nor failed. */
   translation: Translation;
   showSource: boolean;
   onSaved: (translation: Translation) => void;
@@ -98,7 +98,7 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
   );
 }
 
-/** From the editor that has closed. */
+/** The editor that had it has closed. */
 function takeFocus(button: HTMLElement | null): void {
   button?.focus({ preventScroll: true });
 }
