@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { newDataRoot } from '../test/builders/api-process.ts';
 import { projectRoot } from '../tools/runtime/roots.ts';
 import { type AppConfig, loadConfig } from './config.ts';
 
@@ -89,21 +89,15 @@ test.each<[string, NodeJS.ProcessEnv]>([
 });
 
 test('.env fills in what the environment leaves out, and nothing else is touched', async () => {
-  const root = await mkdtemp(join(tmpdir(), 'config-'));
-  try {
-    await writeFile(join(root, '.env'), 'HOST="127.0.0.2"\nAPI_PORT="4000"');
-    const program = `
-      const { loadConfig } = await import(${JSON.stringify(import.meta.resolve('./config.ts'))});
-      const { host, port } = loadConfig();
-      console.log(host, port);`;
-    const { stdout } = await promisify(execFile)(
-      process.execPath,
-      ['--input-type=module', '--eval', program],
-      { env: { VORN_DATA_ROOT: root, API_PORT: '4001' } },
-    );
-    expect(stdout.trim()).toBe('127.0.0.2 4001');
-    expect(await readdir(root)).toEqual(['.env']);
-  } finally {
-    await rm(root, { recursive: true });
-  }
+  const root = newDataRoot();
+  await writeFile(join(root, '.env'), 'HOST="127.0.0.2"\nAPI_PORT="4000"');
+  const program = `
+    const { loadConfig } = await import(${JSON.stringify(import.meta.resolve('./config.ts'))});
+    const { host, port } = loadConfig();
+    console.log(host, port);`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program], {
+    env: { VORN_DATA_ROOT: root, API_PORT: '4001' },
+  });
+  expect(stdout.trim()).toBe('127.0.0.2 4001');
+  expect(await readdir(root)).toEqual(['.env']);
 });

@@ -45,7 +45,7 @@ export class RealtimeHub {
     if (ownerUserId) this.#owners.set(accountId, ownerUserId);
   }
 
-  /** Can be handed on by itself. The listeners have run when it returns. */
+  /** Services are handed this function alone. The listeners have run when it returns. */
   readonly publish = (
     eventType: RealtimeEventType,
     accountId: string | null,

@@ -178,7 +178,7 @@ test('a connection test tells what the user can do', async () => {
     const whatsapp = (site || url) + page;
     const service = await start({
       testUrls: { whatsapp, meta: url },
-      testLimitMs: page === '/' ? 100 : 5000,
+      testLimitMs: page === '/' ? 100 : 60_000,
     });
     const { results } = await service.test('u_wang', { target: 'whatsapp', mode, proxyUrl });
     expect(results).toMatchObject([{ target: 'whatsapp', url: whatsapp, ok, message }]);

@@ -1,7 +1,7 @@
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { newDataRoot } from '../../test/builders/api-process.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
 import { writeRuntime } from '../../tools/runtime/runtime-record.ts';
 import { loadConfig } from '../config.ts';
@@ -10,10 +10,9 @@ import { EncryptionService } from '../security/encryption.ts';
 import { workbenchRuntimeRoutes } from './runtime.ts';
 
 let root: string;
-beforeEach(async () => {
-  root = await mkdtemp(join(tmpdir(), 'runtime-routes-'));
+beforeEach(() => {
+  root = newDataRoot();
 });
-afterEach(() => rm(root, { recursive: true }));
 
 async function startServer(variables: NodeJS.ProcessEnv = {}) {
   const environment = { VORN_DATA_ROOT: root, ...variables };
@@ -107,9 +106,8 @@ test.skipIf(process.platform === 'win32')(
     const desktop = { DESKTOP_ACTIONS_ENABLED: 'true', LOG_DIRECTORY: 'my logs' };
     const { ask } = await startServer({ ...desktop, PATH: root });
     expect(await ask('POST', '/open-logs')).toEqual({ status: 204, body: '' });
-    await vi.waitFor(async () => {
-      expect(await readFile(`${fileManager}.log`, 'utf8')).toBe(`${join(root, 'my logs')}\n`);
-    });
+    const opened = () => readFile(`${fileManager}.log`, 'utf8').catch(() => '');
+    await expect.poll(opened).toBe(`${join(root, 'my logs')}\n`);
 
     const without = await startServer({ ...desktop, PATH: join(root, 'my logs') });
     expect(await without.ask('POST', '/open-logs')).toMatchObject({ status: 500 });

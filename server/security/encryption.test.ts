@@ -1,16 +1,15 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { newDataRoot } from '../../test/builders/api-process.ts';
 import { EncryptionService } from './encryption.ts';
 
 let directory: string;
 const keyFile = () => join(directory, '.data', 'dev-master.key');
 
-beforeEach(async () => {
-  directory = await mkdtemp(join(tmpdir(), 'quorvel-key-'));
-  onTestFinished(() => rm(directory, { recursive: true }));
+beforeEach(() => {
+  directory = newDataRoot();
 });
 
 test('what one start seals, the next opens', async () => {

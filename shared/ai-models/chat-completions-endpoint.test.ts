@@ -23,7 +23,7 @@ test.each([
 });
 
 test('a path of very many slashes is read without delay', () => {
-  const started = performance.now();
+  const before = process.threadCpuUsage();
   chatCompletionsEndpoint(`https://models.example/${'/'.repeat(100_000)}v1`);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(process.threadCpuUsage(before).user).toBeLessThan(1_000_000);
 });

@@ -46,8 +46,8 @@ test('deeply nested and very long input is judged without delay', () => {
   for (let depth = 0; depth < 50_000; depth += 1) nested = [nested];
   expect(containsPrivateKnowledge(nested)).toBe(true);
   for (const run of ['1', ' ', 'one ', '收到 ', 'profit ']) {
-    const started = performance.now();
+    const before = process.threadCpuUsage();
     expect(containsPrivateKnowledge(`佣金 ${run.repeat(100_000)}`)).toBe(run === '1');
-    expect(performance.now() - started).toBeLessThan(1000);
+    expect(process.threadCpuUsage(before).user).toBeLessThan(1_000_000);
   }
 });

@@ -35,12 +35,7 @@ import { buildWhatsAppWeb } from './whatsapp-web.ts';
  */
 export function coreRoutes(
   database: Database,
-  {
-    officialOnly = false,
-    demoProviderEnabled = true,
-    allowPrivateAiEndpoints = false,
-    modelLimits = { requestMs: 10_000, retryAfterMs: [5, 10] },
-  } = {},
+  { officialOnly = false, demoProviderEnabled = true, allowPrivateAiEndpoints = false } = {},
 ) {
   const repository = new Repository(database);
   const events: Parameters<PublishEvent>[] = [];
@@ -70,7 +65,7 @@ export function coreRoutes(
   const workflow = new CrmWorkflowStore({ path: undefined });
   const { whatsAppWeb } = buildWhatsAppWeb(database);
   const encryption = new EncryptionService(Buffer.alloc(32, 1));
-  const models = { config: { allowPrivateAiEndpoints }, repository, encryption, limits: modelLimits };
+  const models = { config: { allowPrivateAiEndpoints }, repository, encryption };
   const needs = {
     ...switches,
     ...models,
@@ -82,7 +77,7 @@ export function coreRoutes(
     workflow,
     hub: { registerAccountOwner: () => {} },
     queue,
-    translation: new TranslationService({ ...models, publish }),
+    translation: new TranslationService({ ...models, publish, retryAfterMs: [5, 10] }),
     now: () => Date.now(),
   };
   const routes = Router().use(

@@ -82,7 +82,7 @@ test.each(['light', 'dark-navigation'])('everyone can use every screen: %s', asy
       await next?.click();
       return next === undefined && (await inSight('正在读取').count()) === 0;
     };
-    await expect.poll(isComplete, { timeout: 10_000 }).toBe(true);
+    await expect.poll(isComplete).toBe(true);
     await look((await section.textContent()) ?? '');
   }
   expect([...faults]).toEqual([]);

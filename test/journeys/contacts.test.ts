@@ -109,7 +109,7 @@ test('a phone is asked for its earlier chats, and the user hears when they are t
   const { code } = await runtime.whatsAppWeb.requestPairingCode(id, `+${whatsApp.number}`);
   await whatsApp.device.typePairingCode(code);
   const status = async () => (await runtime.repository.getAccount(id))?.status;
-  await expect.poll(status, { timeout: 20_000 }).toBe('connected');
+  await expect.poll(status).toBe('connected');
   whatsApp.device.history({ syncType: INITIAL_BOOTSTRAP, conversations: [] });
 
   const page = await open(`?accountId=${id}`);

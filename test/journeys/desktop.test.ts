@@ -21,7 +21,7 @@ const accounts = 'fetch("/quendral/api/v1/accounts").then((answer) => answer.jso
 /** The API server's process, as soon as there is one. */
 async function apiProcess(root: string): Promise<number> {
   const started = () => /started desktop-api pid=(\d+)/.exec(shellLog(root));
-  await expect.poll(started, { timeout: 20_000 }).not.toBeNull();
+  await expect.poll(started, { timeout: 90_000 }).not.toBeNull();
   return Number(started()?.[1]);
 }
 

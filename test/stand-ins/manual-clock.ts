@@ -16,9 +16,9 @@ export class ManualClock implements Clock {
   }
 
   /** Lets time pass in small steps, with room for real work after each, until the condition holds. */
-  async until(condition: () => boolean, limitMs = 600_000): Promise<void> {
+  async until(condition: () => boolean | Promise<boolean>, limitMs = 600_000): Promise<void> {
     const giveUpAt = this.#time + limitMs;
-    while (!condition()) {
+    while (!(await condition())) {
       if (this.#time > giveUpAt) throw new Error(`Not within ${limitMs} ms`);
       await this.pass(100);
     }

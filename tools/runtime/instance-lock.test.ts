@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { newDataRoot } from '../../test/builders/api-process.ts';
 import { acquireInstanceLock, refuseWhileRunning } from './instance-lock.ts';
 
 const holderProgram = `
@@ -18,15 +18,12 @@ let environment: NodeJS.ProcessEnv;
 let lockFile: string;
 const children: ChildProcess[] = [];
 
-beforeEach(async () => {
-  root = await mkdtemp(join(tmpdir(), 'instance-lock-'));
+beforeEach(() => {
+  root = newDataRoot();
   environment = { VORN_DATA_ROOT: root };
   lockFile = join(root, '.data', 'workbench.lock');
 });
-afterEach(async () => {
-  await Promise.all(children.splice(0).map(kill));
-  await rm(root, { recursive: true });
-});
+afterEach(() => Promise.all(children.splice(0).map(kill)));
 
 function start(program: string) {
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {

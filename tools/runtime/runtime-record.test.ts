@@ -1,18 +1,17 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newDataRoot } from '../../test/builders/api-process.ts';
 import { inheritedInstance } from './instance-lock.ts';
 import { readRuntime, readRuntimeSync, writeRuntime } from './runtime-record.ts';
 
 let root: string;
-beforeEach(async () => {
-  root = await mkdtemp(join(tmpdir(), 'runtime-record-'));
+beforeEach(() => {
+  root = newDataRoot();
   vi.stubEnv('VORN_DATA_ROOT', root);
 });
-afterEach(async () => {
+afterEach(() => {
   vi.unstubAllEnvs();
-  await rm(root, { recursive: true });
 });
 
 test('an API server knows the launch that started it, and no other', async () => {

@@ -15,17 +15,12 @@ export interface MetaNeeds extends ChannelServices {
   /** Brings what is known of a conversation up to date. */
   analyzeConversation?: (conversationId: string) => Promise<unknown>;
   clock?: Clock;
-  limitsMs?: typeof defaultLimitsMs;
 }
-
-/** How long the Graph API may take for each kind of request. */
-const defaultLimitsMs = { check: 15_000, upload: 60_000, send: 20_000, mediaSend: 30_000 };
 
 /** What the accounts of the channel share. The rules stand in the files beside this one. */
 export class MetaChannel {
   readonly needs: MetaNeeds;
   readonly clock: Clock;
-  readonly limitsMs: typeof defaultLimitsMs;
   /** The accounts whose last connect succeeded. */
   readonly connected = new Set<string>();
   /** Counts the connects and disconnects of each account: only the latest may write. */
@@ -40,7 +35,6 @@ export class MetaChannel {
   constructor(needs: MetaNeeds) {
     this.needs = needs;
     this.clock = needs.clock ?? systemClock;
-    this.limitsMs = needs.limitsMs ?? defaultLimitsMs;
   }
 
   async account(accountId: string): Promise<Account> {

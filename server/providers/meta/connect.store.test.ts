@@ -6,6 +6,7 @@ import { trustStandIns } from '../../../test/stand-ins/certificate.ts';
 import { type GraphAnswer, GraphApi } from '../../../test/stand-ins/graph-api.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { startHttpProxy } from '../../../test/stand-ins/proxies.ts';
+import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { NetworkProxyService } from '../../network/proxy-service.ts';
 import { EncryptionService } from '../../security/encryption.ts';
 
@@ -78,12 +79,15 @@ test.each<[part: 'number' | 'business', answer: GraphAnswer, code: string, words
 });
 
 test('a number that was online stays open to its customers while Meta cannot be asked', async () => {
-  const limitsMs = { check: 400, upload: 0, send: 0, mediaSend: 0 };
   const clock = new ManualClock();
-  const { graph, meta, accountId, credential, account } = await startMeta(database, { limitsMs, clock });
+  const { graph, meta, accountId, credential, account } = await startMeta(database, { clock });
+  const endTimeLimits = holdTimeLimits();
   const silence = new Promise<undefined>(() => {});
   let answer: GraphAnswer | typeof silence | undefined = silence;
-  graph.answer = () => answer;
+  graph.answer = () => {
+    if (answer === silence) endTimeLimits();
+    return answer;
+  };
   await expect(meta.connect(accountId)).rejects.toMatchObject({ code: unavailable });
   expect(await account()).toMatchObject({ status: 'degraded' });
   answer = undefined;

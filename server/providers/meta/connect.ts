@@ -87,7 +87,7 @@ function retryLater(channel: MetaChannel, accountId: string, attempt: number): v
   });
 }
 
-/** Ends the say of every connect that is under way. */
+/** From here on a connect that is under way changes nothing any more. */
 function nextEpoch({ connectionEpochs }: MetaChannel, accountId: string): number {
   const epoch = (connectionEpochs.get(accountId) ?? 0) + 1;
   connectionEpochs.set(accountId, epoch);
@@ -147,7 +147,7 @@ async function check<Reply>(
   resource: string,
   subject: string,
 ): Promise<Reply> {
-  const response = await askGraph(channel, caller, { resource, limitMs: channel.limitsMs.check });
+  const response = await askGraph(channel, caller, { resource, limitMs: 15_000 });
   if (response.ok) return (await response.json()) as Reply;
   const { status } = response;
   const message = `${subject} validation failed (HTTP ${status})`;

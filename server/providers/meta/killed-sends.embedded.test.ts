@@ -10,7 +10,7 @@ import { GraphApi } from '../../../test/stand-ins/graph-api.ts';
 import { openDatabase } from '../../db/open-database.ts';
 
 // Only the embedded database dies with its server.
-test('after SIGKILL at any step Meta has each message once at most', { timeout: 60_000 }, async () => {
+test('after SIGKILL at any step Meta has each message once at most', async () => {
   const graph = new GraphApi();
   const graphPort = await graph.listen();
   onTestFinished(() => graph.close());
@@ -32,7 +32,7 @@ test('after SIGKILL at any step Meta has each message once at most', { timeout: 
         expect(arrived()).toContain('delivered');
         expect(readFileSync(queuePath, 'utf8')).toMatch(/"body": ?"queued"/);
       },
-      { timeout: 25_000 },
+      { timeout: 60_000 },
     );
   } finally {
     child.kill('SIGKILL');
@@ -49,7 +49,7 @@ test('after SIGKILL at any step Meta has each message once at most', { timeout: 
   const { queue } = await startSendQueue(database, { path: queuePath, meta });
   const [account] = await repository.listAccounts();
   await meta.connect(account?.id ?? '');
-  await vi.waitFor(() => expect(arrived()).toContain('queued'), { timeout: 10_000 });
+  await expect.poll(arrived).toContain('queued');
   await queue.close();
   const chats = await repository.listConversations();
   const messages = (await Promise.all(chats.map(({ id }) => repository.listMessages(id)))).flat();

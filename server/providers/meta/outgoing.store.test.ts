@@ -10,6 +10,7 @@ import { textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { GraphAnswer } from '../../../test/stand-ins/graph-api.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
+import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { META_SERVICE_WINDOW_MS } from './outgoing.ts';
 
 const database = await testDatabase();
@@ -143,10 +144,12 @@ test.each<Fault>([
 });
 
 test('an answer that does not come in time leaves the message in doubt', async () => {
-  const { graph, meta, chat, outbound } = await start({
-    limitsMs: { check: 5000, upload: 50, send: 50, mediaSend: 50 },
-  });
-  graph.answer = () => new Promise(() => {});
+  const { graph, meta, chat, outbound } = await start();
+  const endTimeLimits = holdTimeLimits();
+  graph.answer = () => {
+    endTimeLimits();
+    return new Promise(() => {});
+  };
   await expect(meta.sendMessage(textFor(chat))).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
   expect(await outbound(chat)).toMatchObject([{ status: 'unknown' }]);
   expect(graph.messages).toHaveLength(1);

@@ -32,7 +32,7 @@ export function sendMessage(channel: MetaChannel, command: TextCommand): Promise
   return send(channel, command, {
     content: { body, sourceLanguage: detectLanguage(body) },
     needsWindow: true,
-    limitMs: channel.limitsMs.send,
+    limitMs: 20_000,
     subject: 'Meta Graph API send',
     fields: async () => ({ type: 'text', text: { preview_url: false, body } }),
   });
@@ -51,7 +51,7 @@ export function sendTemplateMessage(channel: MetaChannel, command: TemplateComma
   return send(channel, command, {
     content: { body, sourceLanguage: detectLanguage(body) },
     needsWindow: false,
-    limitMs: channel.limitsMs.send,
+    limitMs: 20_000,
     subject: 'Meta Graph API send',
     fields: async () => ({ type: 'template', template }),
   });
@@ -69,7 +69,7 @@ export function sendMedia(channel: MetaChannel, command: MediaCommand): Promise<
       media: { fileName, mimeType, sizeBytes: buffer.length },
     },
     needsWindow: true,
-    limitMs: channel.limitsMs.mediaSend,
+    limitMs: 30_000,
     subject: 'Meta Graph API media send',
     fields: async (caller) => {
       const id = await upload(channel, caller, type, command);
@@ -152,7 +152,7 @@ async function upload(
   form.set('file', new Blob([buffer], { type: mimeType }), fileName);
   const response = await askGraph(channel, caller, {
     resource: `${caller.credential.phoneNumberId}/media`,
-    limitMs: channel.limitsMs.upload,
+    limitMs: 60_000,
     form,
   });
   if (!response.ok) {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { coreRoutes } from '../../../test/builders/core-routes.ts';
@@ -6,6 +7,7 @@ import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { ModelReply } from '../../../test/stand-ins/model-answers.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
+import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 
 const database = await testDatabase();
 const models = await startModelServer();
@@ -45,18 +47,25 @@ const table: [fault: string, reply: ModelReply, tested: string, translated: stri
 
 test('whatever a model service does, the user reads what is wrong, and nobody reads its secrets', async () => {
   const outputs: unknown[] = [];
+  const endTimeLimits = holdTimeLimits();
+  async function loseTime(key: string, calls: number) {
+    for (let call = 0; call < calls; call++) {
+      await models.nextCall({ key });
+      // An answer that stalls has begun by then.
+      await delay(20);
+      endTimeLimits();
+    }
+  }
   for (const [fault, reply, tested, translated, asked = 1] of table) {
-    const isEndless = reply.hang || reply.stallAfter !== undefined;
-    const { routes, repository } = coreRoutes(database, {
-      allowPrivateAiEndpoints: true,
-      modelLimits: { requestMs: isEndless ? 100 : 10_000, retryAfterMs: [5, 10] },
-    });
+    const { routes, repository } = coreRoutes(database, { allowPrivateAiEndpoints: true });
     const chat = await buildConversation(database);
     const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
     const { id: messageId } = await buildMessage(database, chat);
     const { ask, log } = await serveRoutes(routes, owner);
     const key = `secret-key-${owner}`;
     models.always(reply.status ? { ...reply, error: { message: marker } } : reply, { key });
+    // A test, the translation of a message and that of a draft.
+    if (reply.hang || reply.stallAfter !== undefined) void loseTime(key, 1 + asked + 1);
 
     const profile = { name: 'Models', baseUrl: `${models.url}/secret-path/`, apiKey: key, model: 'm-1' };
     const { body: provider } = await ask('POST', '/ai/providers', profile);

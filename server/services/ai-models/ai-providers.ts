@@ -20,7 +20,6 @@ export interface AiProviderNeeds {
   config: { allowPrivateAiEndpoints: boolean };
   repository: Repository;
   encryption: EncryptionService;
-  limits?: { requestMs: number };
 }
 
 /** Tries credentials that are not stored. Only a passed test gives the receipt that a setup asks for. */

@@ -14,12 +14,12 @@ const RECEIPT_LIFE_MS = 300_000;
 
 /** Asks the model for a word. Never fails: what went wrong is the result, in words for the user. */
 export async function probeProvider(
-  needs: ModelCallNeeds & { limits?: { requestMs: number } },
+  needs: ModelCallNeeds,
   model: ChatModel,
   owner: string,
 ): Promise<ModelTestResult> {
   const request = { messages: [{ role: 'user' as const, content: 'Reply with OK.' }], max_tokens: 16 };
-  const options = { timeoutMs: needs.limits?.requestMs ?? 20_000, read: readStrictly };
+  const options = { timeoutMs: 20_000, read: readStrictly };
   try {
     const choices = valueAt(await callChatCompletion(needs, model, owner, request, options), 'choices');
     if (Array.isArray(choices) && choices.some(hasAnswered)) return { ok: true };

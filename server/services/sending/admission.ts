@@ -12,7 +12,7 @@ import type { QueueState } from './queue-state.ts';
 import { inDoubt, sendingPaused } from './refusals.ts';
 import { jobId, type SendJob } from './send-job.ts';
 
-/** In a box: a chain waits for a bare promise, and every send would wait until the one before it has left. */
+/** An object around the promise: a chain would wait for a bare one, and every send until the one before it has left. */
 interface Admission {
   outcome: Message | Promise<Message>;
 }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -19,7 +19,7 @@ test('an account that is being removed sends nothing, and one that is sending is
   const { accountId } = chat;
   const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
   const sending = channels.sendMessage(textFor(chat));
-  await vi.waitFor(() => expect(isLeaving).toBe(true), 10_000);
+  await expect.poll(() => isLeaving).toBe(true);
   await expect(queue.beginAccountRemoval(accountId)).rejects.toMatchObject({ code: 'ACCOUNT_SENDING' });
   answer.resolve();
   await sending;
@@ -27,7 +27,7 @@ test('an account that is being removed sends nothing, and one that is sending is
   await repository.updateAccountStatus(accountId, 'reconnecting');
   const waiting = channels.sendMessage(textFor(chat));
   const cancelled = expect(waiting).rejects.toMatchObject({ code: 'ACCOUNT_REMOVED', httpStatus: 410 });
-  await vi.waitFor(() => expect(queue.hasPendingSend(chat.id)).toBe(true), 10_000);
+  await expect.poll(() => queue.hasPendingSend(chat.id)).toBe(true);
   const release = await queue.beginAccountRemoval(accountId);
   await expect(queue.beginAccountRemoval(accountId)).rejects.toMatchObject({ code: 'ACCOUNT_DELETE_BUSY' });
   await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject({ code: 'ACCOUNT_REMOVING' });
@@ -69,7 +69,7 @@ test('a trade document leaves only while its own request lasts, and again once t
     code: blocked.code,
     message: '发送状态未确认，请人工核对',
   });
-  await vi.waitFor(() => expect(queue.hasPendingSend(chat.id)).toBe(true), 10_000);
+  await expect.poll(() => queue.hasPendingSend(chat.id)).toBe(true);
   const release = () => queue.releaseVerifiedNotSent(owner, chat.accountId, id);
   await expect(release()).rejects.toMatchObject({ code: 'DOCUMENT_SENDING' });
   requests.delete(id);
@@ -117,7 +117,7 @@ test('an automatic reply can be called off until the last moment', async () => {
     code: 'RECEPTION_CANCELLED',
     message: 'AI 回复已取消',
   });
-  await vi.waitFor(() => expect(queue.hasPendingSend(chat.id)).toBe(true), 10_000);
+  await expect.poll(() => queue.hasPendingSend(chat.id)).toBe(true);
   await queue.cancelReception(accountId, reply('waiting').clientMessageId);
   await calledOff;
   expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });

@@ -1,7 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { unknownText } from '../../providers/send-outcome.ts';
 
-/** Nothing was kept here: the details tell the page that the text is its own again. */
+/** Nothing was kept here. The details tell the page, which gives the text back to its writer. */
 export function sendingPaused(): DomainError {
   return new DomainError('SEND_PAUSED', 503, '发送服务已暂停', { accepted: false });
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -43,7 +43,7 @@ test.each([
   } else {
     expect(await queue.retry(owner, job, action)).toEqual({ ok: true });
     const settled = { queued: 0, failed: [] };
-    await vi.waitFor(async () => expect(await queue.status(owner)).toMatchObject(settled), 10_000);
+    await expect.poll(() => queue.status(owner)).toMatchObject(settled);
     expect(await repository.getMessage(id)).toMatchObject({ status: outcome });
   }
   expect(leaving).toBe(calls);

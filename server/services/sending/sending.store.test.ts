@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
@@ -128,8 +128,7 @@ test.each([
 
   // Only the channel's own word ends the doubt.
   await repository.updateMessageStatus(message?.id ?? '', 'delivered');
-  await clock.pass(1000);
-  await vi.waitFor(async () => expect((await queue.status(owner)).failed).toEqual([]), 10_000);
+  await clock.until(async () => (await queue.status(owner)).failed.length === 0);
   expect(await clock.during(channels.sendMessage(text))).toMatchObject({
     id: message?.id,
     status: 'delivered',

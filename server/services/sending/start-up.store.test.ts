@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -74,9 +74,7 @@ test('a stop keeps what waits for the next start, and leaves the file alone afte
   await next.queue.close();
   const content = await readFile(path, 'utf8');
   answer.resolve();
-  await vi.waitFor(async () => {
-    expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'accepted' }]);
-  }, 10_000);
+  await expect.poll(() => repository.listMessages(chat.id)).toMatchObject([{ status: 'accepted' }]);
   expect(await readFile(path, 'utf8')).toBe(content);
 });
 
@@ -99,15 +97,16 @@ test('a file of an older version is taken over, with a document whose permit nob
   };
   await writeFile(path, JSON.stringify(content));
   const { queue, repository } = await startSendQueue(database, { path });
-  await vi.waitFor(async () => {
-    const status = await queue.status('u_old');
-    expect(status.queued).toBe(0);
-    expect(status.failed.map(({ body, state }) => [body, state])).toEqual([
-      ['failed', 'failed'],
-      ['document', 'unknown'],
-    ]);
-    expect(status.warnings).toEqual(['同一模板消息 1 小时内已发送超过 30 条，请避免群发']);
-  }, 10_000);
+  await expect
+    .poll(() => queue.status('u_old'))
+    .toMatchObject({
+      queued: 0,
+      failed: [
+        { body: 'failed', state: 'failed' },
+        { body: 'document', state: 'unknown' },
+      ],
+      warnings: ['同一模板消息 1 小时内已发送超过 30 条，请避免群发'],
+    });
   const statuses = (await repository.listMessages(chat.id)).map(({ body, status }) => [body, status]);
   expect(Object.fromEntries(statuses)).toEqual({ document: 'unknown', plain: 'accepted' });
   await queue.close();

@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -48,7 +48,7 @@ test('a database that is away loses no send, and is not asked without pause', as
   const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
   const waiting = channels.sendMessage(textFor(resting, 'waiting'));
   const inDoubt = expect(waiting).rejects.toMatchObject({ code: 'SEND_UNKNOWN', httpStatus: 503 });
-  await vi.waitFor(() => expect(events).toMatchObject([{ type: 'sending.queued' }]), 10_000);
+  await expect.poll(() => events).toMatchObject([{ type: 'sending.queued' }]);
   const sent = channels.sendMessage(textFor(chat, 'sent'));
   await expect(clock.during(sent)).rejects.toMatchObject(recording);
   await clock.during(inDoubt);
@@ -59,10 +59,8 @@ test('a database that is away loses no send, and is not asked without pause', as
 
   connection.isBroken = false;
   await clock.pass(60_000);
-  await vi.waitFor(async () => {
-    const kept = [{ body: 'waiting', state: 'unknown' }];
-    expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: kept });
-  }, 10_000);
+  await clock.until(async () => (await queue.status(owner)).queued === 0);
+  expect((await queue.status(owner)).failed).toMatchObject([{ body: 'waiting', state: 'unknown' }]);
   expect(await repository.listMessages(chat.id)).toMatchObject([{ body: 'sent', status: 'accepted' }]);
   expect(left).toEqual(['sent']);
 });
@@ -74,7 +72,7 @@ test('a database that is away for a moment puts no waiting message in doubt', as
   const clock = new ManualClock();
   const { channels, events } = await startSendQueue(connection, { clock, delayMs: 30_000 });
   const waiting = channels.sendMessage(textFor(chat));
-  await vi.waitFor(() => expect(events).toMatchObject([{ type: 'sending.queued' }]), 10_000);
+  await expect.poll(() => events).toMatchObject([{ type: 'sending.queued' }]);
   connection.isBroken = true;
   for (let second = 0; second < 5; second++) await clock.pass(1000);
   connection.isBroken = false;
@@ -119,7 +117,7 @@ test('a full disk loses no send, and is not written without pause', async () => 
   await rm(config);
   await rename(`${config}.away`, config);
   await clock.pass(60_000);
-  await vi.waitFor(async () => expect((await queue.status(owner)).queued).toBe(0), 10_000);
+  await clock.until(async () => (await queue.status(owner)).queued === 0);
   const { failed } = await queue.status(owner);
   expect(failed).toMatchObject([{ body: 'refused', state: 'unknown' }]);
   const written = JSON.parse(await readFile(path, 'utf8'));

@@ -21,7 +21,7 @@ const TRANSLATOR_SYSTEM_PROMPT = [
 ].join('\n');
 
 export async function translateText(
-  needs: ModelCallNeeds & { limits: { requestMs: number } },
+  needs: ModelCallNeeds,
   profile: AiProfileSecret,
   owner: string,
   { text, source, target }: { text: string; source: string; target: string },
@@ -41,7 +41,7 @@ function withoutAddedQuotes(translated: string, source: string): string {
 
 /** One question, one answer in words. */
 export async function askModel(
-  needs: ModelCallNeeds & { limits: { requestMs: number } },
+  needs: ModelCallNeeds,
   { baseUrl, apiKeyCipher, model }: AiProfileSecret,
   owner: string,
   system: string,
@@ -58,7 +58,7 @@ export async function askModel(
     { baseUrl, apiKeyCipher, model },
     owner,
     { messages, temperature: 0 },
-    { timeoutMs: needs.limits.requestMs },
+    { timeoutMs: 20_000 },
   );
   const content = valueAt(answer, 'choices', '0', 'message', 'content');
   // Some models think aloud first, and some services leave out where that begins.

@@ -17,25 +17,24 @@ import { ModelCallError, type ModelCallNeeds } from '../ai-models/chat-completio
 import { askModel, type TranslatedText, translateText } from './translate-text.ts';
 import { isTranslatable, sameLanguage } from './translation-filter.ts';
 
-const usualLimits = { requestMs: 20_000, retryAfterMs: [500, 1500] };
-
 interface TranslationNeeds extends ModelCallNeeds {
   repository: Repository;
   publish: PublishEvent;
-  limits?: typeof usualLimits;
+  /** The pauses before a call is repeated. */
+  retryAfterMs?: number[];
 }
 
 type Target = Pick<TranslationPreference, 'targetLanguage' | 'providerId'>;
 
 /** Translates messages, each once for all who read it, and texts that are still to be sent. */
 export class TranslationService {
-  readonly #needs: TranslationNeeds & { limits: typeof usualLimits };
+  readonly #needs: Required<TranslationNeeds>;
   readonly #running = new Map<string, Promise<Translation | null>>();
   /** Customers write many short lines, and services refuse many requests at once. */
   readonly #incoming = new TaskChains();
 
   constructor(needs: TranslationNeeds) {
-    this.#needs = { limits: usualLimits, ...needs };
+    this.#needs = { retryAfterMs: [500, 1500], ...needs };
   }
 
   /** Translates what a customer has just written, if the account's owner wants that and has a model. */
@@ -166,7 +165,7 @@ export class TranslationService {
   }
 
   async #withRetries(translate: () => Promise<TranslatedText>): Promise<TranslatedText> {
-    for (const waitMs of this.#needs.limits.retryAfterMs) {
+    for (const waitMs of this.#needs.retryAfterMs) {
       try {
         return await translate();
       } catch (error) {
