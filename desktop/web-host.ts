@@ -12,6 +12,12 @@ import { realtimePath, withoutWebBase } from '../shared/web-paths.ts';
 import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
 
 const HOST = '127.0.0.1';
+/** On every response. Those of the API server are written together with its others: each one set before costs more. */
+const ownHeaders = new Map([
+  ['x-content-type-options', 'nosniff'],
+  // In the frame of a foreign page our own would work as ever, and unseen take the clicks meant for the other.
+  ['x-frame-options', 'SAMEORIGIN'],
+]);
 
 /** Headers that speak of one connection only. Those that frame a body stay: it is passed on as it comes. */
 const connectionHeaders = [
@@ -24,6 +30,8 @@ const connectionHeaders = [
   'trailer',
   'upgrade',
 ];
+const notFromPage = new Set([...connectionHeaders, 'authorization']);
+const notFromApi = new Set([...connectionHeaders, ...ownHeaders.keys()]);
 
 export interface DesktopWeb {
   /** Listens on the port or the next free one. */
@@ -48,11 +56,9 @@ export function createDesktopWeb(inputs: {
   let origin = '';
 
   const server = createServer((request, response) => {
-    response.setHeader('X-Content-Type-Options', 'nosniff');
-    // In the frame of a foreign page our own would work as ever, and unseen take the clicks meant for the other.
-    response.setHeader('X-Frame-Options', 'SAMEORIGIN');
     request.url = withoutWebBase(request.url ?? '/');
     if (!isBelow('/api', request.url) && !isBelow(realtimePath, request.url)) {
+      response.setHeaders(ownHeaders);
       clientFiles(request, response);
       return;
     }
@@ -105,10 +111,12 @@ function isOwnPage({ headers }: IncomingMessage, ownOrigin: string): boolean {
 }
 
 function forbid(response: ServerResponse): void {
+  response.setHeaders(ownHeaders);
   response.writeHead(403, { 'content-type': 'text/plain' }).end('Forbidden');
 }
 
 function refuse(response: ServerResponse, status: number, error: string): void {
+  response.setHeaders(ownHeaders);
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify({ error }));
 }
 
@@ -123,14 +131,11 @@ function forward(
     agent: api.agent,
     method: request.method,
     path: request.url,
-    headers: [...headersWithout([...connectionHeaders, 'authorization'], request), ...api.credentials],
+    headers: [...headersWithout(notFromPage, request), ...api.credentials],
   });
   forwarded.once('response', (reply) => {
-    response.writeHead(
-      reply.statusCode ?? 502,
-      reply.statusMessage,
-      headersWithout(connectionHeaders, reply),
-    );
+    const headers = [...headersWithout(notFromApi, reply), ...[...ownHeaders].flat()];
+    response.writeHead(reply.statusCode ?? 502, reply.statusMessage, headers);
     // A reply that breaks off breaks the page's connection too: an error text at its end would pass for content.
     reply.once('error', () => response.destroy());
     reply.pipe(response);
@@ -154,7 +159,7 @@ function tunnel(
   firstBytes: Buffer,
   api: { port: number; credentials: string[] },
 ): void {
-  const headers = [...headersWithout(['authorization'], request), ...api.credentials];
+  const headers = [...headersWithout(new Set(['authorization']), request), ...api.credentials];
   const lines = headers.map((text, index) => (index % 2 === 0 ? `${text}: ` : `${text}\r\n`));
   const connection = connect({ host: HOST, port: api.port, noDelay: true });
   connection.write(`${request.method} ${request.url} HTTP/1.1\r\n${lines.join('')}\r\n`, 'latin1');
@@ -163,9 +168,11 @@ function tunnel(
 }
 
 /** The headers as they came, name and value in turn, without those named. */
-function headersWithout(names: string[], { rawHeaders }: IncomingMessage): string[] {
-  return rawHeaders.filter((_, index) => {
-    const name = rawHeaders[index - (index % 2)] ?? '';
-    return !names.includes(name.toLowerCase());
-  });
+function headersWithout(names: ReadonlySet<string>, { rawHeaders }: IncomingMessage): string[] {
+  const kept: string[] = [];
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    const [name = '', value = ''] = [rawHeaders[index], rawHeaders[index + 1]];
+    if (!names.has(name.toLowerCase())) kept.push(name, value);
+  }
+  return kept;
 }
