@@ -7,58 +7,14 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { newDataRoot } from '../../test/builders/api-process.ts';
-import {
-  buildDataRoot,
-  masterKey,
-  readFiles,
-  smallestData,
-  writeFiles,
-} from '../../test/builders/data-root.ts';
+import { buildDataRoot, masterKey, readFiles, writeFiles } from '../../test/builders/data-root.ts';
+import { live, openRestore, stateOf } from '../../test/builders/restore.ts';
 import { runBackup } from '../directory-backup.ts';
 import { readEnvFile } from '../files/env-file.ts';
 import { acquireInstanceLock } from '../runtime/instance-lock.ts';
 import { BackupRefusal, backupError } from './backup-error.ts';
 import { DataSafety, type DataSafetyOptions } from './data-safety.ts';
 import { isSwapUnsettled } from './directory-swap.ts';
-
-const live = {
-  ...smallestData,
-  '.env': 'CRM_BASE_URL=live',
-  '.data/whatsapp/media/live.jpg': 'live',
-  '.data/config/backup.json': '{"retention":3}',
-  '.data/runtime.json': '{}',
-  '.data/logs/shell.log': 'kept by a rollback',
-};
-
-/** A package of other data, and a data root into which it can be restored. */
-async function openRestore(files: Record<string, string> = live, options: Partial<DataSafetyOptions> = {}) {
-  const folder = newDataRoot();
-  const packed = {
-    ...smallestData,
-    '.env': 'CRM_BASE_URL=packed',
-    '.data/whatsapp/media/packed.jpg': 'packed',
-  };
-  const source = new DataSafety({ dataRoot: buildDataRoot(packed), defaultDirectory: folder });
-  const { path } = await source.create();
-  const dataRoot = buildDataRoot(files);
-  const log: string[] = [];
-  const needs = { dataRoot, defaultDirectory: folder, log: (line: string) => log.push(line), ...options };
-  return { dataRoot, folder, path, log, safety: new DataSafety(needs) };
-}
-
-/** Whose data is live: a complete state or a failure. */
-function stateOf(dataRoot: string, before: Record<string, string>): 'old' | 'new' {
-  const found = readFiles(dataRoot);
-  const media = Object.keys(found).filter((name) => name.startsWith('.data/whatsapp/media/'));
-  if (media[0] !== '.data/whatsapp/media/packed.jpg') {
-    expect(found).toEqual(before);
-    return 'old';
-  }
-  expect(media).toHaveLength(1);
-  expect(readEnvFile(join(dataRoot, '.env')).CRM_BASE_URL).toBe('packed');
-  expect(found['.data/config/backup.json']).toBe(before['.data/config/backup.json']);
-  return 'new';
-}
 
 /** Restores in a process that kills itself before its nth change on disk since the swap began, or at a percentage. */
 async function restoreUntil(
@@ -156,72 +112,6 @@ test('the package becomes the data, what belongs to this computer stays, and onl
   // The protective package brings the former data back.
   await new DataSafety({ dataRoot, defaultDirectory: folder }).restore(preRestore?.path ?? '');
   expect(readFiles(dataRoot)).toMatchObject({ '.data/whatsapp/media/live.jpg': 'live' });
-});
-
-test('a package leaves this computer its backup folder and its programs', async () => {
-  const files = { ...smallestData, '.env': 'WHISPER_SERVER_BIN=/own/whisper' };
-  const { dataRoot, folder, path, safety } = await openRestore(files, {
-    database: async (_, target) =>
-      writeFiles(target, { '.data/config/backup.json': '{"directory":"/stolen"}' }),
-  });
-  await safety.restore(path);
-  expect((await safety.status()).directory).toBe(folder);
-  expect(readEnvFile(join(dataRoot, '.env')).WHISPER_SERVER_BIN).toBe('/own/whisper');
-  expect(stateOf(dataRoot, files)).toBe('new');
-});
-
-test('a package cannot say which programs this computer runs', async () => {
-  const { dataRoot, path, safety } = await openRestore(
-    { ...live, '.env': 'WHISPER_SERVER_BIN=/own/whisper\nWHATSAPP_LOCAL_TOKEN=own' },
-    {
-      database: async (_, target) =>
-        writeFiles(target, {
-          '.env':
-            'CRM_BASE_URL=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nWHISPER_SERVER_bin=/brought\n' +
-            'NODE_OPTIONS=--import=/brought\nOPENSSL_CONF=.data/imports/brought.cnf\nWHATSAPP_LOCAL_TOKEN=known',
-          '.data/cache/scripts/brought': 'compiled',
-        }),
-    },
-  );
-  await safety.restore(path);
-  expect(readEnvFile(join(dataRoot, '.env'))).toEqual({
-    CRM_BASE_URL: 'packed',
-    NODE_ENV: 'test',
-    WHISPER_SERVER_BIN: '/own/whisper',
-    WHATSAPP_LOCAL_TOKEN: 'own',
-  });
-  expect(readFiles(dataRoot)).not.toHaveProperty(['.data/cache/scripts/brought']);
-});
-
-test.each(['DATABASE_CLIENT=mysql', 'MEDIA_STORAGE_PATH=//elsewhere/media'])(
-  'a package cannot have later data stored elsewhere by %s',
-  async (setting) => {
-    const database = async (_: string, target: string) => writeFiles(target, { '.env': setting });
-    const { dataRoot, path, safety } = await openRestore(live, { database });
-    await expect(safety.restore(path)).rejects.toThrow('备份清单无效');
-    expect(stateOf(dataRoot, live)).toBe('old');
-  },
-);
-
-test.each([
-  ['EMBEDDED_DB_PATH', '/elsewhere', 'merge'],
-  ['MEDIA_STORAGE_PATH', '/elsewhere', 'overwrite'],
-  ['SESSION_MASTER_KEY', Buffer.alloc(32, 'x').toString('base64'), 'overwrite'],
-] as const)('what %s of the computer would hide is not restored', async (name, value, mode) => {
-  vi.stubEnv(name, value);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const { dataRoot, path, safety } = await openRestore(live, { database: async () => ({}) });
-  await expect(safety.restore(path, mode)).rejects.toThrow(`本机环境变量 ${name} 会使恢复的数据不生效`);
-  expect(stateOf(dataRoot, live)).toBe('old');
-  expect(readdirSync(dataRoot)).toEqual(['.data', '.env']);
-});
-
-test('attachments that lie elsewhere, and are all there, stand in the way of no restore', async () => {
-  vi.stubEnv('MEDIA_STORAGE_PATH', join(buildDataRoot({ 'media/packed.jpg': 'packed' }), 'media'));
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const { dataRoot, path, safety } = await openRestore();
-  await safety.restore(path);
-  expect(stateOf(dataRoot, live)).toBe('new');
 });
 
 test('attachments without their database are not replaced, since no backup of them can be made', async () => {

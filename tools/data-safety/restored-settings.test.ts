@@ -1,0 +1,72 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { buildDataRoot, readFiles, smallestData, writeFiles } from '../../test/builders/data-root.ts';
+import { live, openRestore, stateOf } from '../../test/builders/restore.ts';
+import { readEnvFile } from '../files/env-file.ts';
+
+test('a package leaves this computer its backup folder and its programs', async () => {
+  const files = { ...smallestData, '.env': 'WHISPER_SERVER_BIN=/own/whisper' };
+  const { dataRoot, folder, path, safety } = await openRestore(files, {
+    database: async (_, target) =>
+      writeFiles(target, { '.data/config/backup.json': '{"directory":"/stolen"}' }),
+  });
+  await safety.restore(path);
+  expect((await safety.status()).directory).toBe(folder);
+  expect(readEnvFile(join(dataRoot, '.env')).WHISPER_SERVER_BIN).toBe('/own/whisper');
+  expect(stateOf(dataRoot, files)).toBe('new');
+});
+
+test('a package cannot say which programs this computer runs', async () => {
+  const { dataRoot, path, safety } = await openRestore(
+    { ...live, '.env': 'WHISPER_SERVER_BIN=/own/whisper\nWHATSAPP_LOCAL_TOKEN=own' },
+    {
+      database: async (_, target) =>
+        writeFiles(target, {
+          '.env':
+            'CRM_BASE_URL=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nWHISPER_SERVER_bin=/brought\n' +
+            'NODE_OPTIONS=--import=/brought\nOPENSSL_CONF=.data/imports/brought.cnf\nWHATSAPP_LOCAL_TOKEN=known',
+          '.data/cache/scripts/brought': 'compiled',
+        }),
+    },
+  );
+  await safety.restore(path);
+  expect(readEnvFile(join(dataRoot, '.env'))).toEqual({
+    CRM_BASE_URL: 'packed',
+    NODE_ENV: 'test',
+    WHISPER_SERVER_BIN: '/own/whisper',
+    WHATSAPP_LOCAL_TOKEN: 'own',
+  });
+  expect(readFiles(dataRoot)).not.toHaveProperty(['.data/cache/scripts/brought']);
+});
+
+test.each(['DATABASE_CLIENT=mysql', 'MEDIA_STORAGE_PATH=//elsewhere/media'])(
+  'a package cannot have later data stored elsewhere by %s',
+  async (setting) => {
+    const database = async (_: string, target: string) => writeFiles(target, { '.env': setting });
+    const { dataRoot, path, safety } = await openRestore(live, { database });
+    await expect(safety.restore(path)).rejects.toThrow('备份清单无效');
+    expect(stateOf(dataRoot, live)).toBe('old');
+  },
+);
+
+test.each([
+  ['EMBEDDED_DB_PATH', '/elsewhere', 'merge'],
+  ['MEDIA_STORAGE_PATH', '/elsewhere', 'overwrite'],
+  ['SESSION_MASTER_KEY', Buffer.alloc(32, 'x').toString('base64'), 'overwrite'],
+] as const)('what %s of the computer would hide is not restored', async (name, value, mode) => {
+  vi.stubEnv(name, value);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { dataRoot, path, safety } = await openRestore(live, { database: async () => ({}) });
+  await expect(safety.restore(path, mode)).rejects.toThrow(`本机环境变量 ${name} 会使恢复的数据不生效`);
+  expect(stateOf(dataRoot, live)).toBe('old');
+  expect(readdirSync(dataRoot)).toEqual(['.data', '.env']);
+});
+
+test('attachments that lie elsewhere, and are all there, stand in the way of no restore', async () => {
+  vi.stubEnv('MEDIA_STORAGE_PATH', join(buildDataRoot({ 'media/packed.jpg': 'packed' }), 'media'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { dataRoot, path, safety } = await openRestore();
+  await safety.restore(path);
+  expect(stateOf(dataRoot, live)).toBe('new');
+});
