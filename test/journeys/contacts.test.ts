@@ -89,7 +89,7 @@ test('an import goes on behind closed windows until it is cancelled, and what it
 
   await page.getByRole('tab', { name: '任务与覆盖范围' }).click();
   const batch = page.getByRole('region', { name: '文件导入任务' }).getByText(/^接收 40000/);
-  await page.getByText('已取消').waitFor();
+  await page.getByText('已取消', { exact: true }).waitFor();
   const [, stored] = /保存 (\d+)/.exec((await batch.textContent()) ?? '') ?? [];
   expect(Number(stored)).toBeLessThan(40_000);
 });
