@@ -1,5 +1,5 @@
 import { Router } from 'express';
-import { workflowPatchSchema } from '../../shared/conversations/conversation-workflow.ts';
+import { workflowPatchSchema } from '../../shared/conversations/conversation-inputs.ts';
 import { inferConversationStage } from '../../shared/conversations/sales-stage.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { PublishEvent } from '../../shared/realtime-event.ts';

@@ -1,7 +1,9 @@
 import { z } from 'zod';
-import { idSchema } from '../ids.ts';
+import { idSchema, instantSchema } from '../ids.ts';
+import type { ConversationStage } from '../types.ts';
+import { conversationStages } from './sales-stage.ts';
 
-// What the page asks of the conversation list.
+// What the page asks of the conversation list, and of a conversation's next step.
 
 export const conversationViewSchema = z.enum(['active', 'archived', 'removed', 'all']).default('active');
 
@@ -11,3 +13,14 @@ export const conversationListChangeSchema = z.strictObject({
 export type ConversationListAction = z.infer<typeof conversationListChangeSchema>['action'];
 
 export const readMarksSchema = z.strictObject({ messageIds: z.array(idSchema).min(1).max(200) });
+
+export const workflowPatchSchema = z
+  .strictObject({
+    stageOverride: z.enum(Object.keys(conversationStages) as ConversationStage[]).nullable(),
+    nextAction: z.string().trim().max(1000),
+    dueAt: instantSchema.nullable(),
+    nextActionStatus: z.enum(['pending', 'completed']),
+  })
+  .partial()
+  .refine((patch) => Object.keys(patch).length > 0, '请提供要修改的内容');
+export type WorkflowPatch = z.infer<typeof workflowPatchSchema>;

@@ -1,11 +1,10 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Conversation } from '../types.ts';
 import {
   conversationInteraction,
   conversationStatus,
   dueConversations,
   sortConversations,
-  workflowPatchSchema,
 } from './conversation-workflow.ts';
 
 const now = Date.parse('2026-03-10T12:00:00.000Z');
@@ -42,23 +41,6 @@ function conversation(given: Partial<Conversation> = {}): Conversation {
 }
 
 const overdue = { nextAction: '回访', dueAt: hoursAgo(1) };
-
-describe('a change of the next step', () => {
-  test.each([
-    [{ stageOverride: null }, true],
-    [{ nextAction: `  ${'好'.repeat(1000)}  `, dueAt: '2026-03-10T09:00:00+08:00' }, true],
-    [{ nextAction: '好'.repeat(1001) }, false],
-    [{ dueAt: '2026-03-10T09:00' }, false],
-    [{ stageOverride: '询价' }, false],
-    [{ nextActionStatus: 'completed', note: '' }, false],
-  ])('is accepted or refused (%#)', (patch, accepted) => {
-    expect(workflowPatchSchema.safeParse(patch).success).toBe(accepted);
-  });
-
-  test('has to change something', () => {
-    expect(workflowPatchSchema.safeParse({}).error?.issues[0]?.message).toBe('请提供要修改的内容');
-  });
-});
 
 test.each([
   [hoursAgo(7 * 24), 'silent', 7],

@@ -1,23 +1,10 @@
-import { z } from 'zod';
-import { instantSchema } from '../ids.ts';
 import { compareCodeUnits } from '../text.ts';
-import type { Conversation, ConversationStage } from '../types.ts';
-import { conversationStages, isQuote } from './sales-stage.ts';
+import type { Conversation } from '../types.ts';
+import { isQuote } from './sales-stage.ts';
 
 // The next step of a conversation, how long its customer has been silent, and the order that follows from both.
 
 const DAY_MS = 86_400_000;
-
-export const workflowPatchSchema = z
-  .strictObject({
-    stageOverride: z.enum(Object.keys(conversationStages) as ConversationStage[]).nullable(),
-    nextAction: z.string().trim().max(1000),
-    dueAt: instantSchema.nullable(),
-    nextActionStatus: z.enum(['pending', 'completed']),
-  })
-  .partial()
-  .refine((patch) => Object.keys(patch).length > 0, '请提供要修改的内容');
-export type WorkflowPatch = z.infer<typeof workflowPatchSchema>;
 
 interface ConversationInteraction {
   status: 'unknown' | 'active' | 'silent';

@@ -1,5 +1,5 @@
 import { gzipSync } from 'node:zlib';
-import type { Page, Route } from 'playwright';
+import type { Page, Response, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -78,11 +78,13 @@ test('a cut connection is told, and what changed meanwhile is there when it is b
   await connected;
   const sections = page.getByRole('navigation', { name: '设置分区' });
   const told = page.getByRole('region', { name: '提醒' }).getByText('连接中断');
+  await page.route('**/api/v1/network', (route) => route.abort());
+  await sections.getByText('接入与端口').click();
+  await page.locator('#network').getByText('连接中断').waitFor();
   await cutConnections(async () => {
     await runtime.database.query("UPDATE channel_accounts SET name = '新的名字'", []);
     await told.waitFor();
-    await sections.getByText('接入与端口').click();
-    await page.locator('#network').getByText('连接中断').waitFor();
+    await page.unrouteAll();
   });
   // What could not be read is read again, without another click.
   await page.locator('#network').getByText('来源').first().waitFor();
@@ -187,16 +189,17 @@ test('a storm of events asks for each list a few times, and for none that is not
 
 test('the first page needs little script, and every other page brings its own', async () => {
   const { open } = await openWorkbench();
-  const scripts: Promise<number>[] = [];
+  const scripts: Response[] = [];
   const page = await open('', async (fresh) => {
     fresh.on('response', (response) => {
-      if (!response.url().endsWith('.js')) return;
-      scripts.push(response.body().then((body) => gzipSync(body).length));
+      if (response.url().endsWith('.js')) scripts.push(response);
     });
   });
   await page.waitForLoadState('networkidle');
-  const first = await Promise.all(scripts);
-  expect(first.reduce((sum, bytes) => sum + bytes, 0)).toBeLessThanOrEqual(250 * 1024);
+  const first = await Promise.all(scripts.map((response) => response.body()));
+  expect(first.reduce((sum, script) => sum + gzipSync(script).length, 0)).toBeLessThanOrEqual(250 * 1024);
+  // The library behind the schemas is heavy: the chat takes rules from files that hold none.
+  expect(first.some((script) => script.includes('ZodError'))).toBe(false);
   await page.getByRole('button', { name: '设置' }).click();
   await heading(page).waitFor();
   expect(scripts.length).toBeGreaterThan(first.length);

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
+import type { WorkflowPatch } from '../../shared/conversations/conversation-inputs.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../format/time-fields.ts';
 import { Button } from '../ui/button.tsx';

@@ -1,7 +1,7 @@
 import { type UseQueryResult, useMutation } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
-import type { WorkflowPatch } from '../../shared/conversations/conversation-workflow.ts';
+import type { WorkflowPatch } from '../../shared/conversations/conversation-inputs.ts';
 import type { Account, Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useCapabilities } from '../api/queries.ts';

@@ -1,26 +1,41 @@
 import { Info, Languages, type LucideIcon, Palette, Plug, Stethoscope, UserRound } from 'lucide-react';
-import { type ComponentType, Fragment, type ReactNode, useRef, useState } from 'react';
+import { type ComponentType, Fragment, type ReactNode, Suspense, useRef, useState } from 'react';
 import { useShell } from '../shell/shell-context.ts';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
 import { PreservedView } from '../ui/preserved-view.tsx';
-import { AboutSection } from './about-section.tsx';
-import { AccountsSection } from './accounts-section.tsx';
-import { AppearanceCard } from './appearance-card.tsx';
-import { ConnectionSection } from './connection-section.tsx';
-import { DiagnosticsSection } from './diagnostics-section.tsx';
 import { SettingsFeedbackContext } from './settings-feedback.ts';
 import styles from './settings-page.module.css';
 import { type SettingsSection, settingsNavigation, settingsSections } from './settings-sections.ts';
-import { TranslationSection } from './translation-section.tsx';
 import { useSettingsAnchor } from './use-settings-anchor.ts';
 
+/** Each section comes when it is first opened. */
 const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentType }> = {
-  accounts: { icon: UserRound, Content: AccountsSection },
-  translation: { icon: Languages, Content: TranslationSection },
-  appearance: { icon: Palette, Content: AppearanceCard },
-  connection: { icon: Plug, Content: ConnectionSection },
-  diagnostics: { icon: Stethoscope, Content: DiagnosticsSection },
-  about: { icon: Info, Content: AboutSection },
+  accounts: {
+    icon: UserRound,
+    Content: onDemand(async () => (await import('./accounts-section.tsx')).AccountsSection),
+  },
+  translation: {
+    icon: Languages,
+    Content: onDemand(async () => (await import('./translation-section.tsx')).TranslationSection),
+  },
+  appearance: {
+    icon: Palette,
+    Content: onDemand(async () => (await import('./appearance-card.tsx')).AppearanceCard),
+  },
+  connection: {
+    icon: Plug,
+    Content: onDemand(async () => (await import('./connection-section.tsx')).ConnectionSection),
+  },
+  diagnostics: {
+    icon: Stethoscope,
+    Content: onDemand(async () => (await import('./diagnostics-section.tsx')).DiagnosticsSection),
+  },
+  about: {
+    icon: Info,
+    Content: onDemand(async () => (await import('./about-section.tsx')).AboutSection),
+  },
 };
 
 export function WorkbenchSettingsPage() {
@@ -85,7 +100,11 @@ function Section({ id, anchor, children }: SectionProps) {
           <p className="note">{numberOf(id)}</p>
           <h1 className="page-title">{settingsSections[id].label}</h1>
         </header>
-        <Content />
+        <ErrorBoundary title="设置暂时无法显示" description="重新加载后继续，已保存的内容不受影响。">
+          <Suspense fallback={<StatusLine busy>正在读取…</StatusLine>}>
+            <Content />
+          </Suspense>
+        </ErrorBoundary>
         {children}
       </div>
     </div>

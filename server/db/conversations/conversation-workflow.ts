@@ -1,4 +1,4 @@
-import type { WorkflowPatch } from '../../../shared/conversations/conversation-workflow.ts';
+import type { WorkflowPatch } from '../../../shared/conversations/conversation-inputs.ts';
 import { sameAction, taskText } from '../../../shared/conversations/task-mirror.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Conversation } from '../../../shared/types.ts';

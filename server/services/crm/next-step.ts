@@ -1,4 +1,4 @@
-import type { WorkflowPatch } from '../../../shared/conversations/conversation-workflow.ts';
+import type { WorkflowPatch } from '../../../shared/conversations/conversation-inputs.ts';
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { listConversationTasks } from '../../db/crm/client-tasks.ts';

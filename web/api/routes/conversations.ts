@@ -1,5 +1,7 @@
-import type { ConversationListAction } from '../../../shared/conversations/conversation-inputs.ts';
-import type { WorkflowPatch } from '../../../shared/conversations/conversation-workflow.ts';
+import type {
+  ConversationListAction,
+  WorkflowPatch,
+} from '../../../shared/conversations/conversation-inputs.ts';
 import type { Conversation, ConversationView, Message } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
 
