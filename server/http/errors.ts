@@ -12,7 +12,7 @@ interface ErrorReply {
   details?: unknown;
 }
 
-/** What plain errors of stores and services mean to the caller, by their text. The first match counts. */
+/** What the plain errors of early stores mean, by their text; the first match counts. New code gives a code instead. */
 const meaningByText = [
   ['not found', 404],
   ['not registered', 422],

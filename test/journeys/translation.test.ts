@@ -102,12 +102,12 @@ test('a translation is asked for, asked for again, and corrected by hand', async
   await openChat(page, 'Carmen Ruiz');
   models.always({ status: 402, delayMs: 300 }, { textIncludes: 'Gracias' });
   await receive(workbench, 'Carmen Ruiz', 'Gracias');
-  await message(page, 'Gracias').getByText('翻译失败：AI request failed (402)').waitFor();
+  await message(page, 'Gracias').getByText('翻译失败：模型额度或余额不足，请检查服务商账户').waitFor();
 
   const reply = message(page, 'I will prepare the quotation today.');
   models.answer({ status: 500 }, { textIncludes: 'I will prepare' });
   await reply.getByRole('button', { name: '翻译' }).click();
-  await reply.getByRole('alert').getByText('翻译失败：AI request failed (500)').waitFor();
+  await reply.getByRole('alert').getByText('翻译失败：模型服务暂时不可用').waitFor();
   models.answer({ content: '我今天准备报价单。' }, { textIncludes: 'I will prepare' });
   await reply.getByRole('button', { name: '重试' }).click();
 

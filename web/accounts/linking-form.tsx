@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
+import { failureWords } from '../api/refusal-words.ts';
 import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
 import { Fold } from '../ui/fold.tsx';
@@ -117,7 +118,7 @@ function Interruption({ linking: { now, account } }: { linking: LinkingAccount }
         </p>
       )}
       {account?.status === 'degraded' && account.lastError && !automaticStopped && (
-        <AlertLine>{account.lastError}</AlertLine>
+        <AlertLine>{failureWords(account.lastError)}</AlertLine>
       )}
     </>
   );

@@ -1,4 +1,5 @@
 import type { DateOrder, HistoryImportPreview } from '../../shared/history/history-records.ts';
+import { refusalWords } from './refusal-words.ts';
 import { apiRoot, request, withFile } from './request.ts';
 
 /** Uploads a chat that a phone exported. For files with one of the two usual endings the server reports no progress. */
@@ -21,8 +22,7 @@ export async function previewWhatsAppHistory(
     signal,
   });
   if (!response.ok) {
-    const body: { error?: string } | null = await response.json().catch(() => null);
-    throw new Error(body?.error || '读取聊天文件失败');
+    throw new Error(refusalWords(await response.json().catch(() => null)) ?? '读取聊天文件失败');
   }
   if (!response.body) throw new Error('没有收到解析结果，请重试');
   return readPreview(response.body, onProgress);

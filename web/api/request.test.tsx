@@ -29,8 +29,26 @@ test.each<{ name: string; response: Response | Error; failure: object; unknown: 
   },
   {
     name: 'a refusal in words for other programs',
+    response: json({ error: 'Meta account is not configured', code: 'META_NOT_CONFIGURED' }, 409),
+    failure: { message: '请先填写此账号的 Meta 配置', code: 'META_NOT_CONFIGURED', status: 409 },
+    unknown: false,
+  },
+  {
+    name: 'such a refusal without a code',
     response: json({ error: 'Phone number is not registered on WhatsApp' }, 422),
     failure: { message: '这个号码没有注册 WhatsApp，请核对国家区号和号码', status: 422 },
+    unknown: false,
+  },
+  {
+    name: 'a refusal that repeats the words of a model call',
+    response: json({ error: '草稿翻译失败：AI request failed (402)', code: 'DRAFT_TRANSLATION_FAILED' }, 502),
+    failure: { message: '草稿翻译失败：模型额度或余额不足，请检查服务商账户' },
+    unknown: true,
+  },
+  {
+    name: 'a refusal in words that nobody knows',
+    response: json({ error: 'Unexpected token', code: 'SOMETHING_ELSE' }, 409),
+    failure: { message: '操作未完成（409），请重试' },
     unknown: false,
   },
   {

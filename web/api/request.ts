@@ -1,4 +1,5 @@
 import { webBasePath } from '../../shared/web-paths.ts';
+import { refusalWords } from './refusal-words.ts';
 
 export const apiRoot = `${webBasePath}/api`;
 
@@ -40,23 +41,6 @@ const statusTexts: Partial<Record<number, string>> = {
   408: '请求超时，请保留当前内容后重试',
   503: '软件服务暂不可用，请稍后重试',
 };
-
-/**
- * The server's own words are English where other programs read them too. Here they are for the user; a record that is not
- * there and a failure without a reason have the words for their status.
- */
-const chineseWords: Record<string, string | undefined> = {
-  'Invalid request': '填写的内容不符合要求，请检查后重试',
-  'Invalid E.164 phone number': '请填写带国家区号的完整号码',
-  'Phone number is not registered on WhatsApp': '这个号码没有注册 WhatsApp，请核对国家区号和号码',
-  'Account is not connected': '账号未连接，请先连接账号',
-  'Selected account is not connected': '账号未连接，请先连接账号',
-  'Outside the Meta 24-hour customer service window; an approved template is required':
-    '客户超过 24 小时没有来信，官方通道现在只能发送已审核模板',
-  'A Meta App configuration with this App ID already exists': '这个 App ID 已有配置',
-  'Meta Phone Number ID does not belong to the configured WABA': 'Phone Number ID 不属于所填的 WABA',
-};
-const wordsOfStatus = /^[A-Z].* not found$|^Internal server error$/;
 
 /** The writes whose lost answer matters most: after this long the user may ask for the same one again. */
 const limitedWrites = /\/(convert|convert-preview|delete-local)$/;
@@ -101,8 +85,7 @@ async function refusal(response: Response): Promise<ApiError> {
     details?: { accepted?: boolean };
   } | null;
   const { status } = response;
-  const given = body?.error && !wordsOfStatus.test(body.error) ? body.error : '';
-  const message = chineseWords[given] || given || statusTexts[status] || `操作未完成（${status}），请重试`;
+  const message = refusalWords(body) ?? statusTexts[status] ?? `操作未完成（${status}），请重试`;
   return new ApiError(message, { code: body?.code, status, accepted: body?.details?.accepted });
 }
 

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react';
 import { AccountStatusLabel } from '../accounts/account-status-label.tsx';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
+import { failureWords } from '../api/refusal-words.ts';
 import { DataSafetyCard } from '../data-safety/data-safety-card.tsx';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useLastEvent } from '../shell/last-event.ts';
@@ -104,7 +105,7 @@ function ErrorsCard() {
       <CardBody>
         {failing.map(({ id, name, lastError }) => (
           <AlertLine key={id}>
-            {name}：{lastError}
+            {name}：{failureWords(lastError ?? '')}
           </AlertLine>
         ))}
         {failing.length === 0 && <p className="soft">当前账号未报告连接错误。</p>}

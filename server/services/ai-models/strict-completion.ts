@@ -1,3 +1,4 @@
+import { modelRefusalText } from '../../../shared/ai-models/model-refusal.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { readJson } from '../../network/read-json.ts';
 import { valueAt } from './chat-completions.ts';
@@ -6,25 +7,18 @@ import { modelJson } from './model-json.ts';
 const BODY_LIMIT_BYTES = 100_000;
 
 /** What a failure means, by status and by the codes of the services. The first that fits counts. */
-const failures: [code: string, message: string, statuses: number[], providerCodes: string[]][] = [
+const failures: [code: string, statuses: [number, ...number[]], providerCodes: string[]][] = [
   [
     'RECEPTION_AUTH',
-    '模型认证失败，请检查密钥与权限',
     [401, 403],
     ['1000', '1001', '1002', '1003', '1004', 'invalid_api_key', 'authentication_error'],
   ],
   [
     'RECEPTION_QUOTA',
-    '模型额度或余额不足，请检查服务商账户',
     [402],
     ['1112', '1113', 'insufficient_quota', 'insufficient_balance', 'balance_not_enough'],
   ],
-  [
-    'RECEPTION_RATE_LIMIT',
-    '模型请求受到限流，请稍后重试',
-    [429],
-    ['1302', '1303', '1305', 'rate_limit_exceeded'],
-  ],
+  ['RECEPTION_RATE_LIMIT', [429], ['1302', '1303', '1305', 'rate_limit_exceeded']],
 ];
 
 /** For `callChatCompletion`: reads the body of a refusal too, to tell the user what is wrong. */
@@ -42,12 +36,11 @@ export function receptionModelBody(response: Response): Promise<unknown> {
 export function receptionModelError(status: number, body: unknown): DomainError {
   const providerCode = String(valueAt(body, 'error', 'code') ?? valueAt(body, 'error', 'type') ?? '');
   const known = failures.find(
-    ([, , statuses, providerCodes]) => statuses.includes(status) || providerCodes.includes(providerCode),
+    ([, statuses, providerCodes]) => statuses.includes(status) || providerCodes.includes(providerCode),
   );
-  if (known) return new DomainError(known[0], 502, known[1]);
-  return status >= 500
-    ? new DomainError('RECEPTION_UPSTREAM', 502, '模型服务暂时不可用')
-    : new DomainError('RECEPTION_MODEL_REJECTED', 502, '模型不接受当前请求，请检查接口与模型兼容性');
+  if (known) return new DomainError(known[0], 502, modelRefusalText(known[1][0]));
+  const code = status >= 500 ? 'RECEPTION_UPSTREAM' : 'RECEPTION_MODEL_REJECTED';
+  return new DomainError(code, 502, modelRefusalText(status));
 }
 
 /** The JSON of the one, complete reply in an answer. Never a part of one: a customer would read it. */

@@ -92,7 +92,10 @@ test('an answer that somebody else is still making does not hide the outcome', a
   expect(fetched).toHaveBeenCalledTimes(2);
   const failed = translation({ id: 't', status: 'failed', error: 'AI request failed' });
   const later = message({ translations: [failed] });
-  expect(shownTranslation(later, target)).toEqual({ status: 'failed', error: '翻译失败：AI request failed' });
+  expect(shownTranslation(later, target)).toEqual({
+    status: 'failed',
+    error: '翻译失败：无法连接模型服务，请检查地址、网络与代理设置',
+  });
 });
 
 test('a translation is shown though the page’s own request for it was lost on its way', async () => {

@@ -5,6 +5,7 @@ import type { Message, Translation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { failureWords } from '../../api/refusal-words.ts';
 import { knownTranslation, type TranslationTarget } from './known-translation.ts';
 
 // The page's translations rest in its query cache, each under everything that would make it another one.
@@ -95,5 +96,5 @@ function unfinishedState(translation: Translation): ShownTranslation | undefined
 }
 
 function failureText({ error }: Translation): string {
-  return error ? `翻译失败：${error}` : '翻译失败';
+  return error ? `翻译失败：${failureWords(error)}` : '翻译失败';
 }

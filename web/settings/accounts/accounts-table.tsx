@@ -4,6 +4,7 @@ import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { showAccount } from '../../accounts/cached-accounts.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useCapabilities } from '../../api/queries.ts';
+import { failureWords } from '../../api/refusal-words.ts';
 import { formatLocalDateTime } from '../../format/dates.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Avatar } from '../../ui/avatar.tsx';
@@ -103,8 +104,8 @@ export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: Acco
               <td>
                 <AccountStatusBadge status={account.status} />
                 {lastError && (
-                  <p className="note two-lines" title={lastError}>
-                    {lastError}
+                  <p className="note two-lines" title={failureWords(lastError)}>
+                    {failureWords(lastError)}
                   </p>
                 )}
               </td>
