@@ -12,8 +12,8 @@ import { Repository } from '../server/db/repository.ts';
 import { buildAccount } from '../test/builders/accounts.ts';
 import { buildContact } from '../test/builders/contacts.ts';
 import { buildConversation } from '../test/builders/conversations.ts';
-import { coreRoutes } from '../test/builders/core-routes.ts';
 import { buildMessage } from '../test/builders/messages.ts';
+import { serverRoutes } from '../test/builders/server-routes.ts';
 import { onEveryEngine } from './every-engine.ts';
 
 const LIMIT = 1.5;
@@ -92,10 +92,13 @@ async function serveList(database: Database, chats: number) {
     transaction: (callback) => database.transaction(callback),
     close: () => database.close(),
   };
-  const app = express().use((request, _response, next) => {
-    request.crmIdentity = { userId: ownerUserId ?? '', authVersion: 1 };
-    next();
-  }, coreRoutes(counted).routes);
+  const app = express().use(
+    (request, _response, next) => {
+      request.crmIdentity = { userId: ownerUserId ?? '', authVersion: 1 };
+      next();
+    },
+    (await serverRoutes(counted)).routes,
+  );
   const server = createServer(app).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;

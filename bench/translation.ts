@@ -8,8 +8,8 @@ import { createDatabase } from '../server/db/engine/database.ts';
 import { migrate } from '../server/db/migrations/migrate.ts';
 import { jsonBody } from '../server/http/request-frame.ts';
 import { buildConversation } from '../test/builders/conversations.ts';
-import { coreRoutes } from '../test/builders/core-routes.ts';
 import { buildMessage } from '../test/builders/messages.ts';
+import { serverRoutes } from '../test/builders/server-routes.ts';
 import { startModelServer } from '../test/stand-ins/model-server.ts';
 
 const LIMIT = 2;
@@ -19,7 +19,7 @@ const ROUNDS = 9;
 const models = await startModelServer();
 const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: 'memory://' });
 await migrate(database);
-const { routes, repository } = coreRoutes(database, { allowPrivateAiEndpoints: true });
+const { routes, repository } = await serverRoutes(database, { allowPrivateAiEndpoints: true });
 const chat = await buildConversation(database);
 const { id: messageId } = await buildMessage(database, chat);
 const owner = (await repository.getMessageOwnerUserId(messageId)) ?? '';

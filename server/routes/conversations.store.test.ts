@@ -2,15 +2,15 @@ import { expect, test } from 'vitest';
 import { buildAccount } from '../../test/builders/accounts.ts';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
-import { coreRoutes } from '../../test/builders/core-routes.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
+import { serverRoutes } from '../../test/builders/server-routes.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 
 const database = await testDatabase();
 
 async function start(owner: string) {
-  const core = coreRoutes(database);
+  const core = await serverRoutes(database);
   const { id: accountId } = await buildAccount(database, { ownerUserId: owner });
   const conversation = await buildConversation(database, await buildContact(database, { accountId }));
   const { ask } = await serveRoutes(core.routes, owner);

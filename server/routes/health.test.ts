@@ -3,7 +3,7 @@ import express from 'express';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
 import { serve } from '../../test/builders/loopback-server.ts';
-import { capabilities, healthRoutes } from './health.ts';
+import { capabilityRoutes, healthRoutes } from './health.ts';
 
 async function startServer() {
   const state = {
@@ -84,16 +84,15 @@ test('a server that shuts down lives but is not ready', async () => {
 });
 
 test('capabilities follow the switches', async () => {
-  const app = express().get(
-    '/',
-    capabilities({
+  const app = express().use(
+    capabilityRoutes({
       crmBaseUrl: 'http://127.0.0.1:4188',
       crmJwtSecret: undefined,
       demoProviderEnabled: false,
       officialOnly: true,
     }),
   );
-  const response = await fetch(await serve(createServer(app)));
+  const response = await fetch(`${await serve(createServer(app))}/capabilities`);
   expect(await response.json()).toEqual({
     externalCrmConfigured: false,
     demoProviderEnabled: false,

@@ -1,4 +1,4 @@
-import { type RequestHandler, Router } from 'express';
+import { Router } from 'express';
 import type { Logger } from 'pino';
 import { errorTypeOf } from '../../tools/error-code.ts';
 import type { RuntimeMetadata } from '../../tools/runtime/runtime-record.ts';
@@ -73,12 +73,12 @@ function details(needs: HealthNeeds): object {
 }
 
 /** Tells the page which channels and integrations this server offers. */
-export function capabilities(settings: {
+export function capabilityRoutes(settings: {
   crmBaseUrl: string;
   crmJwtSecret: string | undefined;
   demoProviderEnabled: boolean;
   officialOnly: boolean;
-}): RequestHandler {
+}): Router {
   const { crmBaseUrl, crmJwtSecret, demoProviderEnabled, officialOnly } = settings;
   const offer = {
     externalCrmConfigured: Boolean(crmBaseUrl && crmJwtSecret),
@@ -86,7 +86,7 @@ export function capabilities(settings: {
     officialOnly,
     providers: { demo: demoProviderEnabled, whatsapp_web: !officialOnly, meta: true },
   };
-  return (_request, response) => {
+  return Router().get('/capabilities', (_request, response) => {
     response.json(offer);
-  };
+  });
 }

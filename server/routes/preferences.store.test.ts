@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { defaultWorkbenchSettings } from '../../shared/settings/workbench-settings.ts';
-import { coreRoutes } from '../../test/builders/core-routes.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
+import { serverRoutes } from '../../test/builders/server-routes.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 
 const database = await testDatabase();
 
 test('translates by itself only with a model that can do it', async () => {
-  const { routes, repository, events } = coreRoutes(database);
+  const { routes, repository, events } = await serverRoutes(database);
   const { ask } = await serveRoutes(routes, 'anna');
   const save = async (patch: object) => {
     const { status, body } = await ask('PUT', '/translation/preferences', patch);
@@ -28,19 +28,21 @@ test('translates by itself only with a model that can do it', async () => {
 });
 
 test('shows the settings without what only the server may know', async () => {
-  const { routes, repository } = coreRoutes(database);
+  const { routes, repository } = await serverRoutes(database);
   const { ask } = await serveRoutes(routes, 'cai');
-  expect(await ask('GET', '/settings')).toEqual({ status: 200, body: defaultWorkbenchSettings });
+  expect(await ask('GET', '/workbench/settings')).toEqual({ status: 200, body: defaultWorkbenchSettings });
   await repository.savePrivateAiEndpointsAllowed('cai', true);
   await repository.saveDefaultAiProvider('cai', 'model-1');
-  const saved = await ask('PATCH', '/settings/appearance', { theme: 'dark-navigation' });
+  const saved = await ask('PATCH', '/workbench/settings/appearance', { theme: 'dark-navigation' });
   expect(saved.body).toEqual({
     ...defaultWorkbenchSettings,
     appearance: 'dark-navigation',
     aiProviderId: 'model-1',
     updatedAt: expect.any(String),
   });
-  expect(await ask('PATCH', '/settings/appearance', { theme: 'dark' })).toMatchObject({ status: 400 });
+  expect(await ask('PATCH', '/workbench/settings/appearance', { theme: 'dark' })).toMatchObject({
+    status: 400,
+  });
 
   // As earlier versions left them.
   const old = JSON.stringify({
@@ -52,7 +54,7 @@ test('shows the settings without what only the server may know', async () => {
     old,
     'cai',
   ]);
-  expect((await ask('GET', '/settings')).body).toEqual({
+  expect((await ask('GET', '/workbench/settings')).body).toEqual({
     ...defaultWorkbenchSettings,
     identity: { ...defaultWorkbenchSettings.identity, company: 'Ours' },
     updatedAt: saved.body.updatedAt,

@@ -3,15 +3,15 @@ import { expect, test } from 'vitest';
 import { buildAccount } from '../../test/builders/accounts.ts';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
-import { coreRoutes } from '../../test/builders/core-routes.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
+import { serverRoutes } from '../../test/builders/server-routes.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 
 const database = await testDatabase();
 
 test('every route serves its owner, tells others nothing and strangers less', async () => {
-  const { routes, repository, removal } = coreRoutes(database);
+  const { routes, repository, removal } = await serverRoutes(database);
   const ownerUserId = 'anna';
   const account = await buildAccount(database, { ownerUserId, provider: 'demo' });
   const emptyAccount = await buildAccount(database, { ownerUserId, provider: 'demo' });
@@ -108,8 +108,8 @@ test('every route serves its owner, tells others nothing and strangers less', as
     ['DELETE', `/conversations/${conversation.id}`, undefined, 204, 404],
     ['GET', '/translation/preferences', undefined, 200, 200],
     ['PUT', '/translation/preferences', { crmAutoCreate: true }, 200, 200],
-    ['GET', '/settings', undefined, 200, 200],
-    ['PATCH', '/settings/appearance', { theme: 'light' }, 200, 200],
+    ['GET', '/workbench/settings', undefined, 200, 200],
+    ['PATCH', '/workbench/settings/appearance', { theme: 'light' }, 200, 200],
     ['DELETE', `/routing/rules/${rule.id}`, undefined, 204, 404],
     ['POST', `/accounts/${emptyAccount.id}/logout`, undefined, 200, 404],
     ['DELETE', `/accounts/${emptyAccount.id}`, undefined, 204, 404],

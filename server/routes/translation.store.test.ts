@@ -1,8 +1,8 @@
 import { afterAll, expect, test } from 'vitest';
 import { buildConversation } from '../../test/builders/conversations.ts';
-import { coreRoutes } from '../../test/builders/core-routes.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
+import { serverRoutes } from '../../test/builders/server-routes.ts';
 import { sharedDatabase, testDatabase } from '../../test/engines/test-database.ts';
 import type { ModelReply } from '../../test/stand-ins/model-answers.ts';
 import { startModelServer } from '../../test/stand-ins/model-server.ts';
@@ -13,7 +13,7 @@ afterAll(() => models.close());
 
 /** A message to an owner with a model, whose key is the owner's id. */
 async function startTranslating(body = 'Can you send samples?') {
-  const core = coreRoutes(database, { allowPrivateAiEndpoints: true });
+  const core = await serverRoutes(database, { allowPrivateAiEndpoints: true });
   const chat = await buildConversation(database);
   const owner = (await core.repository.getAccount(chat.accountId))?.ownerUserId ?? '';
   const message = await buildMessage(database, chat, { body });
@@ -27,7 +27,7 @@ async function startTranslating(body = 'Can you send samples?') {
 
 test('however many ask for a translation, the model is asked once', async () => {
   const { ask, path, owner, calls, events } = await startTranslating();
-  const other = coreRoutes(await sharedDatabase(database), { allowPrivateAiEndpoints: true });
+  const other = await serverRoutes(await sharedDatabase(database), { allowPrivateAiEndpoints: true });
   const { ask: askOtherServer } = await serveRoutes(other.routes, owner);
   const answer = Promise.withResolvers<ModelReply>();
   models.answer(answer.promise, { key: owner });

@@ -2,39 +2,37 @@ import { once } from 'node:events';
 import type { Server } from 'node:http';
 import { endsWithin, systemClock } from '../../tools/clock.ts';
 import { errorTypeOf } from '../../tools/error-code.ts';
-import type { AppServices } from './build-services.ts';
+import type { Feature } from './feature.ts';
+import type { Foundation } from './foundation.ts';
 
-/** The send queue gives what is on its way 15 s, and a database may have much to write. */
-const LONG_LIMIT_MS = 20_000;
-/** For each of the others: the process ends itself after 30 s, and the database has to be closed by then. */
-const SERVICE_LIMIT_MS = 6000;
+/** The process ends itself after 30 s, and the database has to be closed by then. */
+const FEATURE_LIMIT_MS = 6000;
+/** It may have much to write. */
+const DATABASE_LIMIT_MS = 20_000;
 const CONNECTION_LIMIT_MS = 5000;
 
-type ClosingServices = Pick<
-  AppServices,
-  'logger' | 'queue' | 'phoneHistory' | 'server' | 'hub' | 'channels' | 'network' | 'database'
->;
-
-/** Stops the services in this order. One that fails, or does not come to an end, keeps no other from its turn. */
-export async function closeRuntime(services: ClosingServices, limitMs = SERVICE_LIMIT_MS): Promise<void> {
-  const { logger, queue, phoneHistory, server, hub, channels, network, database } = services;
-  const steps: [service: string, stop: () => Promise<void>, ownLimitMs?: number][] = [
-    ['send queue', () => queue.close(), LONG_LIMIT_MS],
-    ['chat imports', () => phoneHistory.close()],
-    ['connections', () => endConnections(server, () => hub.close())],
-    ['channels', () => channels.shutdown()],
-    ['network proxies', () => network.close()],
-    ['database', () => database.close(), LONG_LIMIT_MS],
-  ];
+/** Stops everything in good order. What fails, or does not come to an end, keeps no other from its turn. */
+export async function closeRuntime(
+  { logger, server, hub, database }: Pick<Foundation, 'logger' | 'server' | 'hub' | 'database'>,
+  features: Feature[],
+  limitMs = FEATURE_LIMIT_MS,
+): Promise<void> {
   const failures: unknown[] = [];
-  for (const [service, stop, ownLimitMs = limitMs] of steps) {
+  async function end(service: string, step: () => unknown, ownLimitMs = limitMs): Promise<void> {
     try {
-      if (!(await endsWithin(systemClock, ownLimitMs, stop()))) throw new Error('The time is up');
+      const work = Promise.resolve(step());
+      if (!(await endsWithin(systemClock, ownLimitMs, work))) throw new Error('The time is up');
     } catch (error) {
       logger.error({ service, errorType: errorTypeOf(error) }, 'service did not stop');
       failures.push(error);
     }
   }
+  await Promise.all(
+    features.map((feature) => end(feature.name, () => feature.stop?.(), feature.stopLimitMs)),
+  );
+  await end('connections', () => endConnections(server, () => hub.close()));
+  for (const feature of features.toReversed()) await end(feature.name, () => feature.close?.());
+  await end('database', () => database.close(), DATABASE_LIMIT_MS);
   if (failures.length > 0) throw failures.at(-1);
 }
 

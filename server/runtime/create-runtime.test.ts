@@ -12,10 +12,8 @@ import { sessionToken } from '../../test/builders/session-token.ts';
 import { GraphApi } from '../../test/stand-ins/graph-api.ts';
 import { loadConfig } from '../config.ts';
 import { openDatabase } from '../db/open-database.ts';
-import { assembleApp } from './assemble-app.ts';
-import { buildServices } from './build-services.ts';
 import { closeRuntime, endConnections } from './close-runtime.ts';
-import { createAppRuntime } from './create-runtime.ts';
+import { buildServer, createAppRuntime } from './create-runtime.ts';
 import { sweepExpiredMedia } from './expired-media.ts';
 
 /** The data root of this file. Modules read it when they are loaded. */
@@ -44,10 +42,13 @@ test('in production the server itself serves the page, which asks under its own 
   const config = testConfig({ ALLOW_DEMO_PROVIDER: 'false' });
   const logger = pino({ enabled: false });
   const database = await openDatabase(config);
-  const services = await buildServices({ config: { ...config, nodeEnv: 'production' }, logger, database });
-  onTestFinished(() => closeRuntime(services));
-  assembleApp(services, () => false);
-  const url = await serve(services.server);
+  const { base, features } = await buildServer({
+    config: { ...config, nodeEnv: 'production' },
+    logger,
+    database,
+  });
+  onTestFinished(() => closeRuntime(base, features));
+  const url = await serve(base.server);
 
   const authorization = `Bearer ${sessionToken(secret, 'u_anna')}`;
   for (const [path, status, content] of [
@@ -177,7 +178,7 @@ test('a service that fails or hangs keeps no other from stopping', async () => {
   const url = await serve(server);
   vi.spyOn(runtime.queue, 'close').mockRejectedValue(new Error('No space left'));
   vi.spyOn(runtime.channels, 'shutdown').mockReturnValue(new Promise(() => {}));
-  await expect(closeRuntime(runtime, 200)).rejects.toThrow('The time is up');
+  await expect(closeRuntime(runtime, runtime.features, 200)).rejects.toThrow('The time is up');
   await expect(fetch(`${url}/api/health/live`)).rejects.toThrow();
   await expect(database.query('SELECT 1')).rejects.toThrow();
 });

@@ -1,17 +1,21 @@
-import { pino } from 'pino';
+import { type Logger, pino } from 'pino';
 import type { AppConfig } from '../config.ts';
+import type { Database } from '../db/engine/database.ts';
 import { tidyTables } from '../db/engine/tidy-tables.ts';
+import { migrate } from '../db/migrations/migrate.ts';
 import { openDatabase } from '../db/open-database.ts';
+import { Repository } from '../db/repository.ts';
+import { seed } from '../db/seeding/default-preferences.ts';
+import { seedDemo } from '../db/seeding/demo-data.ts';
+import { retireTranslationProvider } from '../db/seeding/retired-translation-provider.ts';
+import { buildFeatures } from './all-features.ts';
 import { assembleApp } from './assemble-app.ts';
-import { buildServices } from './build-services.ts';
 import { closeRuntime } from './close-runtime.ts';
-import { sweepExpiredMedia } from './expired-media.ts';
+import type { Feature } from './feature.ts';
+import { buildFoundation } from './foundation.ts';
 import { logOutput } from './log-output.ts';
-import { logNetworkStatus } from './network-status-line.ts';
 import { refuseUnsafeProduction } from './production-checks.ts';
-import { startRecoveries } from './start-recoveries.ts';
 
-const HOUR_MS = 3_600_000;
 const TIDY_MS = 10 * 60_000;
 
 const secretFields = [
@@ -33,24 +37,42 @@ export async function createAppRuntime(config: AppConfig) {
   const isTest = config.nodeEnv === 'test';
   const logger = pino({ enabled: !isTest, redact: { paths: secretFields, censor: '[Redacted]' } }, logOutput);
   const database = await openDatabase(config);
-  const services = await orClose(buildServices({ config, logger, database }), () => database.close());
-  logNetworkStatus(services, 'u_admin');
+  const { base, features } = await orClose(buildServer({ config, logger, database }), () => database.close());
 
   let closing: Promise<void> | undefined;
-  const sweep = setInterval(() => sweepExpiredMedia(services).catch(() => {}), HOUR_MS).unref();
   const tidying = setInterval(
     () => tidyTables(database, config.embeddedDbPath).catch(() => {}),
     TIDY_MS,
   ).unref();
   const close = () => {
-    clearInterval(sweep);
     clearInterval(tidying);
-    closing ??= closeRuntime(services);
+    closing ??= closeRuntime(base, features);
     return closing;
   };
-  assembleApp(services, () => closing !== undefined);
-  await orClose(startRecoveries(services), close);
-  return { ...services, close };
+  await orClose(startFeatures(features), close);
+  return { ...base, features, close };
+}
+
+/** Everything at its place, and nothing at work. */
+export async function buildServer(given: { config: AppConfig; logger: Logger; database: Database }) {
+  await prepareDatabase(given.database, given.config);
+  const base = await buildFoundation(given);
+  const features = await buildFeatures(base);
+  assembleApp(base, features);
+  return { base, features };
+}
+
+async function prepareDatabase(database: Database, config: AppConfig): Promise<void> {
+  if (config.autoMigrate) await migrate(database);
+  const repository = new Repository(database);
+  await seed(database);
+  await retireTranslationProvider(database);
+  if (config.officialOnly) await repository.enforceOfficialIntegrationPreference();
+  if (config.seedDemo) await seedDemo(database, repository, config);
+}
+
+async function startFeatures(features: Feature[]): Promise<void> {
+  for (const feature of features) await feature.start?.();
 }
 
 async function orClose<Result>(step: Promise<Result>, close: () => Promise<void>): Promise<Result> {

@@ -1,7 +1,7 @@
 import type { Account } from '../../shared/types.ts';
 import { errorTypeOf } from '../../tools/error-code.ts';
 import type { AppConfig } from '../config.ts';
-import type { AppServices } from './build-services.ts';
+import type { Foundation } from './foundation.ts';
 
 /** Whether the account is to be online by itself, as it was when the last run ended. */
 export function comesBack(
@@ -20,7 +20,7 @@ export function comesBack(
 
 /** Connects without waiting: the network may be away. The account's status tells the user what comes of it. */
 export function connectLater(
-  { channels, logger }: Pick<AppServices, 'channels' | 'logger'>,
+  { channels, logger }: Pick<Foundation, 'channels' | 'logger'>,
   { id: accountId, provider }: Account,
 ): void {
   channels.connect(accountId).catch((error: unknown) => {
@@ -30,7 +30,7 @@ export function connectLater(
 
 /** Lets an owner's linked numbers take a new way through the network. */
 export async function reconnectLinkedAccounts(
-  { config, repository, whatsAppWeb }: Pick<AppServices, 'config' | 'repository' | 'whatsAppWeb'>,
+  { config, repository, whatsAppWeb }: Pick<Foundation, 'config' | 'repository' | 'whatsAppWeb'>,
   owner: string,
 ): Promise<void> {
   for (const account of await repository.listAccounts(owner)) {

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest';
 import { buildAccount, buildMetaApp } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
-import { coreRoutes } from '../../../test/builders/core-routes.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { saveMetaConfiguration } from '../../services/accounts/meta-access.ts';
 
 const database = await testDatabase();
 
-async function start(owner: string, switches?: Parameters<typeof coreRoutes>[1]) {
-  const core = coreRoutes(database, switches);
+async function start(owner: string, switches?: Parameters<typeof serverRoutes>[1]) {
+  const core = await serverRoutes(database, switches);
   return { ...core, ...(await serveRoutes(core.routes, owner)) };
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
-import { coreRoutes } from '../../../test/builders/core-routes.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
 
@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** Model services of a new owner, with the credentials that they would give. */
 async function startSetup({ allowPrivateAiEndpoints = true } = {}) {
-  const core = coreRoutes(database, { allowPrivateAiEndpoints });
+  const core = await serverRoutes(database, { allowPrivateAiEndpoints });
   const owner = randomUUID();
   const credentials = { baseUrl: models.url, apiKey: `key-${owner}`, model: 'm-1' };
   const { ask } = await serveRoutes(core.routes, owner);

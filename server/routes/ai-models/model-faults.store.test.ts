@@ -1,9 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { buildConversation } from '../../../test/builders/conversations.ts';
-import { coreRoutes } from '../../../test/builders/core-routes.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { ModelReply } from '../../../test/stand-ins/model-answers.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
@@ -57,7 +57,7 @@ test('whatever a model service does, the user reads what is wrong, and nobody re
     }
   }
   for (const [fault, reply, tested, translated, asked = 1] of table) {
-    const { routes, repository } = coreRoutes(database, { allowPrivateAiEndpoints: true });
+    const { routes, repository } = await serverRoutes(database, { allowPrivateAiEndpoints: true });
     const chat = await buildConversation(database);
     const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
     const { id: messageId } = await buildMessage(database, chat);

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
-import { coreRoutes } from '../../../test/builders/core-routes.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 
 const database = await testDatabase();
 
 /** An owner with a demo account, which knows an address for every phone. */
 async function start(ownerUserId: string) {
-  const core = coreRoutes(database);
+  const core = await serverRoutes(database);
   const { id: accountId } = await buildAccount(database, { ownerUserId, provider: 'demo' });
   return { ...core, accountId, ...(await serveRoutes(core.routes, ownerUserId)) };
 }

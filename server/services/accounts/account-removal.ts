@@ -26,6 +26,14 @@ import { channelAccounts } from '../../db/accounts/channel-accounts.ts';
 import type { Database, DatabaseTransaction } from '../../db/engine/database.ts';
 import { retryTransaction } from '../../db/engine/retry-transaction.ts';
 
+/** The quotations that are being written in the account's conversations. */
+export interface QuotationDrafts {
+  list(owner: string): readonly { conversationId?: string | null | undefined }[];
+  /** Refuses drafts for these conversations until the function that it gives is called. */
+  beginConversationRemoval(conversations: readonly string[]): () => void;
+  removeConversations(owner: string, conversations: readonly string[]): Promise<void>;
+}
+
 /** What is asked of those who work with the account. An optional member belongs to a feature that may be absent. */
 export interface AccountRemovalNeeds {
   database: Database;
@@ -39,12 +47,7 @@ export interface AccountRemovalNeeds {
   /** A missing file counts as removed, here and below. */
   removeMedia(storageKey: string): Promise<void>;
   removeAvatar?(storageKey: string): Promise<void>;
-  quotationDrafts?: {
-    list(owner: string): readonly { conversationId?: string | null | undefined }[];
-    /** Refuses drafts for these conversations until the function that it gives is called. */
-    beginConversationRemoval(conversations: readonly string[]): () => void;
-    removeConversations(owner: string, conversations: readonly string[]): Promise<void>;
-  };
+  quotationDrafts?: QuotationDrafts | undefined;
 }
 
 /**

@@ -54,7 +54,6 @@ test('a trade document leaves only while its own request lasts, and again once t
     assertDispatchActive({ id, requestId }) {
       if (requests.get(id) !== requestId) throw blocked;
     },
-    recoverSending: async () => {},
   };
   const { queue, channels, repository } = await startSendQueue(database, { documents });
   const chat = await buildOpenChat(database);

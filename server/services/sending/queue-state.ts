@@ -20,7 +20,7 @@ export interface SendingNeeds {
   path: string | undefined;
   /** What follows a send, in this order. */
   afterSend?: AfterSendStep[];
-  documents?: DocumentChecks;
+  documents?: DocumentChecks | undefined;
   /** The least time between two messages of one conversation. */
   delayMs?: number;
   clock?: Clock;
@@ -44,8 +44,6 @@ export interface DocumentChecks {
   ): Promise<DocumentDispatchPermit | undefined>;
   /** The same question without waiting, right before the channel is called. */
   assertDispatchActive(permit: DocumentDispatchPermit): void;
-  /** Brings the documents of all owners in line with their messages after a restart. */
-  recoverSending(): Promise<void>;
 }
 
 /** Attempts to account a message that has left. */

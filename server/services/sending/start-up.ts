@@ -19,7 +19,6 @@ export async function load(queue: QueueState): Promise<void> {
   }
   await adoptMessages(queue);
   await reconcile(queue);
-  await queue.needs.documents?.recoverSending();
 }
 
 /** Messages that were to leave and that the file does not know come back as jobs. */

@@ -1,53 +1,50 @@
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import express from 'express';
 import type { Logger } from 'pino';
+import type { Message } from '../../shared/types.ts';
 import { applicationRoot, projectRoot } from '../../tools/runtime/roots.ts';
 import { loadStandaloneAuth } from '../../tools/runtime/standalone-auth.ts';
 import type { AppConfig } from '../config.ts';
 import type { Database } from '../db/engine/database.ts';
-import { migrate } from '../db/migrations/migrate.ts';
 import { Repository } from '../db/repository.ts';
-import { seed } from '../db/seeding/default-preferences.ts';
-import { seedDemo } from '../db/seeding/demo-data.ts';
-import { retireTranslationProvider } from '../db/seeding/retired-translation-provider.ts';
 import { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
 import { RealtimeHub } from '../http/realtime-hub.ts';
 import { acceptWebBase } from '../http/request-frame.ts';
 import { NetworkProxyService } from '../network/proxy-service.ts';
+import { DemoProvider } from '../providers/demo-provider.ts';
+import { MetaProvider } from '../providers/meta-provider.ts';
+import { ProviderManager } from '../providers/provider-manager.ts';
+import { WhatsAppWebProvider } from '../providers/whatsapp-web-provider.ts';
 import { EncryptionService } from '../security/encryption.ts';
 import { AccountRemovalService } from '../services/accounts/account-removal.ts';
 import { ContactAvatars } from '../services/contacts/contact-avatars.ts';
 import { crmWorkflow } from '../services/crm/crm-workflow-store.ts';
 import { HistorySyncService } from '../services/history/history-sync.ts';
-import { PhoneHistoryService } from '../services/history/import/import-service.ts';
 import { MediaStorageService } from '../services/messages/media-storage.ts';
 import { OperationSettingsStore } from '../services/operations/operation-settings-store.ts';
-import { UpdateChecker } from '../services/operations/update-checker.ts';
 import { SendProtection } from '../services/sending/send-protection.ts';
 import { TranslationService } from '../services/translation/translation-service.ts';
 import { afterSendSteps } from './after-send.ts';
-import { buildChannels } from './build-channels.ts';
+import type { Hooks } from './hooks.ts';
 
-interface Foundation {
-  config: AppConfig;
-  logger: Logger;
-  database: Database;
-}
-
-export type AppServices = Awaited<ReturnType<typeof buildServices>>;
+export type Foundation = Awaited<ReturnType<typeof buildFoundation>>;
 
 /**
- * Makes every service once, under the name by which the others ask for it. None of them works by itself yet; a stored
- * file that can't be read ends the start here.
+ * What every feature may build on: the database, the channels, the send queue and all that these need. None of it works
+ * by itself yet; a stored file that can't be read ends the start here.
  */
-export async function buildServices({ config, logger, database }: Foundation) {
-  const now = Date.now;
+export async function buildFoundation(given: { config: AppConfig; logger: Logger; database: Database }) {
+  const { config, logger, database } = given;
+  const { enableDemoProvider: demoProviderEnabled, officialOnly } = config;
+  const now = () => Date.now();
   const isTest = config.nodeEnv === 'test';
+  /** Where a feature keeps a file of its own; in tests nowhere. */
   const recordFile = (name: string) => (isTest ? undefined : join(projectRoot, '.data/config', name));
 
-  const repository = await prepareDatabase(database, config);
+  const repository = new Repository(database);
   const workbench = new WorkbenchRepository(database);
   const encryption = await EncryptionService.create(config);
   const media = new MediaStorageService(config.mediaStoragePath);
@@ -58,6 +55,7 @@ export async function buildServices({ config, logger, database }: Foundation) {
   // The web host uses its connections again. After a moment in which this process was too busy to answer, the usual
   // five seconds would be over, and the connection closed under the request that was just coming.
   server.keepAliveTimeout = 60_000;
+  const boundPort = () => (server.address() as AddressInfo | null)?.port ?? config.port;
   const access = { standalone: loadStandaloneAuth(), crmJwtSecret: config.crmJwtSecret };
   const hub = new RealtimeHub({ server, webOrigin: config.webOrigin, access });
   acceptWebBase(server);
@@ -73,7 +71,13 @@ export async function buildServices({ config, logger, database }: Foundation) {
   const avatars = new ContactAvatars({ repository, folder: config.avatarStoragePath });
   const historySync = new HistorySyncService({ database, publish });
   const translation = new TranslationService({ config, repository, encryption, publish });
-  const { demo, whatsAppWeb, meta, channels } = buildChannels({
+  const hooks: Hooks = {
+    inbound: [],
+    afterSend: afterSendSteps({ repository, media, now }),
+    beforeAccountRemoval: [(_owner, accountId) => avatars.forgetAccount(accountId)],
+  };
+
+  const channelServices = {
     config,
     logger,
     repository,
@@ -83,7 +87,19 @@ export async function buildServices({ config, logger, database }: Foundation) {
     media,
     avatars,
     history: historySync,
-    translateIncoming: (message) => translation.processIncoming(message),
+    translateIncoming: (message: Message) => translation.processIncoming(message),
+    onInbound: (message: Message) => {
+      for (const hear of hooks.inbound) hear(message);
+    },
+  };
+  const demo = new DemoProvider(channelServices);
+  const whatsAppWeb = new WhatsAppWebProvider(channelServices);
+  const meta = new MetaProvider(channelServices);
+  const channels = new ProviderManager({
+    repository,
+    providers: { demo, whatsapp_web: whatsAppWeb, meta },
+    demoProviderEnabled,
+    officialOnly,
   });
 
   const settings = new OperationSettingsStore(recordFile('operations.json'));
@@ -94,7 +110,10 @@ export async function buildServices({ config, logger, database }: Foundation) {
     publish,
     logger,
     path: recordFile('send-queue.json'),
-    afterSend: afterSendSteps({ repository, media, now }),
+    afterSend: hooks.afterSend,
+    get documents() {
+      return hooks.documents;
+    },
     ...(isTest && { delayMs: 0 }),
   });
   await queue.load();
@@ -106,34 +125,25 @@ export async function buildServices({ config, logger, database }: Foundation) {
       await channels.disconnect(accountId);
       await whatsAppWeb.settleForAccountRemoval(accountId);
     },
-    beforeDelete: (_owner, accountId) => avatars.forgetAccount(accountId),
+    beforeDelete: async (...account) => {
+      for (const forget of hooks.beforeAccountRemoval) await forget(...account);
+    },
     forgetQueue: (accountId) => queue.forgetAccount(accountId),
     removeMedia: (storageKey) => media.remove(storageKey),
     removeAvatar: (storageKey) => avatars.removeStored(storageKey),
-  });
-  const workflow = crmWorkflow(database, recordFile('crm-workflow.json'));
-  const phoneHistory = new PhoneHistoryService({
-    database,
-    repository,
-    media,
-    logger,
-    now,
-    path: recordFile('history-import-batches.json'),
-  });
-
-  const version = await applicationVersion();
-  const updates = new UpdateChecker({
-    settings,
-    currentVersion: version,
-    log: (line) => logger.info(line),
-    now,
+    get quotationDrafts() {
+      return hooks.quotationDrafts;
+    },
   });
 
   return {
     config,
+    demoProviderEnabled,
+    officialOnly,
     logger,
     now,
-    version,
+    version: await applicationVersion(),
+    recordFile,
     database,
     repository,
     workbench,
@@ -141,6 +151,7 @@ export async function buildServices({ config, logger, database }: Foundation) {
     media,
     app,
     server,
+    boundPort,
     access,
     hub,
     publish,
@@ -155,20 +166,9 @@ export async function buildServices({ config, logger, database }: Foundation) {
     settings,
     queue,
     removal,
-    workflow,
-    phoneHistory,
-    updates,
+    workflow: crmWorkflow(database, recordFile('crm-workflow.json')),
+    hooks,
   };
-}
-
-async function prepareDatabase(database: Database, config: AppConfig): Promise<Repository> {
-  if (config.autoMigrate) await migrate(database);
-  const repository = new Repository(database);
-  await seed(database);
-  await retireTranslationProvider(database);
-  if (config.officialOnly) await repository.enforceOfficialIntegrationPreference();
-  if (config.seedDemo) await seedDemo(database, repository, config);
-  return repository;
 }
 
 async function applicationVersion(): Promise<string> {

@@ -1,0 +1,43 @@
+import type { Feature } from './feature.ts';
+import { accountsFeature } from './features/accounts.ts';
+import { aiModelsFeature } from './features/ai-models.ts';
+import { channelsFeature } from './features/channels.ts';
+import { contactsFeature } from './features/contacts.ts';
+import { conversationsFeature } from './features/conversations.ts';
+import { historyFeature } from './features/history.ts';
+import { intelligenceFeature } from './features/intelligence.ts';
+import { messagesFeature } from './features/messages.ts';
+import { networkFeature } from './features/network.ts';
+import { operationsFeature } from './features/operations.ts';
+import { runtimeFeature } from './features/runtime.ts';
+import { settingsFeature } from './features/settings.ts';
+import { translationFeature } from './features/translation.ts';
+import type { Foundation } from './foundation.ts';
+
+/**
+ * All that the server does, in this order: each feature can be handed what those above it offer, answers a request that
+ * they left alone, starts after them and is closed before them.
+ */
+export async function buildFeatures(base: Foundation): Promise<Feature[]> {
+  const features: Feature[] = [];
+  const add = <Built extends Feature>(feature: Built): Built => {
+    features.push(feature);
+    return feature;
+  };
+
+  add(networkFeature(base));
+  add(runtimeFeature(base));
+  add(operationsFeature(base));
+  add(settingsFeature(base));
+  add(accountsFeature(base));
+  add(contactsFeature(base));
+  add(conversationsFeature(base));
+  add(historyFeature(base));
+  add(messagesFeature(base));
+  add(intelligenceFeature(base));
+  add(translationFeature(base));
+  add(aiModelsFeature(base));
+  // The last: whoever guards or hears messages has started by then.
+  add(channelsFeature(base));
+  return features;
+}

@@ -1,0 +1,43 @@
+import { tmpdir } from 'node:os';
+import { Router } from 'express';
+import { pino } from 'pino';
+import { loadConfig } from '../../server/config.ts';
+import type { Database } from '../../server/db/engine/database.ts';
+import { buildFeatures } from '../../server/runtime/all-features.ts';
+import { buildFoundation } from '../../server/runtime/foundation.ts';
+import { type PublishEvent, realtimeEventName } from '../../shared/realtime-event.ts';
+
+const nobody = 'http://127.0.0.1:9/';
+
+/**
+ * Every route below `/api/v1`, with the services behind them as the server builds them, over the database. Nothing has
+ * started, so what is given to the queue waits there for ever. `events` is what was published.
+ */
+export async function serverRoutes(
+  database: Database,
+  { officialOnly = false, demoProviderEnabled = true, allowPrivateAiEndpoints = false } = {},
+) {
+  const config = loadConfig({
+    NODE_ENV: 'test',
+    WHATSAPP_OFFICIAL_ONLY: String(officialOnly),
+    ALLOW_DEMO_PROVIDER: String(demoProviderEnabled),
+    ALLOW_PRIVATE_AI_ENDPOINTS: String(allowPrivateAiEndpoints),
+    SESSION_MASTER_KEY: Buffer.alloc(32, 1).toString('base64'),
+    MEDIA_STORAGE_PATH: tmpdir(),
+    AVATAR_STORAGE_PATH: tmpdir(),
+    WA_WEB_PROXY_URL: nobody,
+    META_PROXY_URL: nobody,
+  });
+  const base = await buildFoundation({ config, database, logger: pino({ enabled: false }) });
+  const events: Parameters<PublishEvent>[] = [];
+  base.hub.events.on(realtimeEventName, ({ eventType, accountId, data }) => {
+    events.push([eventType, accountId, data]);
+  });
+  const routes = Router();
+  for (const feature of await buildFeatures(base)) {
+    for (const [path, routers] of Object.entries(feature.routes ?? {})) {
+      if (path.startsWith('/api/v1')) routes.use(path.slice('/api/v1'.length) || '/', routers);
+    }
+  }
+  return { ...base, routes, events };
+}
