@@ -59,7 +59,7 @@ async function openPages(port: number, others: number): Promise<void> {
 async function costOfEvent(hub: RealtimeHub): Promise<number> {
   const start = performance.now();
   for (let event = 0; event < EVENTS_PER_ROUND; event++)
-    hub.publish('message.received', 'account', { event });
+    hub.publish('conversation.history.updated', 'account', { conversations: event });
   const cost = ((performance.now() - start) * 1000) / EVENTS_PER_ROUND;
   await new Promise(setImmediate);
   return cost;

@@ -161,7 +161,8 @@ test('the real-time connection gets the token too', async () => {
     const page = openPage(origin, { origin }, transports);
     await nextEvent(page, 'connect');
     const received = nextEvent(page, realtimeEventName);
-    const event = hub.publish('message.received', 'a-1', { body: '你好'.repeat(100_000) });
+    const failure = { provider: 'demo' as const, event: 'test', error: '你好'.repeat(100_000) };
+    const event = hub.publish('provider.event.failed', 'a-1', failure);
     expect(await received).toEqual(event);
   }
   const page = openPage(origin, { origin }, ['websocket']);

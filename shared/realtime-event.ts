@@ -1,49 +1,71 @@
+import type { HistorySyncSummary } from './history/history-records.ts';
+import type {
+  Account,
+  Contact,
+  Conversation,
+  CrmContact,
+  IntegrationPreference,
+  Message,
+  Provider,
+  Translation,
+  TranslationPreference,
+} from './types.ts';
+
 /** The name under which every event reaches the page's socket and the listeners inside the server. */
 export const realtimeEventName = 'plugin:event';
 
-export type RealtimeEventType =
-  | 'account.connection.changed'
-  | 'account.deleted'
-  | 'account.qr.updated'
-  | 'auto.chat.draft.created'
-  | 'auto.chat.draft.dismissed'
-  | 'auto.chat.draft.failed'
-  | 'auto.chat.draft.sent'
-  | 'contact.alias.updated'
-  | 'contact.avatar.updated'
-  | 'contact.sync.progress'
-  | 'contact.upserted'
-  | 'conversation.analysis.completed'
-  | 'conversation.history.updated'
-  | 'conversation.list.updated'
-  | 'conversation.upserted'
-  | 'conversation.workflow.updated'
-  | 'crm.contact.created'
-  | 'history.sync.changed'
-  | 'integration.preference.changed'
-  | 'message.accepted'
-  | 'message.live'
-  | 'message.media.updated'
-  | 'message.received'
-  | 'message.revoked'
-  | 'message.status.changed'
-  | 'provider.event.failed'
-  | 'reception.changed'
-  | 'sending.queued'
-  | 'translation.completed'
-  | 'translation.failed'
-  | 'translation.preference.changed'
-  | 'translation.started';
+/**
+ * Every event, with what it carries: the record as it is stored now, wherever there is one. Publishers are checked
+ * against this, and so is what the page makes of it.
+ */
+export interface RealtimeEventData {
+  'account.connection.changed': Account;
+  'account.deleted': { id: string };
+  'account.qr.updated': Account;
+  'contact.alias.updated': Contact;
+  'contact.avatar.updated': { accountId: string };
+  'contact.sync.progress': { status: 'syncing' | 'completed' | 'failed'; count: number; note?: string };
+  /** An imported chat brings many at once. */
+  'contact.upserted': Contact | { imported: true };
+  /** How many conversations got earlier messages. */
+  'conversation.history.updated': { conversations: number };
+  'conversation.list.updated': Conversation | { id: string; removed: true };
+  'conversation.upserted': Conversation;
+  'conversation.workflow.updated': { conversationId: string };
+  'crm.contact.created': CrmContact;
+  'history.sync.changed': HistorySyncSummary | null;
+  'integration.preference.changed': IntegrationPreference;
+  'message.accepted': Message;
+  /** After "received" or "accepted", for what is no history. */
+  'message.live': Message;
+  'message.media.updated': Message;
+  'message.received': Message;
+  'message.revoked': Message;
+  'message.status.changed': Message & { providerOccurredAt?: string | null };
+  'provider.event.failed': { provider: Provider; event: string; error: string };
+  'sending.queued': { conversationId: string; message: string; waitMs: number; queued: number };
+  'translation.completed': Translation;
+  'translation.failed': Translation;
+  'translation.preference.changed': TranslationPreference;
+  'translation.started': Translation;
+}
 
-/** Tells the pages of an account's owner, and the services that listen, that something changed. */
-export interface RealtimeEvent {
+export type RealtimeEventType = keyof RealtimeEventData;
+
+interface EventOf<Type extends RealtimeEventType> {
   eventId: string;
-  eventType: RealtimeEventType;
+  eventType: Type;
   /** Without an account the event stays inside the server. */
   accountId: string | null;
   occurredAt: string;
-  /** The changed record or a few facts about it. Pages read their data again instead of using it. */
-  data: unknown;
+  data: RealtimeEventData[Type];
 }
 
-export type PublishEvent = (eventType: RealtimeEventType, accountId: string | null, data: unknown) => void;
+/** Tells the pages of an account's owner, and the services that listen, that something changed. */
+export type RealtimeEvent = { [Type in RealtimeEventType]: EventOf<Type> }[RealtimeEventType];
+
+export type PublishEvent = <Type extends RealtimeEventType>(
+  eventType: Type,
+  accountId: string | null,
+  data: RealtimeEventData[Type],
+) => void;

@@ -37,6 +37,9 @@ test('an event reaches all pages of its owner and nobody else', async () => {
   hub.registerAccountOwner('li-1', 'u_li');
   hub.registerAccountOwner('nobody-1', null);
 
+  const publish = (accountId: string | null, error: string) =>
+    hub.publish('provider.event.failed', accountId, { provider: 'demo', event: 'test', error });
+  const textOf = ({ data }: RealtimeEvent) => (data && 'error' in data ? data.error : undefined);
   const seen: Record<string, unknown[]> = { wang: [], wangToo: [], li: [], server: [] };
   const pages = {
     wang: openPage(url, loginOf('u_wang')),
@@ -44,27 +47,27 @@ test('an event reaches all pages of its owner and nobody else', async () => {
     li: openPage(url, loginOf('u_li')),
   };
   for (const [name, page] of Object.entries(pages)) {
-    page.on(realtimeEventName, (event: RealtimeEvent) => seen[name]?.push(event.data));
+    page.on(realtimeEventName, (event: RealtimeEvent) => seen[name]?.push(textOf(event)));
   }
-  hub.events.on(realtimeEventName, (event) => seen.server?.push(event.data));
+  hub.events.on(realtimeEventName, (event) => seen.server?.push(textOf(event)));
   await Promise.all(Object.values(pages).map((page) => nextEvent(page, 'connect')));
 
-  hub.publish('message.received', 'wang-1', 'for Wang');
-  hub.publish('account.deleted', 'li-1', { owner: 'u_wang' });
-  hub.publish('message.received', 'nobody-1', 'of nobody');
-  hub.publish('message.received', 'unknown', 'of an unknown account');
-  hub.publish('integration.preference.changed', null, 'of no account');
-  const event = hub.publish('message.live', 'wang-1', 'last');
-  hub.publish('message.live', 'li-1', 'last');
+  publish('wang-1', 'for Wang');
+  publish('li-1', 'for Li');
+  publish('nobody-1', 'of nobody');
+  publish('unknown', 'of an unknown account');
+  publish(null, 'of no account');
+  const event = publish('wang-1', 'last');
+  publish('li-1', 'last');
   await expect.poll(() => Object.values(seen).every((data) => data.includes('last'))).toBe(true);
 
   expect(seen).toMatchObject({
     wang: ['for Wang', 'last'],
     wangToo: ['for Wang', 'last'],
-    li: [{ owner: 'u_wang' }, 'last'],
+    li: ['for Li', 'last'],
     server: { length: 7 },
   });
-  expect(hub.publish('message.live', 'wang-1', 'last').eventId).not.toBe(event.eventId);
+  expect(publish('wang-1', 'last').eventId).not.toBe(event.eventId);
 });
 
 test.each([

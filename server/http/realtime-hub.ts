@@ -5,6 +5,7 @@ import type { Socket } from 'node:net';
 import { Server } from 'socket.io';
 import {
   type RealtimeEvent,
+  type RealtimeEventData,
   type RealtimeEventType,
   realtimeEventName,
 } from '../../shared/realtime-event.ts';
@@ -46,13 +47,13 @@ export class RealtimeHub {
   }
 
   /** Services are handed this function alone. The listeners have run when it returns. */
-  readonly publish = (
-    eventType: RealtimeEventType,
+  readonly publish = <Type extends RealtimeEventType>(
+    eventType: Type,
     accountId: string | null,
-    data: unknown,
+    data: RealtimeEventData[Type],
   ): RealtimeEvent => {
     const occurredAt = new Date().toISOString();
-    const event: RealtimeEvent = { eventId: randomUUID(), eventType, accountId, occurredAt, data };
+    const event = { eventId: randomUUID(), eventType, accountId, occurredAt, data } as RealtimeEvent;
     const owner = accountId && this.#owners.get(accountId);
     if (owner) this.#pages.to(roomOf(owner)).emit(realtimeEventName, event);
     this.events.emit(realtimeEventName, event);

@@ -115,7 +115,7 @@ test('a list that was on its way when a customer wrote is read again, and one th
     await page.route(/conversations\?/, hold, { times: 1 });
     // The page may still be connecting; an event too many would have the list read again in any case.
     function ask() {
-      if (!isHeld) runtime.publish('conversation.upserted', accountId, {});
+      if (!isHeld) runtime.publish('conversation.history.updated', accountId, { conversations: 1 });
       return isHeld;
     }
     await expect.poll(ask, { interval: 1000 }).toBe(true);
@@ -151,7 +151,7 @@ test('what was typed for an account goes with the account', async () => {
   // The page may still be connecting.
   await expect
     .poll(async () => {
-      runtime.publish('account.deleted', accountId, {});
+      runtime.publish('account.deleted', accountId, { id: accountId });
       return kept();
     })
     .toEqual(['vorn.unsent-draft.v1:other:c1']);
@@ -170,7 +170,8 @@ test('a storm of events asks for each list a few times, and for none that is not
     await page.waitForLoadState('networkidle');
     asked.clear();
     for (let sent = 0; sent < 1000; sent += 50) {
-      for (let event = 0; event < 50; event++) runtime.publish('message.received', account?.id ?? null, {});
+      for (let event = 0; event < 50; event++)
+        runtime.publish('history.sync.changed', account?.id ?? null, null);
       await page.waitForTimeout(45);
     }
     await page.waitForTimeout(500);

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import type { Account } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useNowTicker } from '../ui/use-now-ticker.ts';
 import { showAccount } from './cached-accounts.ts';
@@ -36,8 +36,7 @@ export type LinkingAccount = ReturnType<typeof useLinkingAccount>;
 /** Which account a page links: a given one, one that its user picks, or a new one that the first action makes. */
 export function useLinkingAccount(givenId: string | undefined) {
   const accounts = useQuery({
-    queryKey: queryKeys.accounts,
-    queryFn: apiClient.accounts,
+    ...queries.accounts,
     refetchInterval: 1000,
   });
   // What was just read is never older than the clock: a code with a minute left doesn't begin at 61 seconds.

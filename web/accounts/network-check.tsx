@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { apiClient } from '../api/api-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { NetworkProxyCard } from '../network/network-proxy-card.tsx';
 import { NetworkTargetRow } from '../network/network-target-row.tsx';
 import { TextButton } from '../ui/button.tsx';
@@ -12,8 +11,7 @@ export type NetworkCheck = ReturnType<typeof useNetworkCheck>;
 /** Whether this computer reaches WhatsApp, which no phone can make up for. */
 export function useNetworkCheck() {
   const { data, error, isFetching, refetch } = useQuery({
-    queryKey: queryKeys.loginNetworkCheck,
-    queryFn: () => apiClient.testNetworkProxy({ target: 'whatsapp' }),
+    ...queries.loginNetworkCheck,
     retry: false,
     refetchOnWindowFocus: false,
   });

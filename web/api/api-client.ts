@@ -9,16 +9,26 @@ import { settingsRoutes } from './routes/settings.ts';
 import { translationRoutes } from './routes/translation.ts';
 
 /** Everything the page asks of the API server, one function for each route. They work without the object too. */
-export const apiClient = {
-  ...runtimeRoutes,
-  ...accountRoutes,
-  ...contactRoutes,
-  ...conversationRoutes,
-  ...messageRoutes,
-  ...historyRoutes,
-  ...settingsRoutes,
-  ...aiModelRoutes,
-  ...translationRoutes,
-};
+export const apiClient = joined(
+  runtimeRoutes,
+  accountRoutes,
+  contactRoutes,
+  conversationRoutes,
+  messageRoutes,
+  historyRoutes,
+  settingsRoutes,
+  aiModelRoutes,
+  translationRoutes,
+);
 
 export type ApiClient = typeof apiClient;
+
+/** All routes in one object. Of two functions with one name the later would win in silence, so they don't compile. */
+function joined<Parts extends object[]>(...parts: Parts & Distinct<Parts>): Joined<Parts> {
+  return Object.assign({}, ...parts);
+}
+
+type Joined<Parts> = Parts extends [infer First, ...infer Rest] ? First & Joined<Rest> : unknown;
+type Distinct<Parts, Taken = never> = Parts extends [infer First, ...infer Rest]
+  ? [{ [Name in keyof First & Taken]: 'taken by an earlier part' }, ...Distinct<Rest, Taken | keyof First>]
+  : [];

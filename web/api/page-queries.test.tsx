@@ -21,7 +21,7 @@ function lists(answerMs = 0) {
   const asked = { chat: 0, contacts: 0 };
   function List({ name }: { name: keyof typeof asked }) {
     const { data } = useQuery({
-      queryKey: ['lists', name],
+      queryKey: ['contacts', name],
       queryFn: async () => {
         const answer = ++asked[name];
         await new Promise((resolve) => setTimeout(resolve, answerMs));
@@ -46,7 +46,7 @@ test('a hidden page asks for nothing, and at once when it is shown again', async
   await vi.advanceTimersByTimeAsync(100);
   await rerender(pages('contacts'));
   await vi.advanceTimersByTimeAsync(60_000);
-  refreshSoon(['lists']);
+  refreshSoon(['contacts']);
   await vi.advanceTimersByTimeAsync(300);
   expect(asked.chat).toBe(1);
   expect(asked.contacts).toBeGreaterThan(4);
@@ -78,7 +78,7 @@ test('a thousand events within a second ask for a list a few times, and no answe
   const { asked, pages } = lists(350);
   const { getByText } = await render(pages('chat'));
   for (let event = 1; event <= 1000; event++) {
-    refreshSoon(['lists']);
+    refreshSoon(['contacts']);
     if (event % 20 === 0) await vi.advanceTimersByTimeAsync(20);
   }
   expect(getByText('chat 2').query()).not.toBeNull();
@@ -90,10 +90,10 @@ test('a thousand events within a second ask for a list a few times, and no answe
 test('what is opened while another list is being read learns of an event, too', async () => {
   const { asked, pages } = lists(350);
   const { rerender } = await render(pages('chat'));
-  refreshSoon(['lists']);
+  refreshSoon(['contacts']);
   await vi.advanceTimersByTimeAsync(300);
   await rerender(pages('contacts'));
-  refreshSoon(['lists']);
+  refreshSoon(['contacts']);
   await vi.advanceTimersByTimeAsync(2000);
   expect(asked.contacts).toBe(2);
 });

@@ -1,39 +1,37 @@
 import { useQuery } from '@tanstack/react-query';
-import { apiClient } from './api-client.ts';
-import { queryKeys } from './query-keys.ts';
+import { queries } from './query-table.ts';
 import { usePolling } from './use-polling.ts';
 
 // What several screens read.
 
 export function useAccounts() {
   const refetchInterval = usePolling(15_000);
-  return useQuery({ queryKey: queryKeys.accounts, queryFn: apiClient.accounts, refetchInterval });
+  return useQuery({ ...queries.accounts, refetchInterval });
 }
 
 export function useCapabilities() {
   return useQuery({
-    queryKey: queryKeys.capabilities,
-    queryFn: apiClient.capabilities,
+    ...queries.capabilities,
     staleTime: 60_000,
   });
 }
 
 export function useAiProviders() {
-  return useQuery({ queryKey: queryKeys.aiProviders, queryFn: apiClient.aiProviders });
+  return useQuery(queries.aiProviders);
 }
 
 export function useTranslationPreference() {
-  return useQuery({ queryKey: queryKeys.preference, queryFn: apiClient.translationPreference });
+  return useQuery(queries.preference);
 }
 
 export function useIntegrationPreference() {
-  return useQuery({ queryKey: queryKeys.integrationPreference, queryFn: apiClient.integrationPreference });
+  return useQuery(queries.integrationPreference);
 }
 
 export function useMetaApps() {
-  return useQuery({ queryKey: queryKeys.metaApps, queryFn: apiClient.metaApps });
+  return useQuery(queries.metaApps);
 }
 
 export function useMetaConfigurations() {
-  return useQuery({ queryKey: queryKeys.metaConfigurations, queryFn: apiClient.metaConfigurations });
+  return useQuery(queries.metaConfigurations);
 }

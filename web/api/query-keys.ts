@@ -1,33 +1,15 @@
-/**
- * The names under which the page keeps what it read. The first word names a family: marking a family stale reads
- * again whatever of it is on the screen.
- */
-export const queryKeys = {
-  health: ['health'],
-  capabilities: ['capabilities'],
-  runtime: ['workbench-runtime'],
-  network: ['network-settings'],
-  loginNetworkCheck: ['login-network-check'],
-  operationSafety: ['operation-safety'],
-  applicationUpdate: ['application-update'],
-  workbenchSettings: ['workbench', 'settings'],
-  accounts: ['accounts'],
-  accountRemovalImpact: (accountId: string) => ['account-removal-impact', accountId],
-  contacts: (accountId?: string) => ['contacts', accountId ?? 'all'],
-  conversations: (accountId?: string) => ['conversations', accountId ?? 'all'],
-  messages: (conversationId?: string) => ['messages', conversationId ?? 'none'],
-  intelligence: (conversationId?: string) => ['intelligence', conversationId ?? 'none'],
-  preference: ['translation-preference'],
-  messageTranslations: ['message-translation'],
-  draftTranslations: ['draft-translation'],
-  aiProviders: ['ai-providers'],
-  defaultAiProvider: ['ai-default-provider'],
-  aiEndpointAccess: ['ai-endpoint-access'],
-  integrationPreference: ['integration-preference'],
-  mediaRetention: ['media-retention'],
-  metaApps: ['meta-apps'],
-  metaConfigurations: ['meta-configurations'],
-  crmContacts: ['crm-contacts'],
-  historyTasks: ['history-tasks'],
-  dataSafety: ['data-safety'],
-} as const;
+import { queries } from './query-table.ts';
+
+type Keys<Entry> = Entry extends { queryKey: infer Key }
+  ? Key
+  : Entry extends (of: infer Of) => { queryKey: infer Key }
+    ? (of?: Of) => Key
+    : never;
+
+/** The names under which the page keeps what it read, for those who change it there or have it read again. */
+export const queryKeys = Object.fromEntries(
+  Object.entries(queries).map(([name, entry]) => [
+    name,
+    typeof entry === 'function' ? (of: never) => entry(of).queryKey : entry.queryKey,
+  ]),
+) as { [Name in keyof typeof queries]: Keys<(typeof queries)[Name]> };

@@ -2,16 +2,12 @@ import type { QueryKey } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { io } from 'socket.io-client';
 import { type RealtimeEvent, realtimeEventName } from '../../shared/realtime-event.ts';
-import type { Message } from '../../shared/types.ts';
 import { realtimePath, webBasePath } from '../../shared/web-paths.ts';
 import { outgoingSends } from '../sending/outgoing-sends.ts';
 import { queryClient, readFailedAgain } from './query-client.ts';
 import { queryKeys } from './query-keys.ts';
+import { familiesAfter, liveFamilies } from './query-table.ts';
 import { refreshSoon } from './refresh-soon.ts';
-import { staleKeysFor } from './stale-keys.ts';
-
-/** What may have changed while no connection told of it. */
-const missedFamilies = ['accounts', 'conversations', 'messages', 'contacts', 'history-sync', 'reception'];
 
 /** Keeps what the page shows in step with the server; used once, by the shell. */
 export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): void {
@@ -22,21 +18,20 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
       queryClient.invalidateQueries();
       return;
     }
-    for (const family of staleKeysFor(event.eventType)) {
+    for (const family of familiesAfter(event.eventType)) {
       const about = keyOfSubject(family, event);
       refreshSoon(about && !isShown(about) ? about : family);
     }
-    // A send that stopped or went through shows in the notices, whatever the event is about.
-    refreshSoon(queryKeys.operationSafety);
   });
 
   useEffect(() => {
     const socket = io({ path: webBasePath + realtimePath });
     let isBack = false;
     socket.on('connect', () => {
-      for (const family of missedFamilies) {
-        if (isBack) readAnew([family]);
-        else refreshSoon([family]);
+      // Any of them may have changed while no connection told of it.
+      for (const family of liveFamilies()) {
+        if (isBack) readAnew(family);
+        else refreshSoon(family);
       }
       isBack = true;
       readFailedAgain();
@@ -57,7 +52,7 @@ function readAnew(queryKey: QueryKey): void {
 /** Under which the page keeps the one list of a family that the event is about, where that can be told. */
 function keyOfSubject([family]: QueryKey, { accountId, data }: RealtimeEvent): QueryKey | undefined {
   if (family === 'conversations' && accountId) return queryKeys.conversations(accountId);
-  const conversationId = (data as Partial<Message> | null)?.conversationId;
+  const conversationId = data && 'conversationId' in data && data.conversationId;
   return family === 'messages' && conversationId ? queryKeys.messages(conversationId) : undefined;
 }
 

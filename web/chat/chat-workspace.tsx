@@ -1,9 +1,8 @@
-import { skipToken, useQuery } from '@tanstack/react-query';
+import { useQuery } from '@tanstack/react-query';
 import { Smartphone } from 'lucide-react';
 import { Suspense, useEffect } from 'react';
-import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { refreshSoon } from '../api/refresh-soon.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { useShell } from '../shell/shell-context.ts';
@@ -40,15 +39,13 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
   const { data: accounts } = useAccounts();
   const account = accounts?.find(({ id }) => id === selectedAccountId);
   const conversations = useQuery({
-    queryKey: [...queryKeys.conversations(selectedAccountId), 'with-list-states'],
-    queryFn: () => apiClient.conversations(selectedAccountId, 'all'),
-    enabled: selectedAccountId !== undefined,
+    ...queries.conversations(selectedAccountId),
     refetchInterval: usePolling(30_000),
   });
   const { open, choice, isListOpen, openList, putAway } = useChatSelection(conversations.data);
   const messages = useQuery({
-    queryKey: queryKeys.messages(open?.id),
-    queryFn: open && centerView === 'messages' ? () => apiClient.messages(open.id) : skipToken,
+    ...queries.messages(open?.id),
+    enabled: centerView === 'messages',
     refetchInterval: usePolling(15_000),
   });
   const { highlightedIds, highlight } = useHighlightedMessages(open?.id, messages.data);

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { contactMatches, contactName, orderContacts } from '../../shared/contacts/contact-list.ts';
 import type { Contact, Conversation } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { Button } from '../ui/button.tsx';
 import { ContextMenu } from '../ui/context-menu.tsx';
@@ -31,10 +31,7 @@ interface ContactDirectoryProps {
 
 /** The address book of an account, by letter or with the newest first. */
 export function ContactDirectory({ accountId, conversations, selectedContactId }: ContactDirectoryProps) {
-  const { data: contacts = [], ...reading } = useQuery({
-    queryKey: queryKeys.contacts(accountId),
-    queryFn: () => apiClient.contacts(accountId),
-  });
+  const { data: contacts = [], ...reading } = useQuery(queries.contacts(accountId));
   const [search, setSearch] = useState('');
   const [sort, setSort] = useState<'recent' | 'alias'>('recent');
   const [isManaging, setIsManaging] = useState(false);

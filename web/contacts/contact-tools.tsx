@@ -5,6 +5,7 @@ import { apiClient } from '../api/api-client.ts';
 import { useTranslationPreference } from '../api/queries.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
 import { Button } from '../ui/button.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
@@ -28,7 +29,7 @@ interface ContactToolsProps {
 /** The seldom needed chores of the contacts page; what they need is read while they are shown. */
 export function ContactTools({ accounts, accountId, contacts, feedback, onAdded }: ContactToolsProps) {
   const [window, setWindow] = useState<'add' | 'import' | 'manage'>();
-  const crmContacts = useQuery({ queryKey: queryKeys.crmContacts, queryFn: apiClient.crmContacts });
+  const crmContacts = useQuery(queries.crmContacts);
   const preference = useTranslationPreference();
   const failure = crmContacts.error ?? preference.error;
   const canAdd = accountId !== undefined && accounts.some(accountCanCreate);

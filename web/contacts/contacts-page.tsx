@@ -1,4 +1,4 @@
-import { skipToken, useMutation, useQuery } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { BookUser, RefreshCw, X } from 'lucide-react';
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { ContactOrder } from '../../shared/contacts/contact-list.ts';
@@ -6,7 +6,7 @@ import type { Account, Contact } from '../../shared/types.ts';
 import { AccountStatusBadge } from '../accounts/account-status-badge.tsx';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
 import { AppLink } from '../shell/app-link.tsx';
 import { useShell } from '../shell/shell-context.ts';
@@ -57,13 +57,9 @@ export function ContactsPage({ healthCustomers = false, onClearHealth }: Contact
     if (healthCustomers) top.current?.scrollIntoView({ block: 'start' });
   }, [healthCustomers]);
 
-  const accountId = healthCustomers ? undefined : selectedAccountId;
-  const canRead = healthCustomers || accountId !== undefined;
-  const contacts = useQuery({
-    queryKey: queryKeys.contacts(accountId),
-    queryFn: canRead ? () => apiClient.contacts(accountId) : skipToken,
-  });
-  const all = (canRead && contacts.data) || noContacts;
+  const listOf = healthCustomers ? 'all' : selectedAccountId;
+  const contacts = useQuery(queries.contacts(listOf));
+  const all = contacts.data ?? noContacts;
   // With thousands of contacts the list may come a moment after the letter.
   const text = useDeferredValue(search);
   const listed = useMemo(() => {
@@ -174,7 +170,7 @@ export function ContactsPage({ healthCustomers = false, onClearHealth }: Contact
           onRetry={contacts.refetch}
         />
       )}
-      {!canRead && (
+      {!listOf && (
         <EmptyState
           icon={<BookUser size={24} />}
           title="先选择 WhatsApp 账号"
@@ -185,7 +181,7 @@ export function ContactsPage({ healthCustomers = false, onClearHealth }: Contact
       {listed.length > 0 && (
         <ContactList contacts={listed} showsMissing={healthCustomers} feedback={feedback} />
       )}
-      {canRead && contacts.isSuccess && listed.length === 0 && (
+      {contacts.isSuccess && listed.length === 0 && (
         <EmptyState icon={<BookUser size={24} />} {...emptyWords(search, source, account)} />
       )}
     </Page>

@@ -5,7 +5,7 @@ import { contactMatches, contactName } from '../../shared/contacts/contact-list.
 import type { Account, Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { Button } from '../ui/button.tsx';
@@ -30,10 +30,7 @@ export function NewChatDialog({ accountId, onClose }: NewChatDialogProps) {
   const { openSettings } = useShell();
   const accounts = useAccounts();
   const account = accounts.data?.find(({ id }) => id === accountId);
-  const contacts = useQuery({
-    queryKey: queryKeys.contacts(accountId),
-    queryFn: () => apiClient.contacts(accountId),
-  });
+  const contacts = useQuery(queries.contacts(accountId));
   const [isAdding, setIsAdding] = useState(false);
   const [search, setSearch] = useState('');
   const [displayName, setDisplayName] = useState('');

@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import type { DataBridge } from '../../shared/data-safety/data-bridge.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 
 declare global {
@@ -26,7 +27,7 @@ export function useDataSafetyStatus() {
   );
 
   return useQuery({
-    queryKey: queryKeys.dataSafety,
+    ...queries.dataSafety,
     queryFn: async () => accepted(await bridge?.status()),
     enabled: bridge !== undefined,
     refetchInterval: usePolling(30_000),

@@ -1,10 +1,11 @@
-import { skipToken, useIsMutating, useMutation, useQuery } from '@tanstack/react-query';
+import { useIsMutating, useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { HistorySyncSummary, HistoryTasks } from '../../shared/history/history-records.ts';
 import type { Conversation } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
@@ -29,8 +30,8 @@ export function DeviceHistorySection({ account, active }: DeviceHistorySectionPr
   const { id, name, provider, status, sync = null } = account ?? {};
   const [chosenIds, setChosenIds] = useState<readonly string[]>([]);
   const { data: conversations = [] } = useQuery({
-    queryKey: [...queryKeys.conversations(id), 'history-choices'],
-    queryFn: id && active ? () => apiClient.conversations(id, 'active') : skipToken,
+    ...queries.conversations(active ? id : undefined),
+    select: listedConversations,
   });
   const isRequesting = useIsMutating({ mutationKey: requesting }) > 0;
   const request = useMutation({
@@ -89,6 +90,9 @@ export function DeviceHistorySection({ account, active }: DeviceHistorySectionPr
     </section>
   );
 }
+
+const listedConversations = (all: readonly Conversation[]) =>
+  all.filter(({ hiddenAt, archivedAt }) => !hiddenAt && !archivedAt);
 
 interface SyncFactsProps {
   sync: HistorySyncSummary;

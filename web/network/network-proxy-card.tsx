@@ -4,6 +4,7 @@ import type { NetworkMode, NetworkStatus } from '../../shared/network/network-st
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody } from '../ui/card.tsx';
 import { Field, Fields, Input } from '../ui/field.tsx';
@@ -42,10 +43,7 @@ export function NetworkProxyCard({ login = false, onApplied }: NetworkProxyCardP
 }
 
 function ProxyForm({ login, onApplied }: { login: boolean; onApplied: (() => void) | undefined }) {
-  const { data: status, error } = useQuery({
-    queryKey: queryKeys.network,
-    queryFn: apiClient.networkSettings,
-  });
+  const { data: status, error } = useQuery(queries.network);
   const [edited, setEdited] = useState<Partial<Pick<NetworkStatus, 'mode' | 'proxyUrl'>>>({});
   const { mode, proxyUrl } = { mode: 'automatic' as const, proxyUrl: '', ...status, ...edited };
   const isManual = mode === 'manual';

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { Button, TextButton } from '../ui/button.tsx';
 import { AlertLine } from '../ui/notes.tsx';
 import { Notice } from '../ui/notice.tsx';
@@ -18,8 +19,7 @@ import { UpdateNotesDialog } from './update-notes-dialog.tsx';
 /** Tells of a new version until the user skips it. */
 export function UpdateNotice() {
   const { data: status } = useQuery({
-    queryKey: queryKeys.applicationUpdate,
-    queryFn: apiClient.updateStatus,
+    ...queries.applicationUpdate,
     retry: false,
   });
   const [skippedVersion, setSkippedVersion] = useState(skippedUpdateVersion);

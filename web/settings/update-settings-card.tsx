@@ -5,6 +5,7 @@ import { releaseInfo } from '../../shared/operations/release-info.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { NoteList } from '../notices/note-list.tsx';
 import { UpdateNotesDialog } from '../notices/update-notes-dialog.tsx';
 import { useOperationStatus } from '../notices/use-operation-status.ts';
@@ -22,10 +23,7 @@ const noFeed =
 /** What is installed, and whether there is something newer. Where that is asked is the owner's choice. */
 export function UpdateSettingsCard() {
   const { data: operations } = useOperationStatus();
-  const { data: status } = useQuery({
-    queryKey: queryKeys.applicationUpdate,
-    queryFn: apiClient.updateStatus,
-  });
+  const { data: status } = useQuery(queries.applicationUpdate);
   const [edited, setEdited] = useState<string>();
   const [shown, setShown] = useState<'release' | 'update'>();
   const savedUrl = operations?.settings.updateFeedUrl ?? '';

@@ -1,16 +1,16 @@
 import { useQuery } from '@tanstack/react-query';
 import { apiClient } from '../api/api-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 
 export function useRuntime() {
-  return useQuery({ queryKey: queryKeys.runtime, queryFn: apiClient.runtimeInfo });
+  return useQuery(queries.runtime);
 }
 
 /** How the server is doing, and how many milliseconds its answer took. */
 export function useHealth() {
   return useQuery({
-    queryKey: queryKeys.health,
+    ...queries.health,
     queryFn: async () => {
       const askedAt = performance.now();
       const health = await apiClient.health();

@@ -12,6 +12,7 @@ import type { ThemePreference } from '../../shared/settings/workbench-settings.t
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { readStored, writeStored } from '../browser-storage.ts';
 
 type Theme = Exclude<ThemePreference, 'system'>;
@@ -68,10 +69,7 @@ export function useAppearance(): Appearance {
 
 /** Keeps the colours that the user chose, here and on every computer where the account is used. */
 export function AppearanceProvider({ children }: { children: ReactNode }) {
-  const settings = useQuery({
-    queryKey: queryKeys.workbenchSettings,
-    queryFn: apiClient.workbenchSettings,
-  });
+  const settings = useQuery(queries.workbenchSettings);
   const [stored, setStored] = useState(storedPreference);
   const [isStorageRefused, setIsStorageRefused] = useState(false);
   /** Chosen here and not yet saved for the account. */

@@ -1,8 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { CircleQuestionMark } from 'lucide-react';
 import { useState } from 'react';
-import { apiClient } from '../api/api-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
+import { queries } from '../api/query-table.ts';
 import { useModelReadiness } from '../settings/ai-models/model-readiness.ts';
 import { Button } from '../ui/button.tsx';
 import { Fold } from '../ui/fold.tsx';
@@ -34,7 +33,7 @@ export function UsageHelpDialog({ compact = false }: { compact?: boolean }) {
 
 function Guide({ onClose }: { onClose: () => void }) {
   const { open: openModels } = useModelReadiness();
-  const { data: runtime } = useQuery({ queryKey: queryKeys.runtime, queryFn: apiClient.runtimeInfo });
+  const { data: runtime } = useQuery(queries.runtime);
   return (
     <Modal title="Quorvel · 使用帮助" width="large" onClose={onClose}>
       {topics.map(({ title, paragraphs }) => (

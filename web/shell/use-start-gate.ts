@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
 import { readFailedAgain } from '../api/query-client.ts';
+import { queries } from '../api/query-table.ts';
 
 const START_LIMIT_MS = 15_000;
 
@@ -15,8 +15,7 @@ export function useStartGate(): { state: StartState; retry: () => void } {
   const isWaiting = state === 'loading';
   // With the attempt in its name, no answer to an earlier one counts.
   const server = useQuery({
-    queryKey: ['startup-ready', attempt],
-    queryFn: apiClient.ready,
+    ...queries.startup(attempt),
     enabled: isWaiting,
     refetchInterval: 1000,
     refetchIntervalInBackground: true,

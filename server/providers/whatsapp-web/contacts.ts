@@ -97,7 +97,7 @@ export function syncContacts(session: Session): Promise<ContactSync> {
 
 async function refreshContacts(session: Session): Promise<ContactSync> {
   const { repository, publish } = session.needs;
-  const progress = (status: string, count: number, note?: string) =>
+  const progress = (status: 'syncing' | 'completed' | 'failed', count: number, note?: string) =>
     publish('contact.sync.progress', session.id, { status, count, ...(note && { note }) });
   const socket = requireOnline(session);
   await session.shared.contacts.settled(session.id);

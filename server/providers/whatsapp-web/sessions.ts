@@ -256,7 +256,6 @@ export class Session {
   /** Shows the owner a failure outside a request. */
   report(event: string, error: unknown): void {
     const text = error instanceof Error ? error.message : 'Unknown provider event error';
-    const failure = { provider: 'whatsapp_web', event, error: text };
-    this.needs.publish('provider.event.failed', this.id, failure);
+    this.needs.publish('provider.event.failed', this.id, { provider: 'whatsapp_web', event, error: text });
   }
 }

@@ -121,7 +121,8 @@ export function phoneHistoryRoutes(needs: {
       const { accountId, previewId } = confirmSchema.parse(request.body);
       const batch = await phoneHistory.confirm(owner, accountId, previewId);
       for (const { id } of batch.conversations) {
-        publish('conversation.upserted', accountId, await repository.getConversation(id, owner));
+        const conversation = await repository.getConversation(id, owner);
+        if (conversation) publish('conversation.upserted', accountId, conversation);
       }
       publish('contact.upserted', accountId, { imported: true });
       const { imported, duplicates, unrecognizedLines } = batch;

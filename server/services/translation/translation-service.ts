@@ -148,7 +148,7 @@ export class TranslationService {
     const attempt = randomUUID();
     const isClaimed = await repository.claimTranslation(id, attempt, trigger === 'manual');
     const claimed = await repository.getTranslation(id);
-    if (!isClaimed) return claimed;
+    if (!isClaimed || !claimed) return claimed;
     publish('translation.started', accountId, claimed);
     const text = { text: body, source: sourceLanguage ?? 'en', target: targetLanguage };
     const result = await this.#withRetries(() => translateText(this.#needs, profile, owner, text)).then(

@@ -4,8 +4,7 @@ import { type KeyboardEvent, type SubmitEvent, useRef } from 'react';
 import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
-import { apiClient } from '../../api/api-client.ts';
-import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Spinner } from '../../ui/placeholders.tsx';
@@ -43,10 +42,7 @@ export function Composer({
   onSent,
 }: ComposerProps) {
   const { text, items, inFlight, error, uploadingId, ...composer } = useComposerSend(conversation, onSent);
-  const { data: retention } = useQuery({
-    queryKey: queryKeys.mediaRetention,
-    queryFn: apiClient.mediaRetention,
-  });
+  const { data: retention } = useQuery(queries.mediaRetention);
   const translation = useDraftTranslation({
     accountId: account.id,
     conversationId: conversation.id,

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { DraftTranslation as Answer } from '../../../shared/translation/translation-inputs.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
-import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
 
 interface DraftRequest {
@@ -43,7 +43,8 @@ export function useDraftTranslation({
   /** Of the text in the field, after a translation took its place. */
   const [sendLanguage, setSendLanguage] = useState<string>();
   const [request, setRequest] = useState(() => openRequests.get(conversationId));
-  const keyOf = (wanted?: DraftRequest) => [...queryKeys.draftTranslations, accountId, wanted];
+  const keyOf = (wanted?: DraftRequest) =>
+    [...queries.draftTranslations.queryKey, accountId, wanted] as const;
   const answer = useQuery<Answer>({ queryKey: keyOf(request), queryFn: skipToken });
   const draft = text.trim();
 

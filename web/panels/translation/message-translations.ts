@@ -5,6 +5,7 @@ import type { Message, Translation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { failureWords } from '../../api/refusal-words.ts';
 import { knownTranslation, type TranslationTarget } from './known-translation.ts';
 
@@ -21,7 +22,8 @@ type ShownTranslation =
 
 export function translationKey({ accountId, body, id }: Message, target: TranslationTarget) {
   const { targetLanguage, providerId = '', model = '' } = target;
-  return [...queryKeys.messageTranslations, accountId, body, targetLanguage, providerId, id, model];
+  const { queryKey } = queries.messageTranslations;
+  return [...queryKey, accountId, body, targetLanguage, providerId, id, model] as const;
 }
 
 /** Asks once for all who want it. What comes of it, a failure too, shows below the message. */

@@ -4,13 +4,14 @@ import type { MediaRetentionPolicy } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Select } from '../../ui/select.tsx';
 import styles from './accounts-page.module.css';
 
 export function useMediaRetention() {
-  return useQuery({ queryKey: queryKeys.mediaRetention, queryFn: apiClient.mediaRetention });
+  return useQuery(queries.mediaRetention);
 }
 
 interface AttachmentRetentionProps {

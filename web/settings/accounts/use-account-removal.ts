@@ -5,6 +5,7 @@ import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
 import { ApiError } from '../../api/request.ts';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
@@ -27,8 +28,7 @@ interface RemovalHandlers {
 export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: RemovalHandlers) {
   const [request] = useState(() => new RepeatableRequest());
   const impact = useQuery({
-    queryKey: queryKeys.accountRemovalImpact(accountId),
-    queryFn: () => apiClient.accountRemovalImpact(accountId),
+    ...queries.accountRemovalImpact(accountId),
     retry: false,
     refetchOnWindowFocus: false,
     gcTime: 0,

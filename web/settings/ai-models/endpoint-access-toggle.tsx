@@ -2,13 +2,14 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { StatusLine } from '../../ui/notes.tsx';
 import { LoadError } from '../../ui/placeholders.tsx';
 import { ToggleRow } from '../../ui/toggle-row.tsx';
 
 /** The owner's permission to use model services in private networks. */
 export function AiEndpointAccessToggle() {
-  const access = useQuery({ queryKey: queryKeys.aiEndpointAccess, queryFn: apiClient.aiEndpointAccess });
+  const access = useQuery(queries.aiEndpointAccess);
   const save = useMutation({
     mutationFn: apiClient.saveAiEndpointAccess,
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.aiEndpointAccess, saved),

@@ -1,8 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, Suspense, useState } from 'react';
-import { apiClient } from '../../api/api-client.ts';
 import { useAiProviders, useTranslationPreference } from '../../api/queries.ts';
-import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { onDemand } from '../../ui/on-demand.tsx';
 import { ModelReadinessContext } from './model-readiness.ts';
@@ -12,7 +11,7 @@ const ModelSetupWizard = onDemand(async () => (await import('./model-setup-wizar
 export function ModelReadinessProvider({ children }: { children: ReactNode }) {
   const { openSettings } = useShell();
   const models = useAiProviders();
-  const chosen = useQuery({ queryKey: queryKeys.defaultAiProvider, queryFn: apiClient.defaultAiProvider });
+  const chosen = useQuery(queries.defaultAiProvider);
   const { data: preference } = useTranslationPreference();
   const [isPutOff, setIsPutOff] = useState(false);
   const [isAdding, setIsAdding] = useState(false);
