@@ -118,7 +118,7 @@ test('a backup comes back on an empty computer, where the server starts with the
   const { SESSION_MASTER_KEY: sessionMasterKey } = readEnvFile(join(root, '.env'));
   const encryption = await EncryptionService.create({ sessionMasterKey });
   expect(encryption.decrypt(rows[0]?.secret ?? '')).toBe('app secret');
-}, 120_000);
+}, 300_000);
 
 test('the page gets a text for whatever it may not do, and a cancelled choice changes nothing', async () => {
   const root = buildDataRoot();

@@ -19,6 +19,8 @@ export interface BackupRecord {
   legacy: boolean;
   /** Made before a restore; never cleared away by itself. */
   preRestore: boolean;
+  /** Several computers may use one folder. Only this installation's own backups count, and are cleared away. */
+  origin: 'own' | 'other' | 'unknown';
 }
 
 export interface DataSafetyStatus extends BackupSettings {
@@ -31,6 +33,7 @@ export interface DataSafetyStatus extends BackupSettings {
   overdue: boolean;
   /** The same, as it was when the program started. */
   overdueAtStartup: boolean;
+  /** Of this installation's own. */
   lastSuccessfulAt: string | null;
   lastBackupError: string | null;
 }

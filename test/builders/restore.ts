@@ -11,6 +11,7 @@ export const live = {
   '.env': 'CRM_BASE_URL=live',
   '.data/whatsapp/media/live.jpg': 'live',
   '.data/config/backup.json': '{"retention":3}',
+  '.data/config/installation-id': 'live',
   '.data/runtime.json': '{}',
   '.data/logs/shell.log': 'kept by a rollback',
 };

@@ -5,12 +5,14 @@ import type { BackupRecord } from '../../shared/data-safety/data-bridge.ts';
 import { instantSchema } from '../../shared/ids.ts';
 import { BACKUP_KIND, sourceSchema } from './backup-manifest.ts';
 import { directoryBackupName, PRE_RESTORE_PREFIX, packageName } from './backup-names.ts';
+import { readInstallationMark } from './installation.ts';
 
 const packageSchema = z.object({
   kind: z.literal(BACKUP_KIND),
   version: z.literal(2),
   createdAt: instantSchema,
   source: sourceSchema,
+  installation: z.string().optional().catch(undefined),
 });
 
 const directorySchema = z.object({
@@ -23,8 +25,15 @@ const directorySchema = z.object({
 
 /** The backups in some folders. */
 export class BackupList {
+  readonly #dataRoot: string;
+  readonly #ownFolders: string[];
   /** By the file's path and time: the page asks every 30 s, and a manifest lists every file of its package. */
   readonly #known = new Map<string, BackupRecord>();
+
+  constructor(dataRoot: string, defaultDirectory: string) {
+    this.#dataRoot = dataRoot;
+    this.#ownFolders = [resolve(defaultDirectory), join(dataRoot, 'backup')];
+  }
 
   /**
    * The newest first, and last those of the future: they were made while the clock was wrong, and must neither stand for
@@ -40,7 +49,7 @@ export class BackupList {
         if (!isDirectoryBackup && !isPackage) continue;
         const record = isPackage
           ? this.#readPackage(path, entry.name)
-          : readDirectoryBackup(path, entry.name);
+          : this.#readDirectoryBackup(path, entry.name);
         records.push(...(await record.then((found) => [found]).catch(() => [])));
       }
     }
@@ -54,27 +63,37 @@ export class BackupList {
     const key = `${path} ${bytes} ${(await stat(manifest)).mtimeMs}`;
     const known = this.#known.get(key);
     if (known) return known;
-    const { createdAt, source } = packageSchema.parse(JSON.parse(await readFile(manifest, 'utf8')));
+    const content = packageSchema.parse(JSON.parse(await readFile(manifest, 'utf8')));
+    const { createdAt, source, installation } = content;
     const preRestore = name.startsWith(PRE_RESTORE_PREFIX);
-    const record = { name, path, createdAt, bytes, source, legacy: false, preRestore };
+    const origin = await this.#originOf(path, installation);
+    const record = { name, path, createdAt, bytes, source, legacy: false, preRestore, origin };
     this.#known.set(key, record);
     return record;
   }
+
+  async #readDirectoryBackup(path: string, name: string): Promise<BackupRecord> {
+    const text = await readFile(join(path, 'backup.json'), 'utf8');
+    const { createdAt, bytes, source } = directorySchema.parse(JSON.parse(text));
+    const origin = await this.#originOf(path);
+    return { name, path, createdAt, bytes, source, legacy: true, preRestore: false, origin };
+  }
+
+  /** What does not say who made it is our own where only this program puts backups. */
+  async #originOf(path: string, installation?: string): Promise<BackupRecord['origin']> {
+    if (installation === undefined) return this.#ownFolders.includes(dirname(path)) ? 'own' : 'unknown';
+    return installation === (await readInstallationMark(this.#dataRoot)) ? 'own' : 'other';
+  }
 }
 
-async function readDirectoryBackup(path: string, name: string): Promise<BackupRecord> {
-  const text = await readFile(join(path, 'backup.json'), 'utf8');
-  const { createdAt, bytes, source } = directorySchema.parse(JSON.parse(text));
-  return { name, path, createdAt, bytes, source, legacy: true, preRestore: false };
-}
-
-/** The packages that the user's number of kept backups does not cover. */
+/** This installation's packages that the user's number of kept backups does not cover. */
 export function surplusPackages(
   records: readonly BackupRecord[],
   settings: { directory: string; retention: number },
 ): BackupRecord[] {
   const own = records.filter(
-    ({ legacy, preRestore, path }) => !legacy && !preRestore && dirname(path) === resolve(settings.directory),
+    ({ legacy, preRestore, origin, path }) =>
+      !legacy && !preRestore && origin === 'own' && dirname(path) === resolve(settings.directory),
   );
   return own.slice(settings.retention);
 }

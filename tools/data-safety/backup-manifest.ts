@@ -14,6 +14,8 @@ export interface BackupManifest {
   database: 'embedded';
   createdAt: string;
   source: string;
+  /** Which installation made it. Old packages do not say. */
+  installation?: string | undefined;
   /** Every file but the manifest itself. */
   inventory: { name: string; size: number; sha256: string }[];
 }

@@ -66,6 +66,7 @@ test('a package holds the user’s data with its empty folders, and nothing that
     '.data/desktop/last-start.json': '',
     '.data/desktop/window.json': '',
     '.data/config/backup.json': '{}',
+    '.data/config/installation-id': 'own',
   });
   symlinkSync('/', join(dataRoot, '.data/logs/link'));
   const { name, path } = await safety.create();
@@ -176,6 +177,41 @@ test('old packages make room, but neither protective ones nor those elsewhere', 
     '2026-01-05-0900.zip',
   ]);
   expect(readdirSync(directory)).toContain('2026-01-01-0000.zip');
+});
+
+test('of two computers with one backup folder, each goes by its own backups and clears no other away', async () => {
+  const [office, home] = [openDataRoot(), openDataRoot()];
+  const { directory } = office;
+  for (const { safety } of [office, home]) await safety.saveSettings({ directory, retention: 1 });
+  const { name } = await office.safety.create();
+  expect(await home.safety.status()).toMatchObject({
+    lastSuccessfulAt: null,
+    overdue: true,
+    records: [{ name, origin: 'other' }],
+  });
+  await home.safety.create();
+  await home.safety.create();
+  expect((await home.safety.status()).records.map(({ origin }) => origin).sort()).toEqual(['other', 'own']);
+  expect((await office.safety.status()).records).toContainEqual(
+    expect.objectContaining({ name, origin: 'own' }),
+  );
+});
+
+test('a package that does not say whose it is counts in the program’s own folder alone', async () => {
+  const { dataRoot, directory, safety } = openDataRoot();
+  const chosen = newDataRoot();
+  const createdAt = new Date(2026, 0, 5).toISOString();
+  const sideFile = JSON.stringify({ kind: 'velmora-whatsapp-backup', version: 2, createdAt });
+  for (const folder of [directory, join(dataRoot, 'backup'), chosen])
+    writeFiles(folder, { '2026-01-01-0000.zip': '', '2026-01-01-0000.zip.json': sideFile });
+  expect(await safety.status()).toMatchObject({
+    lastSuccessfulAt: createdAt,
+    records: [{ origin: 'own' }, { origin: 'own' }],
+  });
+  await safety.saveSettings({ directory: chosen, retention: 1 });
+  await safety.create();
+  await safety.create();
+  expect((await safety.status()).records.map(({ origin }) => origin)).toEqual(['own', 'unknown', 'own']);
 });
 
 test('a new backup stays when the clock is put back while it is made', async () => {

@@ -48,7 +48,7 @@ export class DataSafety {
   readonly #context: DataContext;
   readonly #options: DataSafetyOptions;
   readonly #settings: BackupSettingsFile;
-  readonly #backups = new BackupList();
+  readonly #backups: BackupList;
   #busy = false;
   #restartRequired = false;
   #lastBackupError: string | null = null;
@@ -57,7 +57,9 @@ export class DataSafety {
   constructor(options: DataSafetyOptions) {
     const dataRoot = resolve(options.dataRoot);
     this.#options = options;
-    this.#settings = new BackupSettingsFile(dataRoot, options.defaultDirectory ?? join(dataRoot, 'backup'));
+    const defaultDirectory = options.defaultDirectory ?? join(dataRoot, 'backup');
+    this.#settings = new BackupSettingsFile(dataRoot, defaultDirectory);
+    this.#backups = new BackupList(dataRoot, defaultDirectory);
     this.#context = {
       dataRoot,
       environment: options.environment ?? {},
@@ -92,7 +94,7 @@ export class DataSafety {
     const settings = await this.#settings.read();
     const { dataRoot, now } = this.#context;
     const records = await this.#backups.read([settings.directory, join(dataRoot, 'backup')], now());
-    const lastSuccessfulAt = records[0]?.createdAt ?? null;
+    const lastSuccessfulAt = records.find(({ origin }) => origin === 'own')?.createdAt ?? null;
     const overdue = Date.parse(lastSuccessfulAt ?? '1970') < now().getTime() - OVERDUE_MS;
     this.#overdueAtStartup ??= overdue;
     return {
@@ -125,7 +127,7 @@ export class DataSafety {
   }
 
   /**
-   * Removes the oldest packages of the user's folder, after a new one. By the time of that one: a computer with two
+   * Removes this installation's oldest packages from the user's folder, after a new one. By the time of that one: a computer with two
    * systems may start hours ahead, and put its clock right while the backup is made.
    */
   async prune(settings: BackupSettings, { createdAt }: Pick<BackupResult, 'createdAt'>): Promise<void> {

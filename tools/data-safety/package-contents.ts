@@ -2,6 +2,7 @@ import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { readEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
+import { installationFile } from './installation.ts';
 import { exists, nothingIfMissing } from './work-folders.ts';
 
 interface ListedFile {
@@ -34,7 +35,7 @@ const ignoredFiles = [
   'backup.log',
   'last-start.json',
 ];
-const ignoredPaths = ['desktop/window.json', 'config/backup.json'];
+const ignoredPaths = ['desktop/window.json', 'config/backup.json', installationFile];
 
 /** Attachments are stored under a new id and their old ending: one that a customer sent as a log is no log of ours. */
 const attachmentName = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.log$/i;

@@ -99,6 +99,7 @@ test('the package becomes the data, what belongs to this computer stays, and onl
   expect([events, stateOf(dataRoot, live)]).toEqual([['pause'], 'new']);
   expect(readFiles(dataRoot)).toMatchObject({
     '.data/config/backup.json': '{"retention":3}',
+    '.data/config/installation-id': 'live',
     '.data/runtime.json': '{}',
   });
   expect(readdirSync(dataRoot)).toEqual(['.data', '.env']);
@@ -162,6 +163,7 @@ test.each([
     '.env': _env,
     '.data/logs/shell.log': _log,
     '.data/config/backup.json': _settings,
+    '.data/config/installation-id': _id,
     '.data/runtime.json': _runtime,
     ...data
   } = live;
@@ -298,6 +300,7 @@ test('a directory backup comes back with the settings, the key and the product f
     'imports/product.jpg': 'product',
     'config/pricing.json': '{}',
     'config/backup.json': live['.data/config/backup.json'],
+    'config/installation-id': 'live',
     'runtime.json': '{}',
     'dev-master.key': masterKey,
   });

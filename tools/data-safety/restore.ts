@@ -7,6 +7,7 @@ import { PRE_RESTORE_PREFIX } from './backup-names.ts';
 import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
 import { type SwapStep, swapIn } from './directory-swap.ts';
+import { installationFile } from './installation.ts';
 import { files, hasDatabase, masterKey, readLiveData, storageFolders } from './package-contents.ts';
 import { prepareRestore } from './restore-source.ts';
 import { holdRestoredSends } from './restored-queue.ts';
@@ -16,6 +17,7 @@ import { exists, newWorkFolder, workPrefixes } from './work-folders.ts';
 /** What belongs to this computer and not to the data. */
 const localFiles = [
   'config/backup.json',
+  installationFile,
   'desktop/window.json',
   'workbench.lock',
   'runtime.json',

@@ -9,6 +9,7 @@ import { BACKUP_KIND, type BackupManifest, sha256Of } from './backup-manifest.ts
 import { minuteName, partialName } from './backup-names.ts';
 import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
+import { giveInstallationMark } from './installation.ts';
 import {
   databaseMark,
   type LiveData,
@@ -74,6 +75,7 @@ export async function writeSnapshot(
       database: 'embedded',
       createdAt: now.toISOString(),
       source,
+      installation: await giveInstallationMark(dataRoot),
       inventory: await takeInventory(files),
     };
     const name = prefix + minuteName(now);

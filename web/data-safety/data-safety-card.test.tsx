@@ -16,6 +16,7 @@ const record = {
   source: '手动备份',
   legacy: false,
   preRestore: false,
+  origin: 'own' as const,
 };
 
 const finished = { ...record, directory: 'E:\\backup', elapsedMs: 4210, restartRequired: false };

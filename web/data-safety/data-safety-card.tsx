@@ -146,6 +146,7 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
               </p>
               <p className="note">
                 {record.source} · {megabytes(record.bytes)}
+                {record.origin === 'other' && ' · 来自其他电脑'}
               </p>
             </RowText>
             <Button size="small" disabled={isLocked} onClick={() => askToRestore(record)}>
