@@ -5,15 +5,18 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { Repository } from '../repository.ts';
+import { bindStores } from '../bind-stores.ts';
+import { autoChatCandidates } from './auto-chat-candidates.ts';
 import type { NewAutoChatDraft } from './auto-chat-drafts.ts';
+import { autoChatDrafts } from './auto-chat-drafts.ts';
+import { autoChatSettings } from './auto-chat-settings.ts';
 
 const database = await testDatabase();
-const repository = new Repository(database);
+const store = bindStores(database, autoChatCandidates, autoChatDrafts, autoChatSettings);
 
 test("an account has its owner's settings until it gets its own", async () => {
   const owner = randomUUID();
-  const [first, same] = await Promise.all([1, 2].map(() => repository.getAutoChatSettings(owner, 'account')));
+  const [first, same] = await Promise.all([1, 2].map(() => store.getAutoChatSettings(owner, 'account')));
   expect(first).toEqual({
     id: same?.id,
     ownerUserId: owner,
@@ -40,9 +43,9 @@ test("an account has its owner's settings until it gets its own", async () => {
   });
   if (!first) return;
 
-  await repository.touchAutoChatSettings(owner, 'account');
+  await store.touchAutoChatSettings(owner, 'account');
   const choices = { enabled: true, mode: 'draft', profileId: owner, escalateKeywords: ['退款'] } as const;
-  const own = await repository.saveAutoChatSettings({
+  const own = await store.saveAutoChatSettings({
     ...first,
     ...choices,
     escalateKeywords: ['退款'],
@@ -51,16 +54,16 @@ test("an account has its owner's settings until it gets its own", async () => {
     accountId: 'account',
   });
   expect(own).toMatchObject({ ...choices, accountId: 'account', confidenceThreshold: 0.85, lastRunAt: null });
-  expect(await repository.getAutoChatSettings(owner, 'account')).toEqual(own);
-  expect(await repository.getAutoChatSettings(owner, 'other')).toEqual(first);
-  expect(await repository.listEnabledAutoChatSettings(owner)).toEqual([own]);
+  expect(await store.getAutoChatSettings(owner, 'account')).toEqual(own);
+  expect(await store.getAutoChatSettings(owner, 'other')).toEqual(first);
+  expect(await store.listEnabledAutoChatSettings(owner)).toEqual([own]);
 
-  await repository.touchAutoChatSettings(owner, 'account');
-  await repository.clearAutoChatProfileReference(owner);
+  await store.touchAutoChatSettings(owner, 'account');
+  await store.clearAutoChatProfileReference(owner);
   await database.query("UPDATE auto_chat_settings SET engine = ' CLI ' WHERE id = $1", [own.id]);
-  const touched = await repository.getAutoChatSettings(owner, 'account');
+  const touched = await store.getAutoChatSettings(owner, 'account');
   expect(touched).toMatchObject({ profileId: null, engine: 'cli', lastRunAt: expect.any(String) });
-  const again = await repository.saveAutoChatSettings({ ...touched, id: randomUUID(), enabled: false });
+  const again = await store.saveAutoChatSettings({ ...touched, id: randomUUID(), enabled: false });
   expect(again).toEqual({ ...touched, enabled: false, updatedAt: expect.any(String) });
 });
 
@@ -87,7 +90,7 @@ test('a chat is a candidate while the customer has the last word', async () => {
   await database.query("UPDATE messages SET imported = true WHERE body = 'Imported'");
 
   const since = { sinceIso: at(10) };
-  const candidates = await repository.listAutoChatCandidates(ownerUserId ?? '', since);
+  const candidates = await store.listAutoChatCandidates(ownerUserId ?? '', since);
   expect(candidates.map(({ contactName }) => contactName).sort()).toEqual([
     'answer imported',
     'asked again',
@@ -103,7 +106,7 @@ test('a chat is a candidate while the customer has the last word', async () => {
     inboundAt: at(20),
   });
   const list = (owner: string, filter: { accountId?: string; limit?: number }) =>
-    repository.listAutoChatCandidates(owner, { ...since, ...filter });
+    store.listAutoChatCandidates(owner, { ...since, ...filter });
   expect(await list(ownerUserId ?? '', { accountId, limit: 1 })).toEqual([candidates[0]]);
   expect(await list(ownerUserId ?? '', { accountId: 'other' })).toEqual([]);
   expect(await list('a stranger', {})).toEqual([]);
@@ -128,9 +131,9 @@ test('a message has one draft, which a new run replaces and a send completes', a
     profileId: null,
     runDate: '2024-03-01',
   };
-  const skipped = await repository.createAutoChatDraft(draft);
+  const skipped = await store.createAutoChatDraft(draft);
   const ids = Array.from({ length: 25 }, (_, index) => `entry ${index}`);
-  const pending = await repository.createAutoChatDraft({
+  const pending = await store.createAutoChatDraft({
     ...draft,
     inboundBody: 'Price?',
     body: 'FOB 12 USD',
@@ -151,8 +154,8 @@ test('a message has one draft, which a new run replaces and a send completes', a
   expect(rows).toEqual([{ run_date: '2024-03-01' }]);
 
   const sentAt = '2024-03-01T10:00:00.000Z';
-  await repository.updateAutoChatDraft(pending.id, { status: 'failed', error: 'No route', edited: true });
-  const sent = await repository.updateAutoChatDraft(pending.id, {
+  await store.updateAutoChatDraft(pending.id, { status: 'failed', error: 'No route', edited: true });
+  const sent = await store.updateAutoChatDraft(pending.id, {
     body: null,
     status: 'sent',
     error: null,
@@ -167,15 +170,15 @@ test('a message has one draft, which a new run replaces and a send completes', a
     sentAt,
     updatedAt: expect.any(String),
   });
-  expect(await repository.updateAutoChatDraft('missing', { status: 'sent' })).toBeNull();
+  expect(await store.updateAutoChatDraft('missing', { status: 'sent' })).toBeNull();
 
-  await repository.createAutoChatDraft({ ...draft, inboundMessageId: 'second', status: 'sending' });
-  const count = (since: string) => repository.countAutoChatSendsSince(ownerUserId, since);
+  await store.createAutoChatDraft({ ...draft, inboundMessageId: 'second', status: 'sending' });
+  const count = (since: string) => store.countAutoChatSendsSince(ownerUserId, since);
   expect([await count(sentAt), await count('2024-03-01T10:00:00.001Z')]).toEqual([1, 0]);
-  expect(await repository.getLastAutoChatSentAt(ownerUserId)).toBe(sentAt);
-  expect(await repository.getLastAutoChatSentAt('a stranger')).toBeNull();
-  expect(await repository.listAutoChatDrafts(ownerUserId)).toHaveLength(2);
-  expect(await repository.listAutoChatDrafts(ownerUserId, { statuses: ['sent', 'failed'] })).toEqual([sent]);
-  expect(await repository.getAutoChatDraft(pending.id, 'a stranger')).toBeNull();
-  expect(await repository.findAutoChatDraftByInbound(conversation.id, null)).toBeNull();
+  expect(await store.getLastAutoChatSentAt(ownerUserId)).toBe(sentAt);
+  expect(await store.getLastAutoChatSentAt('a stranger')).toBeNull();
+  expect(await store.listAutoChatDrafts(ownerUserId)).toHaveLength(2);
+  expect(await store.listAutoChatDrafts(ownerUserId, { statuses: ['sent', 'failed'] })).toEqual([sent]);
+  expect(await store.getAutoChatDraft(pending.id, 'a stranger')).toBeNull();
+  expect(await store.findAutoChatDraftByInbound(conversation.id, null)).toBeNull();
 });

@@ -1,15 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { Repository } from '../repository.ts';
+import { bindStores } from '../bind-stores.ts';
+import { automationDeliveries } from './automation-deliveries.ts';
+import { automationRuns } from './automation-runs.ts';
+import { automationSettings } from './automation-settings.ts';
+import { followupSync } from './followup-sync.ts';
 
 const database = await testDatabase();
-const repository = new Repository(database);
+const store = bindStores(database, automationDeliveries, automationRuns, automationSettings, followupSync);
 const time = '2024-05-01T08:00:00.000Z';
 
 test('settings, the last run and the follow-up sync leave each other alone', async () => {
   const owner = randomUUID();
-  const [first] = await Promise.all([1, 2].map(() => repository.getAutomationSettings(owner)));
+  const [first] = await Promise.all([1, 2].map(() => store.getAutomationSettings(owner)));
   expect(first).toMatchObject({
     analysisIntervalHours: 6,
     intelligenceMode: 'rules',
@@ -26,16 +30,16 @@ test('settings, the last run and the follow-up sync leave each other alone', asy
   if (!first) return;
 
   const sync = { enabled: true, hour: 20, minute: 30, nextAt: time };
-  await repository.saveFollowupSyncSettings(owner, sync);
-  await repository.updateFollowupSyncState(owner, { lastFollowupSyncAt: time });
-  await repository.updateAutomationRun(owner, {
+  await store.saveFollowupSyncSettings(owner, sync);
+  await store.updateFollowupSyncState(owner, { lastFollowupSyncAt: time });
+  await store.updateAutomationRun(owner, {
     status: 'success',
     summary: '3 条待办',
     lastAnalysisAt: time,
   });
-  await repository.updateAutomationRun(owner, { status: 'failed', summary: '超时', lastAnalysisAt: null });
+  await store.updateAutomationRun(owner, { status: 'failed', summary: '超时', lastAnalysisAt: null });
   const cadence = { nextAnalysisAt: time, nextDailyTodoAt: time, dailyTodoHour: 7, enabled: false };
-  const saved = await repository.saveAutomationSettings({ ...first, ...cadence, ownerUserId: owner });
+  const saved = await store.saveAutomationSettings({ ...first, ...cadence, ownerUserId: owner });
   expect(saved).toEqual({
     ...first,
     ...cadence,
@@ -49,12 +53,12 @@ test('settings, the last run and the follow-up sync leave each other alone', asy
     lastRunSummary: '超时',
     updatedAt: expect.any(String),
   });
-  await repository.updateFollowupSyncState(owner, { nextFollowupSyncAt: null });
-  expect(await repository.getAutomationSettings(owner)).toMatchObject({
+  await store.updateFollowupSyncState(owner, { nextFollowupSyncAt: null });
+  expect(await store.getAutomationSettings(owner)).toMatchObject({
     nextFollowupSyncAt: null,
     lastFollowupSyncAt: time,
   });
-  expect(await repository.getAutomationSettings()).toMatchObject({
+  expect(await store.getAutomationSettings()).toMatchObject({
     nextDailyTodoAt: null,
     lastRunSummary: '尚未运行',
   });
@@ -62,7 +66,7 @@ test('settings, the last run and the follow-up sync leave each other alone', asy
 
 test('a run reports its progress', async () => {
   const ownerUserId = randomUUID();
-  const run = await repository.createAutomationRun({ ownerUserId, trigger: 'manual', totalConversations: 3 });
+  const run = await store.createAutomationRun({ ownerUserId, trigger: 'manual', totalConversations: 3 });
   expect(run).toMatchObject({
     ownerUserId,
     trigger: 'manual',
@@ -70,20 +74,20 @@ test('a run reports its progress', async () => {
     totalConversations: 3,
     skipped: 0,
   });
-  await repository.updateAutomationRunProgress(run.id, { currentConversation: 'Maria', skipped: 1 });
+  await store.updateAutomationRunProgress(run.id, { currentConversation: 'Maria', skipped: 1 });
   const progress = { status: 'success', currentConversation: null, finishedAt: time } as const;
-  const finished = await repository.updateAutomationRunProgress(run.id, progress);
+  const finished = await store.updateAutomationRunProgress(run.id, progress);
   expect(finished).toEqual({ ...run, ...progress, skipped: 1, updatedAt: expect.any(String) });
-  expect(await repository.updateAutomationRunProgress('missing', { skipped: 1 })).toBeNull();
-  await repository.createAutomationRun({ ownerUserId, trigger: 'scheduled', totalConversations: 0 });
-  expect(await repository.listAutomationRuns(ownerUserId, 0)).toHaveLength(1);
-  expect(await repository.listAutomationRuns(ownerUserId)).toHaveLength(2);
+  expect(await store.updateAutomationRunProgress('missing', { skipped: 1 })).toBeNull();
+  await store.createAutomationRun({ ownerUserId, trigger: 'scheduled', totalConversations: 0 });
+  expect(await store.listAutomationRuns(ownerUserId, 0)).toHaveLength(1);
+  expect(await store.listAutomationRuns(ownerUserId)).toHaveLength(2);
 });
 
 test('a day has one sync run, and the day is the same wherever the server runs', async () => {
   const ownerUserId = randomUUID();
   const day = { ownerUserId, trigger: 'scheduled', timezone: 'Asia/Shanghai' };
-  const claim = (runDate: string) => repository.claimFollowupSyncRun({ ...day, runDate });
+  const claim = (runDate: string) => store.claimFollowupSyncRun({ ...day, runDate });
   const [first, second] = await Promise.all([claim('2024-03-01'), claim('2024-03-01')]);
   expect(first).toMatchObject({
     ...day,
@@ -108,8 +112,8 @@ test('a day has one sync run, and the day is the same wherever the server runs',
     summary: '',
     error: null,
   };
-  await repository.saveFollowupSyncItem(item);
-  await repository.saveFollowupSyncItem({ ...item, messageCount: 4 });
+  await store.saveFollowupSyncItem(item);
+  await store.saveFollowupSyncItem({ ...item, messageCount: 4 });
   const outcome = {
     status: 'success',
     messageCount: 4,
@@ -117,22 +121,22 @@ test('a day has one sync run, and the day is the same wherever the server runs',
     notificationSent: true,
     finishedAt: time,
   } as const;
-  await repository.updateFollowupSyncRun(first.id, outcome);
-  await repository.updateFollowupSyncRun(first.id, { summary: '1 条跟进' });
-  expect(await repository.getFollowupSyncRun(first.id, ownerUserId)).toMatchObject({
+  await store.updateFollowupSyncRun(first.id, outcome);
+  await store.updateFollowupSyncRun(first.id, { summary: '1 条跟进' });
+  expect(await store.getFollowupSyncRun(first.id, ownerUserId)).toMatchObject({
     ...outcome,
     summary: '1 条跟进',
   });
 
   const again = await claim('2024-03-01');
   expect(again).toEqual({ ...first, startedAt: again.updatedAt, updatedAt: expect.any(String) });
-  const items = await repository.listFollowupSyncItems(first.id, ownerUserId);
+  const items = await store.listFollowupSyncItems(first.id, ownerUserId);
   expect(items).toMatchObject([{ ...item, messageCount: 4 }]);
-  expect(await repository.findFollowupSyncItemByActivity(item.activityId)).toEqual(items[0]);
+  expect(await store.findFollowupSyncItemByActivity(item.activityId)).toEqual(items[0]);
 
   for (const runDate of ['2024-12-31', '2024-02-29']) await claim(runDate);
   await database.query("UPDATE followup_sync_runs SET engine = 'rules' WHERE id = $1", [first.id]);
-  const runs = await repository.listFollowupSyncRuns(ownerUserId);
+  const runs = await store.listFollowupSyncRuns(ownerUserId);
   expect(runs.map(({ runDate, engine }) => `${runDate} ${engine}`)).toEqual([
     '2024-12-31 none',
     '2024-03-01 none',
@@ -142,11 +146,11 @@ test('a day has one sync run, and the day is the same wherever the server runs',
 
 test('a notice goes out once a day, and again only after a failure', async () => {
   const delivery = [randomUUID(), 'followup', '2024-03-01', 'todo'] as const;
-  const claim = () => repository.claimAutomationDelivery(...delivery);
-  const fail = () => repository.failAutomationDelivery(...delivery, 'x'.repeat(3000));
+  const claim = () => store.claimAutomationDelivery(...delivery);
+  const fail = () => store.failAutomationDelivery(...delivery, 'x'.repeat(3000));
   // Two schedulers at once, each time.
   const claims = async () => (await Promise.all([claim(), claim(), claim()])).filter(Boolean).length;
-  const stored = async () => (await repository.listAutomationDeliveries(delivery[0]))[0];
+  const stored = async () => (await store.listAutomationDeliveries(delivery[0]))[0];
 
   expect([await claims(), await claims()]).toEqual([1, 0]);
   await fail();
@@ -158,7 +162,7 @@ test('a notice goes out once a day, and again only after a failure', async () =>
     lastError: null,
     nextRetryAt: null,
   });
-  await repository.completeAutomationDelivery(...delivery, 'crm-7');
+  await store.completeAutomationDelivery(...delivery, 'crm-7');
   expect(await claims()).toBe(0);
   expect(await stored()).toMatchObject({ runDate: '2024-03-01', status: 'success', externalId: 'crm-7' });
 });

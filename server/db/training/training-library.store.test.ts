@@ -2,16 +2,18 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { Repository } from '../repository.ts';
+import { bindStores } from '../bind-stores.ts';
+import { knowledgeSubscriptions } from './knowledge-subscriptions.ts';
 import {
   type NewLibraryEntry,
+  trainingLibrary,
   trainingLibraryKind,
   trainingLibrarySource,
   trainingLibraryStatus,
 } from './training-library.ts';
 
 const database = await testDatabase();
-const repository = new Repository(database);
+const store = bindStores(database, knowledgeSubscriptions, trainingLibrary);
 
 test('a reply draws on the own ungrouped entries and on the knowledge bases that are switched on', async () => {
   const [anna, ben] = [randomUUID(), randomUUID()];
@@ -35,9 +37,7 @@ test('a reply draws on the own ungrouped entries and on the knowledge bases that
     [ben, "Ben's in A, dropped", { kbId: a, status: 'archived' }],
   ];
   for (const [index, [ownerUserId, answer, given]] of entries.entries())
-    await repository.saveTrainingLibraryEntry(
-      entry({ ownerUserId, answer, priority: 100 - index, ...given }),
-    );
+    await store.saveTrainingLibraryEntry(entry({ ownerUserId, answer, priority: 100 - index, ...given }));
 
   const own = ['own', 'own, one account', 'own, other account'];
   const cases: [string[] | undefined, string | undefined, string[], number][] = [
@@ -53,10 +53,10 @@ test('a reply draws on the own ungrouped entries and on the knowledge bases that
     ],
   ];
   for (const [pushed, accountId, answers, skippedByScope] of cases) {
-    if (pushed) await repository.replaceTrainingKbSubscriptions(anna, pushed);
-    const rows = await repository.listTrainingKbSubscriptionRows(anna);
+    if (pushed) await store.replaceTrainingKbSubscriptions(anna, pushed);
+    const rows = await store.listTrainingKbSubscriptionRows(anna);
     const scope = { configured: rows.length > 0, enabledKbIds: rows.filter(Boolean), accountId };
-    const found = await repository.listResolvableTrainingLibraryEntries(anna, scope);
+    const found = await store.listResolvableTrainingLibraryEntries(anna, scope);
     expect({ ...found, entries: found.entries.map(({ answer }) => answer) }).toEqual({
       entries: answers,
       skippedByScope,
@@ -66,31 +66,26 @@ test('a reply draws on the own ungrouped entries and on the knowledge bases that
 
 test('a list of knowledge bases replaces the last one whole, also when two arrive at once', async () => {
   const owner = randomUUID();
-  expect(await repository.listTrainingKbSubscriptionRows(owner)).toEqual([]);
-  expect(await repository.replaceTrainingKbSubscriptions(owner, ['b', ' a ', 'a', '', null])).toEqual([
-    'b',
-    'a',
-  ]);
-  expect(await repository.listTrainingKbSubscriptionRows(owner)).toEqual(['a', 'b']);
-  expect(await repository.replaceTrainingKbSubscriptions(owner, [' '])).toEqual([]);
-  expect(await repository.listTrainingKbSubscriptionRows(owner)).toEqual(['']);
+  expect(await store.listTrainingKbSubscriptionRows(owner)).toEqual([]);
+  expect(await store.replaceTrainingKbSubscriptions(owner, ['b', ' a ', 'a', '', null])).toEqual(['b', 'a']);
+  expect(await store.listTrainingKbSubscriptionRows(owner)).toEqual(['a', 'b']);
+  expect(await store.replaceTrainingKbSubscriptions(owner, [' '])).toEqual([]);
+  expect(await store.listTrainingKbSubscriptionRows(owner)).toEqual(['']);
 
   for (let round = 0; round < 5; round++) {
     const lists = [['a', 'b'], ['c', 'd'].slice(0, round % 3)];
-    await Promise.all(lists.map((list) => repository.replaceTrainingKbSubscriptions(owner, list)));
-    const stored = (await repository.listTrainingKbSubscriptionRows(owner)).filter(Boolean);
+    await Promise.all(lists.map((list) => store.replaceTrainingKbSubscriptions(owner, list)));
+    const stored = (await store.listTrainingKbSubscriptionRows(owner)).filter(Boolean);
     expect(lists).toContainEqual(stored);
   }
 });
 
 test('an edited entry keeps its owner, its first time and what was counted since', async () => {
   const { ownerUserId, id: accountId, name } = await buildAccount(database);
-  const first = await repository.saveTrainingLibraryEntry(
-    entry({ ownerUserId: ownerUserId ?? '', accountId }),
-  );
-  await repository.bumpTrainingLibraryHits([]);
-  await repository.bumpTrainingLibraryHits([first.id, first.id, ''], { adopted: true });
-  const used = await repository.getTrainingLibraryEntry(first.id, ownerUserId);
+  const first = await store.saveTrainingLibraryEntry(entry({ ownerUserId: ownerUserId ?? '', accountId }));
+  await store.bumpTrainingLibraryHits([]);
+  await store.bumpTrainingLibraryHits([first.id, first.id, ''], { adopted: true });
+  const used = await store.getTrainingLibraryEntry(first.id, ownerUserId);
   expect(used).toEqual({
     ...first,
     accountName: name,
@@ -101,7 +96,7 @@ test('an edited entry keeps its owner, its first time and what was counted since
   });
 
   const edited = { ...entry({ ownerUserId: 'a stranger' }), id: first.id, answer: 'CIF', tags: ['价格'] };
-  expect(await repository.saveTrainingLibraryEntry(edited)).toEqual({
+  expect(await store.saveTrainingLibraryEntry(edited)).toEqual({
     ...used,
     accountId: null,
     accountName: null,
@@ -111,9 +106,9 @@ test('an edited entry keeps its owner, its first time and what was counted since
     updatedAt: expect.any(String),
   });
 
-  const assign = (kbId: string) => repository.assignTrainingLibraryEntryKb(first.id, ownerUserId ?? '', kbId);
+  const assign = (kbId: string) => store.assignTrainingLibraryEntryKb(first.id, ownerUserId ?? '', kbId);
   expect([await assign(''), await assign('A'), await assign('B')]).toEqual([false, true, false]);
-  const remove = (owner: string | null) => repository.deleteTrainingLibraryEntry(first.id, owner);
+  const remove = (owner: string | null) => store.deleteTrainingLibraryEntry(first.id, owner);
   expect([await remove('a stranger'), await remove(ownerUserId), await remove(null)]).toEqual([
     false,
     true,
@@ -124,23 +119,23 @@ test('an edited entry keeps its owner, its first time and what was counted since
 test('a review confirms or drops candidates, and dropped ones are still known', async () => {
   const ownerUserId = randomUUID();
   const candidate = { ownerUserId, enabled: false, status: 'candidate', verified: false } as const;
-  const { id } = await repository.saveTrainingLibraryEntry(entry({ ...candidate, fingerprint: 'f1' }));
-  const other = await repository.saveTrainingLibraryEntry(entry({ ...candidate, ownerUserId: randomUUID() }));
+  const { id } = await store.saveTrainingLibraryEntry(entry({ ...candidate, fingerprint: 'f1' }));
+  const other = await store.saveTrainingLibraryEntry(entry({ ...candidate, ownerUserId: randomUUID() }));
   const review = (status: 'active' | 'archived') =>
-    repository.setTrainingLibraryStatus(ownerUserId, [id, id, '', other.id], status, status === 'active');
+    store.setTrainingLibraryStatus(ownerUserId, [id, id, '', other.id], status, status === 'active');
   const listed = async (status?: string) =>
-    (await repository.listTrainingLibraryEntries(ownerUserId, { status })).length;
+    (await store.listTrainingLibraryEntries(ownerUserId, { status })).length;
 
   expect([await listed(), await listed('candidate'), await listed('all')]).toEqual([0, 1, 1]);
   expect([await review('active'), await review('active'), await listed()]).toEqual([1, 0, 1]);
   expect([await review('archived'), await listed()]).toEqual([1, 0]);
-  expect(await repository.findTrainingLibraryByFingerprint(ownerUserId, 'f1')).toMatchObject({
+  expect(await store.findTrainingLibraryByFingerprint(ownerUserId, 'f1')).toMatchObject({
     id,
     status: 'archived',
     enabled: false,
     verified: true,
   });
-  expect(await repository.getTrainingLibraryEntry(other.id)).toEqual(other);
+  expect(await store.getTrainingLibraryEntry(other.id)).toEqual(other);
 });
 
 test('lists are narrowed by kind, account and switch; unknown words in old rows have a meaning', async () => {
@@ -151,9 +146,9 @@ test('lists are narrowed by kind, account and switch; unknown words in old rows 
     { answer: 'off', kind: 'policy', enabled: false, priority: 2 },
     { answer: 'bound', kind: 'snippet', accountId, priority: 1 },
   ] as const)
-    await repository.saveTrainingLibraryEntry(entry({ ownerUserId: owner, ...given }));
-  const answers = async (filter: Parameters<Repository['listTrainingLibraryEntries']>[1]) =>
-    (await repository.listTrainingLibraryEntries(owner, filter)).map(({ answer }) => answer);
+    await store.saveTrainingLibraryEntry(entry({ ownerUserId: owner, ...given }));
+  const answers = async (filter: Parameters<typeof store.listTrainingLibraryEntries>[1]) =>
+    (await store.listTrainingLibraryEntries(owner, filter)).map(({ answer }) => answer);
   expect(await answers({})).toEqual(['qa', 'off', 'bound']);
   expect(await answers({ kinds: ['snippet', 'policy', ''] })).toEqual(['off', 'bound']);
   expect(await answers({ enabledOnly: true, accountId: 'another' })).toEqual(['qa']);

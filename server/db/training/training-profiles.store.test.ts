@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { Repository } from '../repository.ts';
+import { bindStores } from '../bind-stores.ts';
 import type { NewTrainingProfile } from './training-profiles.ts';
+import { trainingProfiles } from './training-profiles.ts';
 
 const database = await testDatabase();
-const repository = new Repository(database);
+const store = bindStores(database, trainingProfiles);
 
 test('a profile trained again keeps its owner and its first time; its uses are counted', async () => {
   const { ownerUserId, id: accountId, name } = await buildAccount(database);
@@ -14,7 +15,7 @@ test('a profile trained again keeps its owner and its first time; its uses are c
   // Forty examples as long as training keeps them.
   const example = { conversationId: 'c', occurredAt: '2024-05-01T08:00:00.000Z', inbound: '价'.repeat(600) };
   const examples = Array.from({ length: 40 }, () => ({ ...example, reply: '好'.repeat(600) }));
-  const first = await repository.saveTrainingProfile({ ...profile, ownerUserId: owner, accountId, examples });
+  const first = await store.saveTrainingProfile({ ...profile, ownerUserId: owner, accountId, examples });
   expect(first).toEqual({
     ...profile,
     ownerUserId: owner,
@@ -28,19 +29,19 @@ test('a profile trained again keeps its owner and its first time; its uses are c
     updatedAt: expect.any(String),
   });
 
-  await repository.recordTrainingProfileHit(first.id, 'a stranger');
-  await Promise.all([1, 2].map(() => repository.recordTrainingProfileHit(first.id, owner)));
-  const used = await repository.getTrainingProfile(first.id, owner);
+  await store.recordTrainingProfileHit(first.id, 'a stranger');
+  await Promise.all([1, 2].map(() => store.recordTrainingProfileHit(first.id, owner)));
+  const used = await store.getTrainingProfile(first.id, owner);
   expect(used).toEqual({ ...first, hitCount: 2, lastHitAt: expect.any(String) });
   if (!used) return;
-  const again = await repository.saveTrainingProfile({ ...used, ownerUserId: 'a stranger', tone: '友好' });
+  const again = await store.saveTrainingProfile({ ...used, ownerUserId: 'a stranger', tone: '友好' });
   expect(again).toEqual({ ...used, tone: '友好', updatedAt: expect.any(String) });
 
   const older = { ...profile, id: randomUUID(), ownerUserId: owner, trainedAt: '2024-04-01T08:00:00.000Z' };
-  await repository.saveTrainingProfile(older);
-  const listed = await repository.listTrainingProfiles(owner);
+  await store.saveTrainingProfile(older);
+  const listed = await store.listTrainingProfiles(owner);
   expect(listed.map(({ id }) => id)).toEqual([first.id, older.id]);
-  const remove = (by: string) => repository.deleteTrainingProfile(first.id, by);
+  const remove = (by: string) => store.deleteTrainingProfile(first.id, by);
   expect([await remove('a stranger'), await remove(owner), await remove(owner)]).toEqual([
     false,
     true,
