@@ -1,4 +1,4 @@
-import { type Dispatcher, request } from 'undici';
+import { type Dispatcher, fetch } from 'undici';
 import type { NetworkTarget, NetworkTestResult } from '../../shared/network/network-status.ts';
 
 /** Asks once for a page of the target. A failure is a result too, in words that tell the user what to do. */
@@ -21,14 +21,19 @@ export async function testConnection(test: {
 async function statusOf(url: string, dispatcher: Dispatcher | undefined, limitMs: number): Promise<number> {
   try {
     const signal = AbortSignal.timeout(limitMs);
-    const { statusCode, body } = await request(url, { signal, ...(dispatcher && { dispatcher }) });
-    body.on('error', () => {}).destroy();
-    return statusCode;
+    const response = await fetch(url, { redirect: 'manual', signal, ...(dispatcher && { dispatcher }) });
+    await response.body?.cancel();
+    return response.status;
   } catch (error) {
+    const reason = innermost(error);
     // A proxy that wants a login refuses the tunnel itself, and the client tells its status only in the text.
-    if (error instanceof Error && error.message.startsWith('Proxy response (407)')) return 407;
-    throw error;
+    if (reason instanceof Error && reason.message.startsWith('Proxy response (407)')) return 407;
+    throw reason;
   }
+}
+
+function innermost(error: unknown): unknown {
+  return error instanceof Error && error.cause ? innermost(error.cause) : error;
 }
 
 function answered(target: NetworkTarget, status: number) {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { NetworkMode } from '../../shared/network/network-status.ts';
 import { serve } from '../../test/builders/loopback-server.ts';
-import { startHttpProxy, startSocksProxy } from '../../test/stand-ins/proxies.ts';
+import { startHttpProxy, startSilentProxy, startSocksProxy } from '../../test/stand-ins/proxies.ts';
 import { EncryptionService } from '../security/encryption.ts';
 import { isProxiedHost, NetworkProxyService, validateNetworkProxy } from './proxy-service.ts';
 
@@ -160,6 +160,7 @@ test('a connection test tells what the user can do', async () => {
   const socks = await startSocksProxy({ port });
   const locked = await startHttpProxy({ port, login: 'me:s3cret' });
   const lockedSocks = await startSocksProxy({ port, login: 'me:s3cret' });
+  const silent = await startSilentProxy();
   const closed = 'http://127.0.0.1:1';
   const unusable = '代理不可用，请确认地址、端口和代理程序';
   const cases: [string, string, NetworkMode, string, boolean, string][] = [
@@ -169,6 +170,8 @@ test('a connection test tells what the user can do', async () => {
     ['', '/401', 'manual', http.url, false, '服务返回 HTTP 401'],
     ['', '/200', 'manual', socks.url, true, '已连通（HTTP 200）'],
     ['', '/', 'manual', socks.url, false, '访问超时，请检查代理是否可用'],
+    ['', '/', 'manual', silent.url, false, '访问超时，请检查代理是否可用'],
+    ['', '/', 'manual', silent.url.replace('http', 'socks5'), false, '访问超时，请检查代理是否可用'],
     ['', '/200', 'manual', closed, false, unusable],
     ['', '/200', 'manual', locked.url, false, '服务返回 HTTP 407，请检查代理凭据'],
     ['', '/200', 'manual', locked.url.replace('//', '//me:s3cret@'), true, '已连通（HTTP 200）'],

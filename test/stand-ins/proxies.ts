@@ -56,6 +56,13 @@ export async function startSocksProxy({ port, login }: ProxyOptions): Promise<Pr
   return { url: `socks5://127.0.0.1:${await listen(server)}`, targets };
 }
 
+/** Takes every connection and never says a word, like a proxy program that hangs. */
+export async function startSilentProxy(): Promise<{ url: string; connected: Promise<unknown> }> {
+  const server = createServer();
+  const connected = once(server, 'connection');
+  return { url: `http://127.0.0.1:${await listen(server)}`, connected };
+}
+
 /** A version byte, then user name and password, each behind its length. */
 function readLogin(message: Buffer): string {
   const passwordAt = 2 + message.readUInt8(1);

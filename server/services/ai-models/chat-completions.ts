@@ -1,7 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { AiProfileSecret } from '../../db/ai-models/ai-profiles.ts';
 import type { Repository } from '../../db/repository.ts';
-import { readJson } from '../../network/read-json.ts';
+import { readJson } from '../../network/read-body.ts';
 import { validateAiEndpoint } from '../../security/ai-endpoint.ts';
 import type { EncryptionService } from '../../security/encryption.ts';
 

@@ -1,6 +1,6 @@
 import { modelRefusalText } from '../../../shared/ai-models/model-refusal.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { readJson } from '../../network/read-json.ts';
+import { readJson } from '../../network/read-body.ts';
 import { valueAt } from './chat-completions.ts';
 import { modelJson } from './model-json.ts';
 

@@ -9,7 +9,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { serve } from '../../../test/builders/loopback-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { certificate, certificateKey, trustStandIns } from '../../../test/stand-ins/certificate.ts';
-import { startHttpProxy } from '../../../test/stand-ins/proxies.ts';
+import { startHttpProxy, startSilentProxy } from '../../../test/stand-ins/proxies.ts';
 import { Repository } from '../../db/repository.ts';
 import { ContactAvatars } from './contact-avatars.ts';
 
@@ -82,6 +82,12 @@ test('fetches pictures from WhatsApp only, and asks again when it is time', asyn
   const path = (await avatars.localPath(owner, accountId, jid)) ?? '';
   expect(existsSync(path)).toBe(true);
   expect(() => avatars.resolve('../elsewhere.jpg')).toThrow('Invalid avatar path');
+
+  // The end of the server waits for nobody who takes a connection and never answers.
+  const silent = await startSilentProxy();
+  const hanging = new ProxyAgent(silent.url);
+  avatars.schedule({ ...picture('https://web.whatsapp.com/a.jpg', true), dispatcher: hanging });
+  await silent.connected;
   await avatars.close();
-  await dispatcher.destroy();
+  await Promise.all([dispatcher.destroy(), hanging.destroy()]);
 });

@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { type Dispatcher, request } from 'undici';
+import { type Dispatcher, fetch } from 'undici';
 import { writeFileAtomically } from '../../../tools/files/atomic-file.ts';
 import { TaskChains } from '../../../tools/task-chains.ts';
 import type { Repository } from '../../db/repository.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
+import { readBytes } from '../../network/read-body.ts';
 import type { Picture } from '../../providers/whatsapp-web/sessions.ts';
 
 const DAY_MS = 86_400_000;
@@ -128,19 +129,12 @@ export class ContactAvatars {
 
   async #download(url: string, dispatcher: Dispatcher): Promise<Buffer> {
     const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(DOWNLOAD_LIMIT_MS)]);
-    const { statusCode, body } = await request(url, { dispatcher, signal });
-    const chunks: Buffer[] = [];
-    let size = 0;
-    if (statusCode !== 200) {
-      body.on('error', () => {}).destroy();
-      throw new Error('Avatar unavailable');
+    const response = await fetch(url, { dispatcher, signal, redirect: 'manual' });
+    if (response.status === 200) {
+      return readBytes(response, MAX_PICTURE_BYTES, new Error('Avatar too large'));
     }
-    for await (const chunk of body) {
-      size += chunk.length;
-      if (size > MAX_PICTURE_BYTES) throw new Error('Avatar too large');
-      chunks.push(chunk);
-    }
-    return Buffer.concat(chunks);
+    await response.body?.cancel();
+    throw new Error('Avatar unavailable');
   }
 }
 

@@ -3,7 +3,7 @@ import {
   type UpdateStatus,
   updateManifestSchema,
 } from '../../../shared/operations/update-status.ts';
-import { readJson } from '../../network/read-json.ts';
+import { readJson } from '../../network/read-body.ts';
 import type { OperationSettingsStore } from './operation-settings-store.ts';
 
 const MANIFEST_LIMIT_BYTES = 128 * 1024;
