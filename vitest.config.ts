@@ -68,7 +68,7 @@ export default defineConfig({
         {
           plugins: [react()],
           // Found only while the tests run, it would reload them in the middle.
-          optimizeDeps: { include: ['@tanstack/react-virtual'] },
+          optimizeDeps: { include: ['@tanstack/react-virtual', '@base-ui/react/popover'] },
           test: {
             name: 'web',
             include: ['web/**/*.test.tsx'],

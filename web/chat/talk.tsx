@@ -10,7 +10,7 @@ import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork, refreshCustomerWorkSoon } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
-import { useArrivedText } from '../sending/use-arrived-text.ts';
+import { useMessagesWithUnsent } from '../sending/use-outbox.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
@@ -43,7 +43,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
     },
   });
 
-  useArrivedText(account.id, id, messages.data);
+  const shownMessages = useMessagesWithUnsent(conversation, messages.data);
 
   function refresh() {
     queryClient.invalidateQueries({ queryKey: queryKeys.messages(id) });
@@ -72,7 +72,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
       {(messages.data || !messages.error) && (
         <MessageList
           account={account}
-          messages={messages.data ?? []}
+          messages={shownMessages ?? []}
           loading={messages.isLoading}
           highlightedIds={highlightedIds}
           onSetNextStep={(message) => {

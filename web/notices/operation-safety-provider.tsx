@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
+import { outgoingSends } from '../sending/outgoing-sends.ts';
 import { StatusLine } from '../ui/notes.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import styles from './operation-safety-provider.module.css';
@@ -17,6 +18,9 @@ interface OperationSafetyProviderProps {
 export function OperationSafetyProvider({ active, children }: OperationSafetyProviderProps) {
   const { data, isError, refetch } = useOperationStatus();
   const isWaiting = active && !data;
+  useEffect(() => {
+    if (active) outgoingSends.resume();
+  }, [active]);
   return (
     <>
       {isWaiting && (

@@ -1,165 +1,253 @@
-import { expect, test } from 'vitest';
-import { ApiError } from '../api/request.ts';
-import { OutgoingSendStore, type OutgoingText } from './outgoing-sends.ts';
-import { UnsentDraftStore } from './unsent-drafts.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MessageStatus } from '../../shared/types.ts';
+import { OutgoingSends } from './outgoing-sends.ts';
 
 const chat = ['a:1', 'c:1'] as const;
 
-function refusal(code: string, accepted?: boolean) {
-  return new ApiError(`${code}!`, { code, status: 409, accepted });
+interface Refusal {
+  code?: string;
+  accepted?: boolean;
 }
 
-/** A conversation whose sends end as planned, one outcome after another. */
-function openChat(...outcomes: (ApiError | undefined)[]) {
-  const drafts = new UnsentDraftStore(undefined);
-  const sends = new OutgoingSendStore(drafts);
-  const texts: OutgoingText[] = [];
-  const log: string[] = [];
-  let sent = 0;
-  async function next(entry: string) {
-    log.push(entry);
-    const outcome = outcomes.shift();
-    if (outcome) throw outcome;
-  }
-  const onSent = () => {
-    sent += 1;
-  };
-  return {
-    drafts,
-    sends,
-    texts,
-    log,
-    sent: () => sent,
-    sendText: (body: string) => {
-      drafts.save(...chat, body);
-      const send = (text: OutgoingText) => {
-        texts.push(text);
-        return next(body);
-      };
-      return sends.sendText(...chat, { body }, { send, onSent });
-    },
-    sendFiles: (body = '') =>
-      sends.send(
-        ...chat,
-        { body, revision: drafts.revision(...chat) },
-        {
-          send: ({ file }, caption) => next(`${file.name} "${caption}"`),
-          retry: (jobId) => next(`retry ${jobId}`),
-          onSent,
-        },
-      ),
-    attach: (...names: string[]) =>
-      sends.updateItems(...chat, () => names.map((name) => ({ id: name, file: new File(['x'], name) }))),
-    files: () => sends.read(...chat).items.map(({ id, retained }) => (retained ? `${id} kept` : id)),
-  };
-}
+/** What the server answers, one request after another, and what it was asked for. */
+let answers: (Refusal | Promise<Refusal> | undefined)[];
+let asked: string[];
+let ids: string[];
 
-test.each<{ failure: ApiError; isBack: boolean }>([
-  { failure: refusal('NETWORK_UNAVAILABLE'), isBack: true },
-  { failure: refusal('ACCOUNT_OFFLINE'), isBack: true },
-  { failure: refusal('SEND_PAUSED', false), isBack: true },
-  { failure: refusal('SEND_PAUSED'), isBack: false },
-  { failure: refusal('SEND_UNKNOWN'), isBack: false },
-  { failure: refusal('SEND_FAILED'), isBack: false },
-])('a text that fails with $failure.code is back in the field: $isBack', async ({ failure, isBack }) => {
-  const { drafts, sends, sendText, sent } = openChat(failure);
-  await sendText('Hello');
-  expect(drafts.read(...chat)).toBe(isBack ? 'Hello' : '');
-  expect(sends.read(...chat)).toMatchObject({ inFlight: false, error: failure.message });
-  expect(sent()).toBe(0);
+beforeEach(() => {
+  [answers, asked, ids] = [[], [], []];
+  vi.spyOn(window, 'fetch').mockImplementation(async (address, options) => {
+    const { pathname, searchParams } = new URL(String(address), location.origin);
+    const input = options?.body instanceof File ? undefined : JSON.parse(String(options?.body));
+    if (pathname.endsWith('/retry')) asked.push(`retry ${input.id}`);
+    else if (input) asked.push(input.body);
+    else asked.push(`${searchParams.get('fileName')} "${searchParams.get('caption')}"`);
+    ids.push(input?.clientMessageId ?? searchParams.get('clientMessageId'));
+    const refusal = await answers.shift();
+    if (!refusal) return Response.json({});
+    const { code, accepted } = refusal;
+    if (!code) throw new TypeError('Failed to fetch');
+    return Response.json({ error: `${code}!`, code, details: { accepted } }, { status: 409 });
+  });
 });
 
-test('a failed text goes out again under its id, an edited one under a new one', async () => {
-  const { drafts, sends, texts, sendText } = openChat(refusal('OFFLINE'), refusal('OFFLINE'));
-  await sendText('Hello');
-  const again = { send: async (text: OutgoingText) => texts.push(text), onSent: () => {} };
-  await sends.sendText(...chat, { body: 'Hello' }, again);
-  expect(texts[1]).toEqual(texts[0]);
+afterEach(() => {
+  vi.restoreAllMocks();
+  sessionStorage.clear();
+});
 
-  await sendText('Hello');
-  drafts.save(...chat, 'Hello!');
-  drafts.save(...chat, 'Hello');
-  await sends.sendText(...chat, { body: 'Hello' }, again);
-  expect(texts[3]?.clientMessageId).not.toBe(texts[2]?.clientMessageId);
+function openChat() {
+  const outbox = new OutgoingSends(sessionStorage).outbox(...chat);
+  const isIdle = () => expect.poll(() => outbox.read().line).toEqual([]);
+  return {
+    outbox,
+    isIdle,
+    send(text = outbox.read().text) {
+      outbox.type(text);
+      outbox.send();
+    },
+    attach: (...names: string[]) =>
+      outbox.attach(
+        names.map((name) => new File(['x'], name)),
+        null,
+      ),
+    files: () =>
+      outbox.read().attachments.map(({ file, retained }) => (retained ? `${file.name} kept` : file.name)),
+    arrive: (id = ids[0], status: MessageStatus = 'sent') =>
+      outbox.recognise([{ clientMessageId: id ?? '', status }]),
+  };
+}
+
+const lost: Refusal = {};
+
+test.each<{ refusal: Refusal; field: string }>([
+  { refusal: lost, field: 'Hello\nSecond\nThird' },
+  { refusal: { code: 'ACCOUNT_OFFLINE' }, field: 'Hello\nSecond\nThird' },
+  { refusal: { code: 'SEND_PAUSED', accepted: false }, field: 'Hello\nSecond\nThird' },
+  { refusal: { code: 'SEND_PAUSED' }, field: 'Second\nThird' },
+  { refusal: { code: 'SEND_UNKNOWN' }, field: 'Second\nThird' },
+  { refusal: { code: 'SEND_FAILED' }, field: 'Second\nThird' },
+])('after $refusal nothing else is sent, and before what is typed stands $field', async (given) => {
+  const { outbox, send, isIdle } = openChat();
+  answers = [given.refusal];
+  send('Hello');
+  send('Second');
+  outbox.type('Third');
+  await isIdle();
+  expect(outbox.read()).toMatchObject({ text: given.field, error: expect.any(String) });
+  expect(asked).toEqual(['Hello']);
+});
+
+test('a text that came back goes out under its name, apart from what was typed behind it', async () => {
+  const { outbox, send, isIdle } = openChat();
+  answers = [lost, lost];
+  send('Hello');
+  await isIdle();
+  send();
+  outbox.type('And more');
+  await isIdle();
+  send();
+  await isIdle();
+  expect(asked).toEqual(['Hello', 'Hello', 'Hello', 'And more']);
+  expect(new Set(ids).size).toBe(2);
+
+  for (const typed of ['Hello!', '']) {
+    answers = [lost];
+    send('Hello');
+    await isIdle();
+    outbox.type(typed);
+    send('Hello');
+    await isIdle();
+    expect(ids.at(-1)).not.toBe(ids.at(-2));
+  }
 });
 
 test('a text that went out although its answer was lost is taken back, unless it was edited', async () => {
-  for (const edited of [undefined, 'Hello again']) {
-    const { drafts, sends, texts, sendText } = openChat(refusal('NETWORK_UNAVAILABLE'));
-    await sendText('Hello');
-    if (edited) drafts.save(...chat, edited);
-    const clientMessageId = texts[0]?.clientMessageId ?? '';
-    sends.recognise(...chat, [
-      { clientMessageId: 'other', status: 'sent' },
-      { clientMessageId, status: 'failed' },
-    ]);
-    expect(sends.read(...chat).error).toBe('NETWORK_UNAVAILABLE!');
-    sends.recognise(...chat, [{ clientMessageId, status: 'sent' }]);
-    expect(sends.read(...chat).error).toBeNull();
-    expect(drafts.read(...chat)).toBe(edited ?? '');
+  for (const [typed, left] of [
+    ['Hello', ''],
+    ['Hello\nAnd more', 'And more'],
+    ['Hello again', 'Hello again'],
+  ]) {
+    const { outbox, send, isIdle, arrive } = openChat();
+    [answers, ids] = [[lost], []];
+    send('Hello');
+    await isIdle();
+    outbox.type(typed ?? '');
+    arrive('other');
+    expect(outbox.read().error).toMatch('连接中断');
+    arrive();
+    expect(outbox.read()).toMatchObject({ error: null, text: left });
   }
+});
+
+test('what the server kept as failed goes out from there when the user sends it again', async () => {
+  const { outbox, send, isIdle, arrive } = openChat();
+  answers = [{ code: 'TEMPLATE_REQUIRED' }, { code: 'MESSAGE_ALREADY_FAILED' }];
+  send('Hello');
+  await isIdle();
+  arrive(ids[0], 'failed');
+  expect(outbox.read().text).toBe('Hello');
+  send();
+  await isIdle();
+  expect(asked).toEqual(['Hello', 'Hello', `retry a:1:${ids[0]}`, 'Hello']);
+  expect(outbox.read()).toMatchObject({ text: '', error: null });
 });
 
 test('the conversation tells of a text in doubt; the error beside the field ends with that', async () => {
   for (const status of ['unknown', 'failed'] as const) {
-    const { sends, texts, sendText } = openChat(refusal('SEND_UNKNOWN'));
-    await sendText('Hello');
-    sends.recognise(...chat, [{ clientMessageId: texts[0]?.clientMessageId ?? '', status }]);
-    expect(sends.read(...chat).error).toBeNull();
+    const { outbox, send, isIdle, arrive } = openChat();
+    [answers, ids] = [[{ code: 'SEND_UNKNOWN' }], []];
+    send('Hello');
+    await isIdle();
+    arrive(ids[0], status);
+    expect(outbox.read().error).toBeNull();
   }
 });
 
-test('what is typed while a text is sent stays, whatever becomes of the text', async () => {
-  const { drafts, sendText } = openChat(refusal('OFFLINE'));
-  const sending = sendText('Hello');
-  expect(drafts.read(...chat)).toBe('');
-  drafts.save(...chat, 'And one more thing');
-  expect(await sendText('A second one')).toBe(false);
-  drafts.save(...chat, 'And one more thing');
-  await sending;
-  expect(drafts.read(...chat)).toBe('And one more thing');
-});
-
 test('files go one after another until one fails; what the server keeps is asked for there', async () => {
-  const { drafts, sends, log, sent, attach, files, sendFiles } = openChat(undefined, refusal('SEND_FAILED'));
+  const { outbox, attach, send, isIdle, files } = openChat();
   attach('1', '2', '3');
-  drafts.save(...chat, 'Photos');
-  await sendFiles('Photos');
-  expect(log).toEqual(['1 "Photos"', '2 ""']);
+  answers = [undefined, { code: 'SEND_FAILED' }];
+  send('Photos');
+  send('Do you like them?');
+  await isIdle();
+  expect(asked).toEqual(['1 "Photos"', '2 ""']);
   expect(files()).toEqual(['2 kept', '3']);
-  expect(drafts.read(...chat)).toBe('');
-  expect(sends.read(...chat)).toMatchObject({
-    inFlight: false,
-    error: 'SEND_FAILED!',
-    uploadingId: undefined,
-  });
-
-  await sendFiles('The rest');
-  expect(log.slice(2)).toEqual(['retry a:1:2', '3 "The rest"']);
+  expect(outbox.read().text).toBe('Do you like them?');
+  send('The rest');
+  await isIdle();
+  expect(asked.slice(2)).toEqual([`retry a:1:${ids[1]}`, '3 "The rest"']);
   expect(files()).toEqual([]);
-  expect(sent()).toBe(3);
 });
 
-test.each<{ failure: ApiError; left: string[]; caption: string; sent: number }>([
-  { failure: refusal('SENT_BUT_NOT_RECORDED'), left: [], caption: '', sent: 1 },
-  { failure: refusal('META_MEDIA_REJECTED'), left: ['1 kept'], caption: '', sent: 0 },
-  { failure: refusal('SEND_PAUSED', false), left: ['1'], caption: 'Photo', sent: 0 },
-])('a file that fails with $failure.code leaves $left', async ({ failure, left, caption, sent }) => {
-  const opened = openChat(failure);
-  opened.attach('1');
-  opened.drafts.save(...chat, 'Photo');
-  await opened.sendFiles('Photo');
-  expect(opened.files()).toEqual(left);
-  expect(opened.drafts.read(...chat)).toBe(caption);
-  expect(opened.sent()).toBe(sent);
+test('a kept file that went out from the notices is in nobody’s way', async () => {
+  const { attach, send, isIdle, files, arrive } = openChat();
+  for (const isShown of [true, false]) {
+    [answers, asked, ids] = [[{ code: 'META_MEDIA_REJECTED' }, { code: 'QUEUE_NOT_FOUND' }], [], []];
+    attach('1');
+    send('');
+    await isIdle();
+    expect(files()).toEqual(['1 kept']);
+    if (isShown) {
+      arrive();
+      expect(files()).toEqual([]);
+      answers = [];
+    }
+    send('Hello');
+    await isIdle();
+    expect(asked.slice(1)).toEqual(isShown ? ['Hello'] : [`retry a:1:${ids[0]}`, '1 ""', 'Hello']);
+    expect(files()).toEqual([]);
+  }
+});
+
+test.each<{ refusal: Refusal; left: string[]; caption: string }>([
+  { refusal: { code: 'SENT_BUT_NOT_RECORDED' }, left: [], caption: '' },
+  { refusal: { code: 'META_MEDIA_REJECTED' }, left: ['1 kept'], caption: '' },
+  { refusal: { code: 'SEND_PAUSED', accepted: false }, left: ['1'], caption: 'Photo' },
+])('a file that meets $refusal leaves $left', async ({ refusal, left, caption }) => {
+  const { outbox, attach, send, isIdle, files } = openChat();
+  answers = [refusal];
+  attach('1');
+  send('Photo');
+  await isIdle();
+  expect(files()).toEqual(left);
+  expect(outbox.read().text).toBe(caption);
+});
+
+test('a window that is loaded anew goes on sending, without what was said to a lost file', async () => {
+  answers = [new Promise(() => {})];
+  const { outbox, attach, send } = openChat();
+  send('Hello');
+  send('Our offer:');
+  attach('1');
+  send('Page 1');
+  send('Do you like it?');
+  outbox.type('Half a sent');
+
+  const reloaded = new OutgoingSends(sessionStorage);
+  reloaded.resume();
+  const { read } = reloaded.outbox(...chat);
+  expect(read().text).toBe('Page 1\nDo you like it?\nHalf a sent');
+  await expect.poll(() => read().line).toEqual([]);
+  expect(asked).toEqual(['Hello', 'Hello', 'Our offer:']);
+  expect(ids[1]).toBe(ids[0]);
+});
+
+test('a text that came back before a reload still takes no second message', async () => {
+  const { send, isIdle } = openChat();
+  answers = [lost];
+  send('Hello');
+  await isIdle();
+  const reloaded = openChat();
+  reloaded.send();
+  await reloaded.isIdle();
+  expect(ids[1]).toBe(ids[0]);
 });
 
 test('a removed account leaves nothing behind, not even a send that was under way', async () => {
-  const { drafts, sends, sendText } = openChat(refusal('OFFLINE'));
-  const sending = sendText('Hello');
+  const sends = new OutgoingSends(sessionStorage);
+  const { promise, resolve } = Promise.withResolvers<Refusal>();
+  answers = [promise];
+  const outbox = sends.outbox(...chat);
+  outbox.type('Hello');
+  outbox.send();
+  outbox.type('More');
+  sends.outbox('a', '1:c').type('Other');
   sends.removeAccount(chat[0]);
-  await sending;
-  expect(drafts.read(...chat)).toBe('');
-  expect(sends.read(...chat)).toEqual({ items: [], inFlight: false, error: null });
-  expect(await sendText('Hello')).toBe(false);
+  resolve({ code: 'ACCOUNT_REMOVED' });
+  await promise;
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(outbox.read()).toMatchObject({ text: '', line: [], error: null });
+  expect(sessionStorage).toHaveLength(1);
+});
+
+test('a browser that keeps nothing loses no text', () => {
+  const forbidden = new Proxy(sessionStorage, {
+    get: () => {
+      throw new DOMException('Access is denied', 'SecurityError');
+    },
+  });
+  const outbox = new OutgoingSends(forbidden).outbox(...chat);
+  outbox.type('typed');
+  expect(outbox.read().text).toBe('typed');
 });

@@ -2,7 +2,7 @@ import { File, FileArchive, FileSpreadsheet, FileText, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { attachmentKind } from '../../../shared/messages/attachments.ts';
 import { formatBytes } from '../../format/bytes.ts';
-import type { OutgoingAttachment } from '../../sending/outgoing-sends.ts';
+import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import styles from './attachment-chip.module.css';

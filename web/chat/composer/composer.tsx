@@ -5,17 +5,17 @@ import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
+import { useOutbox } from '../../sending/use-outbox.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Spinner } from '../../ui/placeholders.tsx';
 import { AttachmentChip } from '../attachments/attachment-chip.tsx';
 import { useAttachmentDrop } from '../attachments/use-attachment-drop.ts';
-import { MAX_ATTACHMENTS } from '../attachments/validate-attachments.ts';
+import { MAX_ATTACHMENTS, validateAttachments } from '../attachments/validate-attachments.ts';
 import styles from './composer.module.css';
 import { ComposerToolbar } from './composer-toolbar.tsx';
 import { DraftTranslationPreview } from './draft-translation.tsx';
 import { TemplateButton } from './template-button.tsx';
-import { useComposerSend } from './use-composer-send.ts';
 import { useDraftTranslation } from './use-draft-translation.ts';
 import { useFieldFocus } from './use-field-focus.ts';
 
@@ -41,32 +41,42 @@ export function Composer({
   providerEnabled,
   onSent,
 }: ComposerProps) {
-  const { text, items, inFlight, error, uploadingId, ...composer } = useComposerSend(conversation, onSent);
+  const { outbox, text, attachments, line, error } = useOutbox(conversation);
+  const sending = line.flatMap(({ attachment }) => attachment ?? []);
+  const isSendingFiles = sending.length > 0;
+  const shown = [...sending, ...attachments];
   const { data: retention } = useQuery(queries.mediaRetention);
   const translation = useDraftTranslation({
     accountId: account.id,
     conversationId: conversation.id,
     text,
     customerLanguage,
-    onTake: composer.type,
+    onTake: (taken) => outbox.type(taken),
   });
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;
   const isUsable = providerEnabled && account.status === 'connected';
-  const isFree = isUsable && !inFlight && !isTranslating && !isChoiceOpen;
-  const canSend = isFree && (text.trim() !== '' || items.length > 0);
+  const isFree = isUsable && !isTranslating && !isChoiceOpen;
+  const canSend = isFree && (text.trim() !== '' || attachments.length > 0);
   const { zone, isDragging, handlers } = useAttachmentDrop<HTMLFormElement>({
-    enabled: !inFlight,
-    onFiles: composer.attach,
-    onError: composer.refuse,
+    enabled: !isSendingFiles,
+    onFiles: attach,
+    onError: (refusal) => outbox.refuse(refusal),
   });
   const chooser = useRef<HTMLInputElement>(null);
-  const field = useFieldFocus(choice, inFlight);
+  const field = useFieldFocus(choice);
+
+  function attach(files: readonly File[], errors: readonly string[] = []) {
+    const checked = validateAttachments(files, attachments.length);
+    outbox.attach(checked.files, [...errors, ...checked.errors].join('；') || null);
+  }
 
   function submit(event?: SubmitEvent) {
     event?.preventDefault();
     if (!canSend) return;
-    composer.send();
+    outbox.send();
     translation.forget();
+    // Also after a press on the button the user types on.
+    field.current?.focus({ preventScroll: true });
   }
 
   function sendOnEnter(event: KeyboardEvent) {
@@ -88,9 +98,9 @@ export function Composer({
         <div className="spread">
           <AlertLine>
             {error}
-            {items.length > 0 && ' · 未发送附件已保留'}
+            {attachments.length > 0 && ' · 未发送附件已保留'}
           </AlertLine>
-          {items.length > 0 && (
+          {attachments.length > 0 && (
             <Button size="small" disabled={!canSend} onClick={() => submit()}>
               重试发送
             </Button>
@@ -102,16 +112,16 @@ export function Composer({
         translation={translation}
         onChosen={() => field.current?.focus({ preventScroll: true })}
       />
-      {items.length > 0 && (
-        <ul className={styles.attachments} aria-label={`待发附件 ${items.length}/${MAX_ATTACHMENTS}`}>
-          {items.map((item) => (
+      {shown.length > 0 && (
+        <ul className={styles.attachments} aria-label={`待发附件 ${shown.length}/${MAX_ATTACHMENTS}`}>
+          {shown.map((item) => (
             <AttachmentChip
               key={item.id}
               item={item}
-              busy={inFlight}
-              sending={item.id === uploadingId}
+              busy={isSendingFiles}
+              sending={item === line[0]?.attachment}
               retention={retention?.mode === 'days' ? `本地保留 ${retention.days} 天` : '发送后清理本地副本'}
-              onRemove={() => composer.detach(item.id)}
+              onRemove={() => outbox.detach(item.id)}
             />
           ))}
         </ul>
@@ -123,7 +133,7 @@ export function Composer({
               ? '官方通道：只能给最近 24 小时内回过消息的客户发附件，超出窗口需改用已审核模板'
               : '添加图片、视频或文件'
           }
-          disabled={inFlight}
+          disabled={isSendingFiles}
           onClick={() => chooser.current?.click()}
         >
           <Paperclip />
@@ -135,7 +145,7 @@ export function Composer({
           hidden
           accept={ACCEPTED}
           onChange={({ target }) => {
-            composer.attach(Array.from(target.files ?? []));
+            attach(Array.from(target.files ?? []));
             // The same file can be chosen again.
             target.value = '';
           }}
@@ -147,10 +157,9 @@ export function Composer({
           dir="auto"
           aria-label="消息输入框"
           placeholder={placeholder(providerEnabled, isUsable)}
-          disabled={inFlight}
           value={text}
           onChange={({ target }) => {
-            composer.type(target.value);
+            outbox.type(target.value);
             translation.changed(target.value);
           }}
           onKeyDown={sendOnEnter}
@@ -158,7 +167,7 @@ export function Composer({
         <IconButton
           label="翻译草稿"
           title={isTranslating ? '正在翻译' : '翻译草稿'}
-          disabled={text.trim() === '' || isTranslating || inFlight}
+          disabled={text.trim() === '' || isTranslating}
           onClick={translation.translate}
         >
           {isTranslating ? <Spinner /> : <Languages />}
@@ -178,7 +187,7 @@ export function Composer({
           aria-label={sendName(isUsable, isChoiceOpen, sendLanguage)}
           title={isChoiceOpen ? '请先使用译文或选择原文发送' : `发送${contentName(sendLanguage)}（Enter）`}
         >
-          {inFlight ? <Spinner /> : <SendHorizontal />}
+          {line.length > 0 && !canSend ? <Spinner /> : <SendHorizontal />}
         </button>
       </div>
       <div className="spread note">

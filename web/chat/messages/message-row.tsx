@@ -38,9 +38,11 @@ export function MessageRow({
 }: MessageRowProps) {
   const { id, body, direction, revokedAt, occurredAt, media } = message;
   const isOutgoing = direction === 'outbound';
+  // One that the page has not sent yet has no name but its own: there is nothing to be done with it.
+  const hasMenu = !revokedAt && id !== message.clientMessageId;
 
   function openMenuAtPointer(event: MouseEvent<HTMLElement>) {
-    if (revokedAt || (event.target as Element).closest('input, textarea')) return;
+    if (!hasMenu || (event.target as Element).closest('input, textarea')) return;
     event.preventDefault();
     onMenu(event.clientX, event.clientY, selectedTextIn(event.currentTarget));
   }
@@ -86,7 +88,7 @@ export function MessageRow({
             </>
           )}
         </div>
-        {!revokedAt && (
+        {hasMenu && (
           <span className={styles.actions}>
             {actions}
             <IconButton label="打开消息操作" onClick={openMenuBelow}>

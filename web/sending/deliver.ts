@@ -1,0 +1,82 @@
+import { attachmentKind } from '../../shared/messages/attachments.ts';
+import type { Message } from '../../shared/types.ts';
+import { apiClient } from '../api/api-client.ts';
+import { ApiError } from '../api/request.ts';
+import type { ChatName } from './chat-storage.ts';
+
+/** A file that the user sends. */
+export interface OutgoingAttachment {
+  /** Also names the message that it becomes. */
+  id: string;
+  file: File;
+  error?: string;
+  /** The server keeps it, to be sent again from its queue. */
+  retained?: boolean;
+}
+
+/** A text, or a file with its caption, from the moment that the user sends it. */
+export interface OutgoingMessage {
+  /** Names it on the server too: however often that is asked for it, the customer gets it once. */
+  id: string;
+  body: string;
+  attachment?: OutgoingAttachment;
+  sentAt: string;
+}
+
+/** Whether a message left, may have left, is kept by the server, or had nothing done with it. */
+export type Delivery =
+  | { outcome: 'sent'; message: Message | undefined }
+  | { outcome: 'uncertain' | 'retained' | 'refused'; error: string };
+
+/** After these the message may have gone out. */
+const uncertainSendCodes = [
+  'SEND_UNKNOWN',
+  'SENT_BUT_NOT_RECORDED',
+  'META_SEND_UNCERTAIN',
+  'META_GRAPH_UNAVAILABLE',
+  'SEND_PAUSED',
+];
+
+/** After these the server keeps the message, to be sent again from its queue. */
+const retainedSendCodes = ['SEND_RETAINED', 'SEND_FAILED', 'META_SEND_REJECTED', 'META_MEDIA_REJECTED'];
+
+/** The server looks for the message in the wrong place: it is in the queue already, or no longer there. */
+const misplacedCodes = ['MESSAGE_ALREADY_FAILED', 'QUEUE_NOT_FOUND'];
+
+/** Asks the server for one message, and ends when that one is settled. Never fails. */
+export async function deliver(chat: ChatName, message: OutgoingMessage): Promise<Delivery> {
+  const post = () => postMessage(chat, message);
+  const sendKept = async () => {
+    await apiClient.retryQueuedSend(`${chat[0]}:${message.id}`);
+    // The queue has the file. What becomes of it shows in the chat.
+    return message.attachment ? undefined : post();
+  };
+  const [first, second] = message.attachment?.retained ? [sendKept, post] : [post, sendKept];
+  try {
+    const sent = await first().catch((error) => {
+      if (misplacedCodes.includes(codeOf(error))) return second();
+      throw error;
+    });
+    return { outcome: 'sent', message: sent };
+  } catch (error) {
+    return { outcome: outcomeOf(error), error: (error instanceof Error && error.message) || '发送失败' };
+  }
+}
+
+function postMessage([accountId, conversationId]: ChatName, message: OutgoingMessage): Promise<Message> {
+  const { id: clientMessageId, body, attachment } = message;
+  if (!attachment) return apiClient.sendMessage(conversationId, { accountId, clientMessageId, body });
+  const { file } = attachment;
+  const kind = attachmentKind(file);
+  return apiClient.sendMedia(conversationId, { accountId, clientMessageId, kind, file, caption: body });
+}
+
+function outcomeOf(error: unknown): 'uncertain' | 'retained' | 'refused' {
+  if (!(error instanceof ApiError) || error.accepted === false) return 'refused';
+  if (uncertainSendCodes.includes(codeOf(error))) return 'uncertain';
+  return retainedSendCodes.includes(codeOf(error)) ? 'retained' : 'refused';
+}
+
+function codeOf(error: unknown): string {
+  return (error instanceof ApiError && error.code) || '';
+}

@@ -1,0 +1,198 @@
+import type { Message } from '../../shared/types.ts';
+import { characterChosen } from './character-chosen.ts';
+import type { ChatName, ChatStorage } from './chat-storage.ts';
+import { type Delivery, deliver, type OutgoingAttachment, type OutgoingMessage } from './deliver.ts';
+import { showSent } from './show-sent.ts';
+
+const CAPTION_LIMIT = 2000;
+
+export interface OutboxState {
+  /** Stands in the field. */
+  text: string;
+  /** Stand under the field: still to be sent, or back because they did not leave. */
+  attachments: readonly OutgoingAttachment[];
+  /** What the user has sent, oldest first. That one is on its way; each of the others waits until the one before left. */
+  line: readonly OutgoingMessage[];
+  error: string | null;
+  /** The text that last did not simply leave. The error is about it, until the conversation shows it. */
+  stopped?: StoppedText | undefined;
+}
+
+interface StoppedText extends OutgoingMessage {
+  /** It stands at the head of the field as it was. Sent from there it keeps its name: perhaps only its answer was lost. */
+  isBack: boolean;
+}
+
+export interface OutboxStorage {
+  texts: ChatStorage;
+  sends: ChatStorage;
+}
+
+/**
+ * What the user writes and sends in one conversation, until it has left. Messages leave one after another. The first
+ * that doesn't comes back, and all that wait behind it: the user decides anew.
+ */
+export class Outbox {
+  readonly #chat: ChatName;
+  readonly #storage: OutboxStorage;
+  readonly #listeners = new Set<() => void>();
+  #state: OutboxState;
+  #isSending = false;
+
+  constructor(chat: ChatName, storage: OutboxStorage) {
+    this.#chat = chat;
+    this.#storage = storage;
+    this.#state = afterReload(storage.texts.read(chat), storage.sends.read(chat));
+  }
+
+  /** The same object until something changes. */
+  readonly read = (): OutboxState => this.#state;
+
+  /** The listener hears of every change; the result ends that. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  type(text: string): void {
+    const { stopped } = this.#state;
+    const isTouched = stopped?.isBack && textBehind(text, stopped) === undefined;
+    this.#change({ text, ...(isTouched && { stopped: { ...stopped, isBack: false } }) });
+  }
+
+  attach(files: readonly File[], error: string | null): void {
+    const added = files.map((file) => ({ id: crypto.randomUUID(), file }));
+    this.#change({ attachments: [...this.#state.attachments, ...added], error });
+  }
+
+  detach(attachmentId: string): void {
+    const attachments = this.#state.attachments.filter(({ id }) => id !== attachmentId);
+    this.#change({ attachments, error: null });
+  }
+
+  refuse(error: string): void {
+    this.#change({ error });
+  }
+
+  /** Sends the files and the text, which is the caption of the first new file. */
+  send(): void {
+    const { text, attachments, line, stopped } = this.#state;
+    const behind = stopped?.isBack ? textBehind(text, stopped) : undefined;
+    const body = (behind ?? text).trim();
+    const captioned = attachments.find(({ retained }) => !retained);
+    if (captioned && body.length > CAPTION_LIMIT) {
+      this.refuse(`附件说明不能超过 ${CAPTION_LIMIT} 字`);
+      return;
+    }
+    const sentAt = new Date().toISOString();
+    const added: OutgoingMessage[] = attachments.map((attachment) => ({
+      id: attachment.id,
+      body: attachment === captioned ? body : '',
+      attachment,
+      sentAt,
+    }));
+    if (body && !captioned) added.push({ id: crypto.randomUUID(), body, sentAt });
+    if (stopped && behind !== undefined) added.unshift({ id: stopped.id, body: stopped.body, sentAt });
+    this.#change({ text: '', attachments: [], line: [...line, ...added], error: null, stopped: undefined });
+    this.resume();
+  }
+
+  /** Sees off what is in the line, also what was there before the window was loaded anew. */
+  async resume(): Promise<void> {
+    if (this.#isSending) return;
+    this.#isSending = true;
+    window.addEventListener('beforeunload', this.#keepFiles);
+    for (let [message] = this.#state.line; message; [message] = this.#state.line) {
+      const delivery = await deliver(this.#chat, message);
+      if (delivery.outcome !== 'sent') await characterChosen();
+      // Its account may have been removed meanwhile.
+      if (!this.#state.line.includes(message)) continue;
+      showSent(this.#chat, delivery);
+      if (delivery.outcome === 'sent') this.#change({ line: this.#state.line.slice(1) });
+      else this.#stop(delivery);
+    }
+    this.#isSending = false;
+    window.removeEventListener('beforeunload', this.#keepFiles);
+  }
+
+  /** They would be gone with the window. */
+  readonly #keepFiles = (event: BeforeUnloadEvent): void => {
+    if (this.#state.line.some(({ attachment }) => attachment)) event.preventDefault();
+  };
+
+  /** Brings back what has not left, before what was typed since. */
+  #stop({ outcome, error }: Exclude<Delivery, { outcome: 'sent' }>): void {
+    const { text, attachments, line } = this.#state;
+    const [first, ...waiting] = line;
+    if (!first) return;
+    const { attachment } = first;
+    const isBack = outcome === 'refused';
+    const retained = outcome === 'retained' || attachment?.retained === true;
+    const failed = attachment && outcome !== 'uncertain' ? [{ ...attachment, error, retained }] : [];
+    const words = (isBack ? line : waiting).map(({ body }) => body);
+    this.#change({
+      text: [...words, text].filter(Boolean).join('\n'),
+      attachments: [...failed, ...waiting.flatMap((message) => message.attachment ?? []), ...attachments],
+      line: [],
+      error,
+      stopped: attachment ? undefined : { ...first, isBack },
+    });
+  }
+
+  /**
+   * Takes out of the field and from under it what the conversation shows after all: only its answer was lost, or it was
+   * sent from the notices. With a word changed it would go out as a second message.
+   */
+  recognise(messages: readonly Pick<Message, 'clientMessageId' | 'status'>[]): void {
+    const { text, attachments, stopped } = this.#state;
+    if (!stopped && attachments.length === 0) return;
+    const statuses = new Map(messages.map(({ clientMessageId, status }) => [clientMessageId, status]));
+    const hasArrived = ({ id }: { id: string }) => statuses.has(id) && statuses.get(id) !== 'failed';
+    if (attachments.some(hasArrived)) {
+      this.#change({ attachments: attachments.filter((item) => !hasArrived(item)), error: null });
+    }
+    if (stopped?.isBack && hasArrived(stopped)) {
+      this.#change({ text: textBehind(text, stopped) ?? text, error: null, stopped: undefined });
+    } else if (stopped && !stopped.isBack && statuses.has(stopped.id)) {
+      this.#change({ error: null, stopped: undefined });
+    }
+  }
+
+  /** Forgets everything; a send that is still running changes nothing when it ends. */
+  clear(): void {
+    this.#change({ text: '', attachments: [], line: [], error: null, stopped: undefined });
+  }
+
+  #change(change: Partial<OutboxState>): void {
+    this.#state = { ...this.#state, ...change };
+    const { text, line, stopped } = this.#state;
+    if (change.text !== undefined) this.#storage.texts.write(this.#chat, text);
+    if (change.line || 'stopped' in change) {
+      const isEmpty = line.length === 0 && !stopped;
+      this.#storage.sends.write(this.#chat, isEmpty ? '' : JSON.stringify({ line, stopped }));
+    }
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+/** What stands in the field behind the text that came back; nothing when that one does not stand there alone. */
+function textBehind(text: string, { body }: OutgoingMessage): string | undefined {
+  const rest = text.slice(body.length);
+  return text.startsWith(body) && /^[^\S\n]*(\n|$)/.test(rest) ? rest.replace(/^[^\S\n]*\n?/, '') : undefined;
+}
+
+/** Files are gone then. What was said to them or after them is not sent without them. */
+function afterReload(text: string, sends: string): OutboxState {
+  const { line, stopped }: Pick<OutboxState, 'line' | 'stopped'> = sends ? JSON.parse(sends) : { line: [] };
+  const firstFile = line.findIndex(({ attachment }) => attachment);
+  const end = firstFile === -1 ? line.length : firstFile;
+  // The caption of a file that was on its way is with that one.
+  const words = line.slice(Math.max(end, 1)).map(({ body }) => body);
+  return {
+    text: [...words, text].filter(Boolean).join('\n'),
+    attachments: [],
+    line: line.slice(0, end),
+    error: null,
+    stopped,
+  };
+}
