@@ -4,6 +4,7 @@ import { pino } from 'pino';
 import { loadConfig } from '../../server/config.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { buildFeatures } from '../../server/runtime/all-features.ts';
+import { assembleApp } from '../../server/runtime/assemble-app.ts';
 import { buildFoundation } from '../../server/runtime/foundation.ts';
 import { type PublishEvent, realtimeEventName } from '../../shared/realtime-event.ts';
 
@@ -33,8 +34,10 @@ export async function serverRoutes(
   base.hub.events.on(realtimeEventName, ({ eventType, accountId, data }) => {
     events.push([eventType, accountId, data]);
   });
+  const features = await buildFeatures(base);
+  assembleApp(base, features);
   const routes = Router();
-  for (const feature of await buildFeatures(base)) {
+  for (const feature of features) {
     for (const [path, routers] of Object.entries(feature.routes ?? {})) {
       if (path.startsWith('/api/v1')) routes.use(path.slice('/api/v1'.length) || '/', routers);
     }
