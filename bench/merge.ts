@@ -45,8 +45,9 @@ async function fill(root: string, messages: number): Promise<void> {
       FROM generate_series(1, ${messages / MESSAGES_PER_CHAT}) number;
     INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, created_at, updated_at)
       SELECT id, account_id, id, id, now(), now() FROM contacts;
-    INSERT INTO messages (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)
-      SELECT 'message-' || number, 'account', 'chat-' || 1 + (number - 1) / ${MESSAGES_PER_CHAT}, 'inbound', 'text',
+    INSERT INTO messages (id, account_id, conversation_id, provider_message_id, direction, message_type, body, status,
+        occurred_at, created_at)
+      SELECT 'message-' || number, 'account', 'chat-' || 1 + (number - 1) / ${MESSAGES_PER_CHAT}, number, 'inbound', 'text',
         repeat('Please send your price. ', 5), 'delivered', now(), now() FROM generate_series(1, ${messages}) number;
     INSERT INTO ai_provider_profiles (id, name, kind, model, created_at, updated_at)
       VALUES ('model', 'Model', 'openai', 'small', now(), now());

@@ -243,6 +243,44 @@ test('a chat that was removed from the new account comes back with the messages 
   await validateRequirementHistory(live);
 });
 
+test.each([
+  ['removed', 1],
+  ['open', 0],
+])(
+  'what a message of a chat that is %s has under another id comes to the one that is there',
+  async (state, importedConversations) => {
+    const { contact, account, message } = chat;
+    await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+    const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
+    const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
+    const { id } = await buildConversation(live, known);
+    const { providerMessageId, body, occurredAt } = message;
+    const same = await buildMessage(
+      live,
+      { id, accountId: relinked.id },
+      { providerMessageId, body, occurredAt },
+    );
+    if (state === 'removed') {
+      await conversationLists.changeConversationList(live, id, 'owner', 'hide');
+      await conversationLists.removeConversationRecord(live, id, 'owner');
+    } else {
+      await backup.exec(removeSale);
+    }
+
+    expect(await mergeDatabases(backup, live)).toEqual({ importedConversations, newAccounts: 0 });
+    const tables = await readTables(live);
+    expect(tables).toMatchObject({
+      messages: [{ id: same.id }],
+      customer_requirements: [{ account_id: relinked.id, conversation_id: id }],
+      ...(state === 'removed' && {
+        translations: [{ message_id: same.id }],
+        ai_message_explanations: [{ message_id: same.id }],
+      }),
+    });
+    await validateRequirementHistory(live);
+  },
+);
+
 test('a number that was linked twice has two accounts on both sides, and each comes to its own', async () => {
   const { account, contact } = chat;
   const own = { ownerUserId: 'owner', phone: account.phone };

@@ -4,7 +4,7 @@ import { mergeRequirements } from './histories/merge-requirements.ts';
 import { mergeSales } from './histories/merge-sales.ts';
 import { mergeAttachments } from './merge-attachments.ts';
 import { mergeIdentities } from './merge-identities.ts';
-import { addRows, insertNewRows, type Merge, moveRow, readPages } from './merge-rows.ts';
+import { addRows, findMessages, insertNewRows, type Merge, moveRow, readPages } from './merge-rows.ts';
 import { open } from './open-copy.ts';
 
 interface MergeResult {
@@ -51,7 +51,7 @@ const conversationTables = {
   conversation_analyses: ['id', 'account_id', 'conversation_id'],
   conversation_followups: ['id', 'conversation_id'],
   conversation_trait_feedback: ['id', 'conversation_id'],
-  auto_chat_drafts: ['id', 'account_id', 'conversation_id'],
+  auto_chat_drafts: ['conversation_id', 'inbound_message_id'],
   conversation_ai_summaries: ['id', 'conversation_id'],
   conversation_ai_generations: ['id', 'conversation_id'],
   conversation_ai_state: ['owner_user_id', 'conversation_id'],
@@ -75,8 +75,10 @@ async function addConversationRows(merge: Merge, conversations: ReadonlySet<unkn
   const ofConversations = (row: Row) => conversations.has(row.conversation_id);
   const messages = new Set<unknown>();
   for await (const rows of movedRows(merge, 'messages', ofConversations)) {
-    await addRows(target, 'messages', rows, ['id', 'account_id', 'conversation_id']);
     for (const { id } of rows) messages.add(id);
+    await findMessages(merge, rows);
+    const own = rows.map((row) => ({ ...row, id: merge.ids.message_id.get(row.id) ?? row.id }));
+    await addRows(target, 'messages', own, ['id', 'account_id', 'conversation_id']);
   }
   await showNewestMessages(merge, conversations);
   for (const [table, identity] of Object.entries(conversationTables)) {

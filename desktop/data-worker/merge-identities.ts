@@ -38,11 +38,15 @@ export async function mergeIdentities(
 ): Promise<MergedIdentities> {
   const contacts = await readTable<ContactRow>(source, 'contacts');
   const conversations = await readTable<ConversationRow>(source, 'conversations');
+  const messageIds = new Map();
   const ids = {
     account_id: new Map(),
     contact_id: new Map(),
     customer_id: new Map(),
     conversation_id: new Map(),
+    message_id: messageIds,
+    inbound_message_id: messageIds,
+    up_to_message_id: messageIds,
   };
   const merge = { source, target, ids };
 

@@ -12,7 +12,13 @@ export interface Merge {
 
 /** For each column that refers to a row: the source's ids with those under which the target has the same. */
 export type MovedIds = Record<
-  'account_id' | 'contact_id' | 'customer_id' | 'conversation_id',
+  | 'account_id'
+  | 'contact_id'
+  | 'customer_id'
+  | 'conversation_id'
+  | 'message_id'
+  | 'inbound_message_id'
+  | 'up_to_message_id',
   Map<unknown, string>
 >;
 
@@ -36,6 +42,20 @@ export function readPages(source: Database, name: string): AsyncGenerator<Row[]>
 }
 
 const incomingRows = (table: string) => `json_populate_recordset(NULL::${table}, $1) AS incoming`;
+
+/**
+ * Notes which of these messages the target has under an id of its own: the channel gave them to both sides, for instance
+ * to a number that was linked again. They are given as they are to stand in the target.
+ */
+export async function findMessages({ target, ids }: Merge, messages: readonly object[]): Promise<void> {
+  const { rows } = await target.query<{ id: string; own: string }>(
+    `SELECT incoming.id, stored.id AS own FROM ${incomingRows('messages')}
+     JOIN messages AS stored USING (account_id, conversation_id, provider_message_id)
+     WHERE stored.id <> incoming.id`,
+    [JSON.stringify(messages)],
+  );
+  for (const { id, own } of rows) ids.message_id.set(id, own);
+}
 
 /** Inserts the rows whose unique keys are all free. */
 export async function insertNewRows(

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { type Merge, moveRow } from '../merge-rows.ts';
+import { findMessages, type Merge, moveRow } from '../merge-rows.ts';
 import { addUnlessEqual, belongsTo, holdsHistory, readParties, revisionKeys } from './history-rows.ts';
 import type { Refuse } from './record-histories.ts';
 import { contradiction, type MessageEvidence, readMessages } from './requirement-evidence.ts';
@@ -47,13 +47,18 @@ export async function mergeRequirements(merge: Merge): Promise<void> {
 
 /** Proposals arrive only together with the messages on which they rest. */
 async function checkEvidence(
-  { source, target, ids }: Merge,
+  merge: Merge,
   record: RequirementRecord,
   evidence: readonly MessageEvidence[],
   refuse: Refuse,
 ): Promise<void> {
+  const { source, target, ids } = merge;
   const messages = await readMessages(source, evidence);
   const present = await readMessages(target, evidence);
+  await findMessages(
+    merge,
+    [...messages.values()].map((message) => moveRow(message, ids)),
+  );
   for (const proposal of evidence) {
     const [selected, latest] = [messages.get(proposal.selectedId), messages.get(proposal.latestId)];
     if (!selected || !latest) throw refuse('来源消息或选取时基线缺失');
@@ -63,7 +68,9 @@ async function checkEvidence(
     const detail = contradiction(proposal, record, messages);
     if (detail) throw refuse(detail);
     for (const message of [selected, latest]) {
-      if (!isDeepStrictEqual(present.get(message.id), moveRow(message, ids))) {
+      const isThere =
+        ids.message_id.has(message.id) || isDeepStrictEqual(present.get(message.id), moveRow(message, ids));
+      if (!isThere) {
         throw refuse('目标缺少完全对应的来源消息，已有会话不会自动补入消息');
       }
     }

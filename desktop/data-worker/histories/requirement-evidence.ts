@@ -15,6 +15,7 @@ interface StoredMessage {
   id: string;
   account_id: string;
   conversation_id: string;
+  provider_message_id: string | null;
   direction: string;
   body: string;
   occurred_at: string;
@@ -66,7 +67,7 @@ export async function readMessages(
   for (let first = 0; first < ids.length; first += MESSAGES_PER_QUERY) {
     const some = ids.slice(first, first + MESSAGES_PER_QUERY);
     const { rows } = await handle.query<StoredMessage>(
-      `SELECT id, account_id, conversation_id, direction, body, occurred_at, revoked_at
+      `SELECT id, account_id, conversation_id, provider_message_id, direction, body, occurred_at, revoked_at
          FROM messages WHERE id IN (${parameterList(some, 1)})`,
       some,
     );
