@@ -1,7 +1,11 @@
 // Brings a checkout up to date before `npm start` and `npm test`: packages, then what is built from the sources.
 // It runs on whatever Node the machine has, so it is plain JavaScript and uses built-in modules only.
 import { spawnSync } from 'node:child_process';
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { delimiter, dirname, join, resolve } from 'node:path';
+
+// npm does the same for its scripts: our tools are found, and the project's own Node before the machine's.
+process.env.PATH = resolve('node_modules/.bin') + delimiter + process.env.PATH;
 
 /** When the newest of these files and folders was last changed; 0 if there is none. */
 function changed(...paths) {
@@ -14,6 +18,15 @@ function changed(...paths) {
       newest = Math.max(newest, changed(...readdirSync(path).map((name) => `${path}/${name}`)));
   }
   return newest;
+}
+
+/** The file and all of ours that it imports. */
+function modulesOf(file, found = new Set()) {
+  if (found.has(file)) return found;
+  found.add(file);
+  const imports = readFileSync(file, 'utf8').matchAll(/(?:from|import\()\s*'(\.[^']+)'/g);
+  for (const [, path] of imports) modulesOf(join(dirname(file), path), found);
+  return found;
 }
 
 function make(output, inputs, purpose, command) {
@@ -45,7 +58,7 @@ make(
 );
 make(
   'dist/database',
-  ['server/db/migrations', 'server/db/schema', 'server/db/knowledge/seeds', packages],
+  [...modulesOf('server/db/prepare-database.ts'), packages],
   'Preparing the database …',
   'node server/db/prepare-database.ts',
 );

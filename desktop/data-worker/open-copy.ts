@@ -1,7 +1,8 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDatabase, type Database } from '../../server/db/engine/database.ts';
-import { latestSchemaVersion, migrate } from '../../server/db/migrations/migrate.ts';
+import { migrate } from '../../server/db/migrations/migrate.ts';
+import { latestSchemaVersion } from '../../server/db/migrations/versions.ts';
 
 /** Opens the database of a copied data root and brings it to the newest schema. Never for the live data root. */
 export async function open(root: string): Promise<Database> {

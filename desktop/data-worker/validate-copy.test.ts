@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
-import { latestSchemaVersion } from '../../server/db/migrations/migrate.ts';
+import { latestSchemaVersion } from '../../server/db/migrations/versions.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
 import { newDataRoot } from '../../test/builders/api-process.ts';
 import { buildContact } from '../../test/builders/contacts.ts';

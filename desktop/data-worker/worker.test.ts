@@ -2,7 +2,7 @@ import { cpSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Database } from '../../server/db/engine/database.ts';
-import { latestSchemaVersion } from '../../server/db/migrations/migrate.ts';
+import { latestSchemaVersion } from '../../server/db/migrations/versions.ts';
 import { openDatabase, preparedDatabase } from '../../server/db/open-database.ts';
 import { buildDataRoot } from '../../test/builders/data-root.ts';
 import { insertOldRecords, migrateTo } from '../../test/builders/old-records.ts';

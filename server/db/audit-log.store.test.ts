@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { emptyDatabase } from '../../test/engines/test-database.ts';
 import { audit } from './audit-log.ts';
-import { createTables } from './schema/mysql-table-options.ts';
+import { createTables } from './migrations/table-changes.ts';
 
 test('an audit row keeps its details as JSON', async () => {
   const database = await emptyDatabase();

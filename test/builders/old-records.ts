@@ -1,8 +1,9 @@
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { databaseTimestamp } from '../../server/db/engine/database-timestamp.ts';
-import { latestSchemaVersion, migrate } from '../../server/db/migrations/migrate.ts';
-import { createTables } from '../../server/db/schema/mysql-table-options.ts';
+import { migrate } from '../../server/db/migrations/migrate.ts';
+import { createTables } from '../../server/db/migrations/table-changes.ts';
+import { latestSchemaVersion } from '../../server/db/migrations/versions.ts';
 
 /** Brings an empty database to an older version, by claiming for a moment that the later ones are there. */
 export async function migrateTo(database: Database, version: number): Promise<void> {

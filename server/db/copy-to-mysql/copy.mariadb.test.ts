@@ -75,7 +75,7 @@ describe('moving an installation to MySQL', () => {
     await migrate(source);
     await source.exec('DELETE FROM schema_migrations WHERE version = 11');
     const copy = migratePostgresToMysql({ sourceUrl, targetUrl, apply: true, resumeCompleted: false });
-    await expect(copy).rejects.toThrow('The PostgreSQL source must be at schema version 43');
+    await expect(copy).rejects.toThrow('The PostgreSQL source must be at schema version');
     expect(await rowsOf(await open('mysql', targetUrl), 'SHOW TABLES')).toEqual([]);
   });
 

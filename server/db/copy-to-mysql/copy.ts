@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { createDatabase, type Database, type DatabaseTransaction } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
-import { latestSchemaVersion, migrate } from '../migrations/migrate.ts';
-import { createTables } from '../schema/mysql-table-options.ts';
+import { migrate } from '../migrations/migrate.ts';
+import { createTables } from '../migrations/table-changes.ts';
+import { latestSchemaVersion } from '../migrations/versions.ts';
 import { type CatalogueTable, communicationTables } from '../schema/table-catalogue.ts';
 import { type Row, updateHashes } from './canonical-values.ts';
 import { orphanChecks } from './orphan-checks.ts';

@@ -12,10 +12,7 @@ import type { SqlValue } from '../engine/parameter-values.ts';
 import { parseJsonArray } from '../records.ts';
 import { stableId } from './stable-id.ts';
 
-/*
- * Customers are shared by all owners, one for each phone number. Schema version 38 runs this code on tables as they
- * were then: use no newer column here.
- */
+// Customers are shared by all owners, one for each phone number.
 
 interface CustomerRow {
   id: string;

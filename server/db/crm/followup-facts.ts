@@ -8,10 +8,7 @@ import { confirmedSendCondition } from '../messages/message-filters.ts';
 import { linkCustomer } from './customer-master.ts';
 import { stableId } from './stable-id.ts';
 
-/*
- * What happened with a customer, and when. Schema version 38 runs this code on tables as they were then: use no
- * newer column here.
- */
+// What happened with a customer, and when.
 
 interface FollowupEvent {
   customerId: string;
@@ -55,7 +52,7 @@ export const isContact = `(m.imported = false AND (
 /** Selects `SentFact`s. */
 export const messageFacts = `
   SELECT m.id AS message_id, NULL AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
-    p.customer_id, m.direction, m.occurred_at, m.sent_at
+    m.direction, m.occurred_at, m.sent_at
   FROM messages m
   JOIN conversations c ON c.id = m.conversation_id
   JOIN contacts p ON p.id = c.contact_id
@@ -64,7 +61,7 @@ export const messageFacts = `
 /** Selects `SentFact`s; which message carried the quotation is for the reader to say. */
 export const quoteFacts = `
   SELECT m.id AS message_id, d.id AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
-    p.customer_id, m.direction, m.occurred_at, m.sent_at
+    m.direction, m.occurred_at, m.sent_at
   FROM workbench_documents d
   JOIN messages m ON m.account_id = d.account_id AND m.conversation_id = d.conversation_id
   JOIN contacts p ON p.id = d.contact_id

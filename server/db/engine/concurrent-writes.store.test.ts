@@ -1,6 +1,6 @@
 import { describe, expect, inject, test } from 'vitest';
 import { emptyDatabase } from '../../../test/engines/test-database.ts';
-import { createTables } from '../schema/mysql-table-options.ts';
+import { createTables } from '../migrations/table-changes.ts';
 import { insertIfAbsent, upsert } from './conditional-writes.ts';
 import type { Database } from './database.ts';
 import { retryTransaction } from './retry-transaction.ts';

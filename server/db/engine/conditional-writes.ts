@@ -8,14 +8,24 @@ type Column<Values> = keyof Values & string;
  * Inserts the row unless its key is taken; without a key, unless any unique key of the table is. Which writer
  * won shows only when the row is read back by its key, inside a transaction with a locking read.
  */
-export async function insertIfAbsent<Values extends Row>(
+export function insertIfAbsent<Values extends Row>(
   handle: DatabaseTransaction,
   table: string,
   row: Values,
   key: readonly Column<Values>[] = [],
 ): Promise<void> {
-  const [anyColumn = ''] = Object.keys(row).map(quoted);
-  await insert(handle, table, [row], {
+  return insertAllIfAbsent(handle, table, [row], key);
+}
+
+/** The same for at least one row, in one statement. */
+export async function insertAllIfAbsent<Values extends Row>(
+  handle: DatabaseTransaction,
+  table: string,
+  rows: readonly Values[],
+  key: readonly Column<Values>[] = [],
+): Promise<void> {
+  const [anyColumn = ''] = Object.keys(rows[0] ?? {}).map(quoted);
+  await insert(handle, table, rows, {
     // INSERT IGNORE would also cut long texts and pass over missing parents.
     mysql: `${anyColumn} = ${anyColumn}`,
     postgres: `${conflictTarget(key)} DO NOTHING`,

@@ -1,7 +1,7 @@
 import { describe, expect, inject, test } from 'vitest';
 import { emptyDatabase, serverAddress } from '../../../test/engines/test-database.ts';
+import { createTables } from '../migrations/table-changes.ts';
 import { toBoolean } from '../records.ts';
-import { createTables } from '../schema/mysql-table-options.ts';
 import { createDatabase, type Database } from './database.ts';
 import { databaseTimestamp } from './database-timestamp.ts';
 import type { SqlValue } from './parameter-values.ts';

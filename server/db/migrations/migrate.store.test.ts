@@ -7,17 +7,20 @@ import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { insertOldRecords, migrateTo } from '../../../test/builders/old-records.ts';
 import { emptyDatabase, serverAddress } from '../../../test/engines/test-database.ts';
 import { stableId } from '../crm/stable-id.ts';
+import { insertAllIfAbsent, insertIfAbsent } from '../engine/conditional-writes.ts';
 import { createDatabase, type Database, type DatabaseSettings } from '../engine/database.ts';
+import { databaseTimestamp } from '../engine/database-timestamp.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { toBoolean } from '../records.ts';
-import { latestSchemaVersion, migrate } from './migrate.ts';
+import { migrate } from './migrate.ts';
+import { latestSchemaVersion } from './versions.ts';
 
-const everyVersion = Array.from({ length: 43 }, (_, index) => index + 1);
+const everyVersion = Array.from({ length: latestSchemaVersion }, (_, index) => index + 1);
 
 describe.skipIf(inject('engine') === 'mariadb')('the schema on the PostgreSQL engines', () => {
   test('an empty database receives every version, and a current one costs one read of the ledger', async () => {
     const database = await emptyDatabase();
     await migrate(database);
-    expect(latestSchemaVersion).toBe(43);
     expect(await appliedVersions(database)).toEqual(everyVersion);
     expect(await column(database, 'SELECT strategy FROM integration_preferences')).toEqual(['free_first']);
     expect(await column(database, 'SELECT target_language FROM translation_preferences')).toEqual(['zh-CN']);
@@ -35,9 +38,9 @@ describe.skipIf(inject('engine') === 'mariadb')('the schema on the PostgreSQL en
     // A gap is filled, and what newer software wrote is left alone.
     await database.exec(`
       DELETE FROM schema_migrations WHERE version IN (11, 39);
-      INSERT INTO schema_migrations VALUES (44, 'from_newer_software', CURRENT_TIMESTAMP)`);
+      INSERT INTO schema_migrations VALUES (1000, 'from_newer_software', CURRENT_TIMESTAMP)`);
     await migrate(database);
-    expect(await appliedVersions(database)).toEqual([...everyVersion, 44]);
+    expect(await appliedVersions(database)).toEqual([...everyVersion, 1000]);
   });
 
   test('a version that fails leaves nothing and is repeated by the next run', async () => {
@@ -126,6 +129,53 @@ test('what users had before is carried over', async () => {
     { kind: 'message_out', occurred_at: '2024-05-01T08:04:00.000Z', source_key: 'outbound:out-sent' },
     { kind: 'quote_sent', occurred_at: '2024-05-01T08:04:00.000Z', source_key: 'quote:quote:out-sent' },
   ]);
+});
+
+test('a large installation starts in time: contacts and unread marks are carried over in sets', async () => {
+  const database = await emptyDatabase();
+  await migrateTo(database, 37);
+  const ids = Array.from({ length: 300 }, (_, index) => String(10_000_000 + index));
+  const now = databaseTimestamp(new Date());
+  const account = { name: 'a', provider: 'whatsapp_web', status: 'connected', lead_types_json: '[]' };
+  await insertIfAbsent(database, 'channel_accounts', {
+    id: 'a',
+    ...account,
+    created_at: now,
+    updated_at: now,
+  });
+  const fill = (table: string, rest: (id: string) => Record<string, SqlValue>) =>
+    insertAllIfAbsent(
+      database,
+      table,
+      ids.map((id) => ({ id, account_id: 'a', created_at: now, ...rest(id) })),
+    );
+  const contact = { display_name: 'b', source: 'x', updated_at: now };
+  await fill('contacts', (id) => ({ ...contact, provider_contact_id: id, phone: `+${id}` }));
+  const chat = { unread_count: 1, updated_at: now };
+  await fill('conversations', (id) => ({ ...chat, contact_id: id, provider_conversation_id: id }));
+  const message = {
+    direction: 'inbound',
+    status: 'delivered',
+    message_type: 'text',
+    body: 'c',
+    occurred_at: now,
+  };
+  await fill('messages', (id) => ({ ...message, conversation_id: id }));
+
+  let statements = 0;
+  const transaction = database.transaction.bind(database);
+  vi.spyOn(database, 'transaction').mockImplementation((body) =>
+    transaction(async (handle) => {
+      const queries = vi.spyOn(handle, 'query');
+      const result = await body(handle);
+      statements += queries.mock.calls.length;
+      return result;
+    }),
+  );
+  await migrate(database);
+  expect(statements).toBeLessThan(ids.length);
+  expect(await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL')).toHaveLength(300);
+  expect(await column(database, 'SELECT id FROM messages WHERE local_unread = true')).toHaveLength(300);
 });
 
 async function appliedVersions(database: Database): Promise<unknown[]> {

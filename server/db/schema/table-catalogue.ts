@@ -1,6 +1,3 @@
-import { customerRequirementsBackupTables } from './customer-requirements.ts';
-import { customerSalesBackupTables } from './customer-sales.ts';
-
 export interface CatalogueTable {
   readonly name: string;
   readonly primaryKey: readonly string[];
@@ -342,8 +339,26 @@ export const communicationTables: readonly CatalogueTable[] = [
       created_at`,
     times: 'occurred_at created_at',
   }),
-  ...customerSalesBackupTables,
-  ...customerRequirementsBackupTables,
+  table('customer_sales_records', {
+    key: 'id',
+    columns: 'id owner_user_id customer_id account_id conversation_id quote_id kind created_at',
+  }),
+  table('customer_sales_revisions', {
+    key: 'id',
+    columns: `
+      id record_id owner_user_id version action feedback outcome amount currency note occurred_at reason
+      actor_user_id created_at request_id request_json`,
+  }),
+  table('customer_requirements', {
+    key: 'id',
+    columns: 'id owner_user_id customer_id account_id conversation_id created_at',
+  }),
+  table('customer_requirement_revisions', {
+    key: 'id',
+    columns: `
+      id record_id owner_user_id version action field value candidate_id source_json reason actor_user_id
+      created_at request_id request_json`,
+  }),
 ];
 
 function table(name: string, text: { key: string; columns: string; times?: string }): CatalogueTable {

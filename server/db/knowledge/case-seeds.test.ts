@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { knowledgeDataSchema, knowledgeLabel } from '../../../shared/knowledge/knowledge.ts';
+import { privateKnowledgePath } from '../../../shared/knowledge/private-content.ts';
+import { sharedKnowledge } from '../migrations/versions-1-43/knowledge/shared-knowledge.ts';
+import { caseKnowledgeSeeds } from './case-seeds.ts';
+
+test('what the program brings keeps the rules of the knowledge base', () => {
+  expect([sharedKnowledge.length, caseKnowledgeSeeds.length]).toEqual([144, 13]);
+  for (const seed of [...sharedKnowledge.map(({ data }) => data), ...caseKnowledgeSeeds]) {
+    const entry = knowledgeDataSchema.parse(seed);
+    expect(entry).toEqual(seed);
+    expect(privateKnowledgePath(entry, knowledgeLabel(entry))).toBeNull();
+  }
+});
