@@ -49,6 +49,7 @@ export function BackupPolicyForm({ status, policy, onChange, isUnsaved, ...form 
             type="number"
             min={1}
             max={100}
+            title="请填写 1 到 100"
             disabled={isLocked}
             value={policy.retention}
             onChange={(event) => onChange({ retention: event.target.value })}

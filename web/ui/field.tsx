@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react';
 import { type ComponentProps, createContext, type ReactNode, useContext, useId } from 'react';
 import { IconButton } from './button.tsx';
 import styles from './field.module.css';
+import { useRefusal } from './refused-control.ts';
 
 /** What a `Field` tells the control inside it, so that label, hint and error belong to it. */
 interface FieldControl {
@@ -37,21 +38,23 @@ interface FieldProps {
 export function Field({ label, hint, error, span, children }: FieldProps) {
   const id = useId();
   const noteId = `${id}note`;
-  const hasNote = Boolean(error || hint);
+  const { refusal, handlers } = useRefusal();
+  const problem = error || refusal;
+  const note = problem || hint;
   const control: FieldControl = {
     id,
-    'aria-describedby': hasNote ? noteId : undefined,
-    'aria-invalid': error ? true : undefined,
+    'aria-describedby': note ? noteId : undefined,
+    'aria-invalid': problem ? true : undefined,
   };
   return (
-    <div className={styles.field} data-span={span}>
+    <div className={styles.field} data-span={span} {...handlers}>
       <label className={styles.label} htmlFor={id}>
         {label}
       </label>
       <FieldContext value={control}>{children}</FieldContext>
-      {hasNote && (
-        <span id={noteId} className={error ? styles.error : styles.hint}>
-          {error || hint}
+      {note && (
+        <span id={noteId} className={problem ? styles.error : styles.hint}>
+          {note}
         </span>
       )}
     </div>

@@ -1,0 +1,48 @@
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { Field, Input } from './field.tsx';
+
+function Model() {
+  const [address, setAddress] = useState('');
+  return (
+    <form>
+      <Field label="名称">
+        <Input />
+      </Field>
+      <Field label="地址">
+        <Input type="url" required value={address} onChange={(event) => setAddress(event.target.value)} />
+      </Field>
+      <Field label="密钥" hint="只存在本机。">
+        <Input required />
+      </Field>
+      <button type="button" onClick={() => setAddress('https://models.example')}>
+        常用服务
+      </button>
+      <button type="submit">保存</button>
+    </form>
+  );
+}
+
+test('a field that keeps a form from being sent says so itself, until it is filled', async () => {
+  const screen = await render(<Model />);
+  const address = screen.getByLabelText('地址');
+  const key = screen.getByLabelText('密钥');
+  const save = screen.getByRole('button', { name: '保存' });
+
+  await save.click();
+  await expect.element(address).toHaveAccessibleDescription('请填写此项');
+  await expect.element(key).toHaveAccessibleDescription('请填写此项');
+  await expect.element(address).toHaveFocus();
+
+  await userEvent.type(address, 'models.example');
+  await expect.element(address).not.toHaveAccessibleDescription();
+  await save.click();
+  await expect.element(address).toHaveAccessibleDescription('请填写完整地址，例如 https://example.com');
+
+  await screen.getByRole('button', { name: '常用服务' }).click();
+  await expect.element(address).not.toHaveAccessibleDescription();
+  await userEvent.type(key, 'k');
+  await expect.element(key).toHaveAccessibleDescription('只存在本机。');
+});
