@@ -1,26 +1,38 @@
 import { type RefObject, useEffect } from 'react';
 
-const LOOK_EVERY_MS = 100;
-const LOOKS = 61;
+/** How the user says that they want to be elsewhere. */
+const moves = ['wheel', 'touchstart', 'pointerdown', 'keydown'];
 
 /**
- * Brings the place that the address names into view, as soon as it is there: its section may still be loading. Every
- * fold around it is opened.
+ * Brings the place that the address names into view, and opens every fold around it. What is read later may bring the
+ * place, or push it away: it is brought back until the user moves on.
  */
 export function useSettingsAnchor(page: RefObject<HTMLElement | null>, anchor: string): void {
   useEffect(() => {
     const id = decoded(anchor);
-    if (!id) return;
-    let looks = 0;
-    const timer = setInterval(() => {
-      const place = page.current?.querySelector(`#${CSS.escape(id)}`);
-      looks += 1;
-      if (place || looks === LOOKS) clearInterval(timer);
+    const content = page.current?.firstElementChild;
+    if (!id || !content) return;
+
+    function bring() {
+      const place = content?.querySelector(`#${CSS.escape(id)}`);
       if (!place) return;
       for (let fold = place.closest('details'); fold; fold = outerFold(fold)) fold.open = true;
       place.scrollIntoView({ block: 'start' });
-    }, LOOK_EVERY_MS);
-    return () => clearInterval(timer);
+    }
+
+    let frame = 0;
+    const sizes = new ResizeObserver(() => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(bring);
+    });
+    const stop = () => {
+      cancelAnimationFrame(frame);
+      sizes.disconnect();
+      for (const move of moves) window.removeEventListener(move, stop, true);
+    };
+    sizes.observe(content);
+    for (const move of moves) window.addEventListener(move, stop, true);
+    return stop;
   }, [page, anchor]);
 }
 
@@ -29,10 +41,10 @@ function outerFold(fold: HTMLDetailsElement): HTMLDetailsElement | null {
 }
 
 /** Nothing for what was never a hash of ours. */
-function decoded(anchor: string): string | undefined {
+function decoded(anchor: string): string {
   try {
     return decodeURIComponent(anchor);
   } catch {
-    return undefined;
+    return '';
   }
 }
