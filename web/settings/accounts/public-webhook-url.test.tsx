@@ -6,6 +6,11 @@ const path = '/api/webhooks/meta/k1';
 test.each([
   ['https://crm.example.com', 'https://crm.example.com/api/webhooks/meta/k1'],
   [' https://crm.example.com:8443/desk/ ', 'https://crm.example.com:8443/desk/api/webhooks/meta/k1'],
+  ['https://crm.example.com//', 'https://crm.example.com/api/webhooks/meta/k1'],
+  [
+    'https://crm.example.com//desk.example.org',
+    'https://crm.example.com//desk.example.org/api/webhooks/meta/k1',
+  ],
   ['https://8.8.8.8', 'https://8.8.8.8/api/webhooks/meta/k1'],
   ['http://crm.example.com', undefined],
   ['https://user:secret@crm.example.com', undefined],

@@ -5,7 +5,9 @@ export function publicWebhookUrl(path: string, base: string): string | undefined
   const url = URL.parse(base.trim());
   if (!url || !isPublicBase(url)) return undefined;
   if (!path.startsWith(webhookRoot) || path.includes('..') || /[?#\\]/.test(path)) return undefined;
-  return new URL(url.pathname.replace(/\/$/, '') + path, url).href;
+  // Not resolved like a link: behind two slashes that would name another host.
+  url.pathname = url.pathname.replace(/\/+$/, '') + path;
+  return url.href;
 }
 
 /** Whether addresses can be built on the base at all. */
