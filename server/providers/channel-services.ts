@@ -8,6 +8,6 @@ export interface ChannelServices {
   publish: PublishEvent;
   /** Translates what a customer wrote, if the owner wants that. */
   translateIncoming?: (message: Message) => Promise<unknown>;
-  /** For what a customer wrote on Meta or in the demo. WhatsApp Web never calls it: all three publish "message.live". */
+  /** Hands over what a customer wrote to those who answer by themselves. */
   onInbound?: (message: Message) => void;
 }

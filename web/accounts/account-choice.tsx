@@ -1,3 +1,4 @@
+import { ChevronRight } from 'lucide-react';
 import type { Account } from '../../shared/types.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Button, TextButton } from '../ui/button.tsx';
@@ -34,6 +35,7 @@ export function AccountChoice({ accounts, onChoose, onNew }: AccountChoiceProps)
               {' · '}
               {account.phone ? <LatinText text={account.phone} /> : '待关联'} · {stateOf(account)}
             </span>
+            <ChevronRight />
           </button>
         ))}
       </div>

@@ -61,7 +61,9 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
         <Avatar name={contactName} jid={providerConversationId} url={contactAvatarUrl} size={26} />
         <AliasHeading conversation={conversation} />
         <span className="note">
-          <WhatsAppWebLink phone={contactPhone} />
+          <WhatsAppWebLink phone={contactPhone}>
+            {contactName === contactPhone ? 'WhatsApp 网页版' : undefined}
+          </WhatsAppWebLink>
         </span>
       </header>
       {messages.error && (

@@ -180,9 +180,11 @@ function DirectoryRow({
           onEdit={() => onEdit(true)}
           onDone={() => onEdit(false)}
         />
-        <span className="note">
-          <LatinText text={phone} />
-        </span>
+        {name !== phone && (
+          <span className="note">
+            <LatinText text={phone} />
+          </span>
+        )}
       </div>
       <span className="note" role="img" aria-label={`${unreadCount} 条未读`}>
         {unreadCount} 条

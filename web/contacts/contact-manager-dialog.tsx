@@ -16,6 +16,7 @@ import { useRowsInSight } from '../ui/lists/use-rows-in-sight.ts';
 import { Modal } from '../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
 import { Toolbar } from '../ui/page.tsx';
+import { shownName } from './contact-filters.ts';
 import { ALIAS_LIMIT } from './inline-alias-editor.tsx';
 
 interface ContactManagerDialogProps {
@@ -117,8 +118,9 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
           {rows.indexes.map((index) => {
             const contact = found[index];
             if (!contact) return null;
-            const { id, displayName, phone, alias } = contact;
+            const { id, phone, alias } = contact;
             const label = contactName(contact);
+            const ownName = shownName(contact);
             return (
               <tr
                 key={id}
@@ -136,12 +138,14 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
                   />
                 </td>
                 <td>
-                  <p className="strong clip" title={displayName}>
-                    <LatinText text={displayName || phone} />
+                  <p className="strong clip" title={ownName}>
+                    <LatinText text={ownName} />
                   </p>
-                  <p className="note">
-                    <LatinText text={phone} />
-                  </p>
+                  {ownName !== phone && (
+                    <p className="note">
+                      <LatinText text={phone} />
+                    </p>
+                  )}
                 </td>
                 <td>
                   <Input

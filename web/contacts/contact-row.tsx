@@ -54,11 +54,13 @@ export function ContactRow({
       <Avatar name={name} jid={providerContactId} url={avatarUrl} size={40} />
       <div className={styles.text}>
         <h2 className="strong clip" title={name}>
-          <LatinText text={name} />
+          {name === phone ? <WhatsAppWebLink phone={phone} /> : <LatinText text={name} />}
         </h2>
-        <p className="note clip">
-          <WhatsAppWebLink phone={phone} />
-        </p>
+        {name !== phone && (
+          <p className="note clip">
+            <WhatsAppWebLink phone={phone} />
+          </p>
+        )}
         {accountName !== undefined && (
           <p className="note">
             {accountName} · {missingContactFields(contact).join(' / ')}{' '}

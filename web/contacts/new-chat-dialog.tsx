@@ -191,9 +191,11 @@ function ContactChoices({ contacts, pickedBy, disabled, onChoose }: ContactChoic
                 <span className="strong clip" title={name}>
                   <LatinText text={name} />
                 </span>
-                <span className="note clip">
-                  <LatinText text={phone} />
-                </span>
+                {name !== phone && (
+                  <span className="note clip">
+                    <LatinText text={phone} />
+                  </span>
+                )}
               </span>
               <ArrowRight />
             </button>

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { ExternalLink } from '../ui/button.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 
@@ -7,12 +8,18 @@ export function whatsAppWebUrl(phone: string): string {
   return digits.length < 6 ? '' : `https://web.whatsapp.com/send?phone=${digits}`;
 }
 
-export function WhatsAppWebLink({ phone }: { phone: string }) {
+interface WhatsAppWebLinkProps {
+  phone: string;
+  /** Stands in place of the number, where that is told already. */
+  children?: ReactNode;
+}
+
+export function WhatsAppWebLink({ phone, children = <LatinText text={phone} /> }: WhatsAppWebLinkProps) {
   const address = whatsAppWebUrl(phone);
-  if (!address) return <LatinText text={phone} />;
+  if (!address) return children;
   return (
     <ExternalLink href={address} title="在 WhatsApp 网页版打开">
-      <LatinText text={phone} />
+      {children}
     </ExternalLink>
   );
 }

@@ -112,7 +112,7 @@ export function ConversationPane({
       )}
       {!isLoading && !conversations.error && visible.length === 0 && (
         <div className={styles.empty}>
-          <EmptyState icon={<MessagesSquare />} {...emptyWords(filter, search)} />
+          <EmptyState icon={<MessagesSquare size={24} />} {...emptyWords(filter, search)} />
         </div>
       )}
       {account && <CurrentAccount account={account} />}
@@ -144,7 +144,7 @@ function emptyWords(filter: ConversationFilter, search: string) {
   if (search.trim()) {
     return {
       title: '没有匹配会话（仅姓名、号码及最近消息）',
-      description: '历史内容可将上方搜索范围切换为“搜当前聊天”。',
+      description: '历史内容可将上方搜索范围切换为“搜聊天记录”。',
     };
   }
   const titles: Partial<Record<ConversationFilter, string>> = {

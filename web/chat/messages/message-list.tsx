@@ -41,7 +41,7 @@ export function MessageList({ loading, messages, ...rest }: MessageListProps) {
         <StatusLine busy>加载聊天记录</StatusLine>
       ) : (
         <EmptyState
-          icon={<MessagesSquare />}
+          icon={<MessagesSquare size={24} />}
           title="暂无消息"
           description="发送第一条消息后，聊天记录会显示在这里。"
         />

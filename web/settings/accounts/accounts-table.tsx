@@ -1,4 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
+import { Fragment } from 'react';
 import type { Account } from '../../../shared/types.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { showAccount } from '../../accounts/cached-accounts.ts';
@@ -79,48 +80,52 @@ export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: Acco
       <tbody>
         {accounts.map((account) => {
           const { id, name, phone, avatarUrl, region, leadTypes, lastError, lastEventAt } = account;
+          const isSelected = id === selectedAccountId;
           return (
-            <tr key={id} aria-selected={id === selectedAccountId}>
-              <td>
-                <button type="button" className={styles.account} onClick={() => selectAccount(id)}>
-                  <Avatar name={name} jid={phone || id} url={avatarUrl} />
-                  <span className="grow">
-                    <span className={styles.line} title={name}>
-                      {name}
+            <Fragment key={id}>
+              <tr aria-selected={isSelected}>
+                <td>
+                  <button type="button" className={styles.account} onClick={() => selectAccount(id)}>
+                    <Avatar name={name} jid={phone || id} url={avatarUrl} />
+                    <span className="grow">
+                      <span className={styles.line} title={name}>
+                        {name}
+                      </span>
+                      <span className="note no-wrap">
+                        {phone ? <LatinText text={phone} /> : '等待登录后获取号码'}
+                      </span>
                     </span>
-                    <span className="note no-wrap">
-                      {phone ? <LatinText text={phone} /> : '等待登录后获取号码'}
-                    </span>
-                  </span>
-                </button>
-              </td>
-              <td className="no-wrap">{channelNames[account.provider]}</td>
-              <td className={styles.purpose}>
-                <p>{account.purposeLabel || '未设置用途'}</p>
-                <p className="note">
-                  {region || '不限地区'} · {leadTypes.join(' / ') || '未设置线索类型'}
-                </p>
-              </td>
-              <td>
-                <AccountStatusBadge status={account.status} />
-                {lastError && (
-                  <p className="note two-lines" title={failureWords(lastError)}>
-                    {failureWords(lastError)}
+                  </button>
+                </td>
+                <td className="no-wrap">{channelNames[account.provider]}</td>
+                <td className={styles.purpose}>
+                  <p>{account.purposeLabel || '未设置用途'}</p>
+                  <p className="note">
+                    {region || '不限地区'} · {leadTypes.join(' / ') || '未设置线索类型'}
                   </p>
-                )}
-              </td>
-              <td>{lastEventAt ? formatLocalDateTime(lastEventAt) : '暂无'}</td>
-              <td>
-                <div className="spread">
-                  <NextStep account={account} isConnecting={connect.isPending} onConnect={connect.mutate} />
-                  <MenuButton items={menuOf(account)}>
-                    <Button size="small" kind="plain" aria-label={`更多：${name}`}>
-                      更多
-                    </Button>
-                  </MenuButton>
-                </div>
-              </td>
-            </tr>
+                </td>
+                <td>
+                  <AccountStatusBadge status={account.status} />
+                </td>
+                <td>{lastEventAt ? formatLocalDateTime(lastEventAt) : '暂无'}</td>
+                <td>
+                  <div className="spread">
+                    <NextStep account={account} isConnecting={connect.isPending} onConnect={connect.mutate} />
+                    <MenuButton items={menuOf(account)}>
+                      <Button size="small" kind="plain" aria-label={`更多：${name}`}>
+                        更多
+                      </Button>
+                    </MenuButton>
+                  </div>
+                </td>
+              </tr>
+              {lastError && (
+                <tr className={styles.problem} aria-selected={isSelected}>
+                  <td />
+                  <td colSpan={5}>{failureWords(lastError)}</td>
+                </tr>
+              )}
+            </Fragment>
           );
         })}
       </tbody>

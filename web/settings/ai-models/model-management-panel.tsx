@@ -1,8 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
 import { Suspense, useState } from 'react';
-import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
-import type { TranslationPreference } from '../../../shared/types.ts';
+import type { AiProfile, TranslationPreference } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAiProviders, useTranslationPreference } from '../../api/queries.ts';
 import { refreshModels } from '../../api/refresh.ts';
@@ -15,6 +14,7 @@ import { onDemand } from '../../ui/on-demand.tsx';
 import { LoadError } from '../../ui/placeholders.tsx';
 import { Select } from '../../ui/select.tsx';
 import { AiEndpointAccessToggle } from './endpoint-access-toggle.tsx';
+import styles from './model-management-panel.module.css';
 import { useModelReadiness } from './model-readiness.ts';
 import { ModelRequiredNotice } from './model-required-notice.tsx';
 import { ModelRow } from './model-row.tsx';
@@ -73,8 +73,6 @@ export function ModelManagementPanel() {
       ))}
       <CardBody>
         {error && <LoadError message={error.message} onRetry={refetch} />}
-        {action.error && <AlertLine>{action.error.message}</AlertLine>}
-        {action.isSuccess && <StatusLine tone="good">{action.variables.done}</StatusLine>}
         <ModelRequiredNotice onConfigure={add} />
         <Fields size="wide">
           <Field label="默认模型">
@@ -91,6 +89,10 @@ export function ModelManagementPanel() {
               {models.filter(({ kind }) => kind === 'openai').map(modelOption)}
             </Select>
           </Field>
+          <div className={styles.outcome}>
+            {action.error && <AlertLine>{action.error.message}</AlertLine>}
+            {action.isSuccess && <StatusLine tone="good">{action.variables.done}</StatusLine>}
+          </div>
         </Fields>
         <div className="stack">
           <p className="note">

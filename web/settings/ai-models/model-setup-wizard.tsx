@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { configurableModelPresets } from '../../../shared/ai-models/model-presets.ts';
 import { cutText } from '../../../shared/text.ts';
+import type { AiProfile } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshModels } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
@@ -13,7 +13,6 @@ import { Steps } from '../../ui/steps.tsx';
 import { CUSTOM_PRESET, PresetChoice } from './preset-choice.tsx';
 
 const NAME_LIMIT = 80;
-const steps = ['填写配置', '测试连接', '保存'];
 
 /** What the user fills in. The key is never filled from the server. */
 interface Entries {
@@ -64,6 +63,40 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
     else onClose();
   }
 
+  const steps = [
+    {
+      name: '填写配置',
+      content: (
+        <>
+          {!profile && <PresetChoice value={presetId} onChange={choosePreset} />}
+          <EntryFields entries={entries} isNew={!profile} onChange={setEntries} />
+        </>
+      ),
+    },
+    {
+      name: '测试连接',
+      content: (
+        <>
+          <p>将向你填写的模型服务发送一条简短测试请求，验证地址、密钥和模型权限。</p>
+          {profile && <p className="note">编辑的配置将在测试时保存，默认模型与翻译专用选择保持原样。</p>}
+        </>
+      ),
+    },
+    {
+      name: '保存',
+      content: (
+        <>
+          <StatusLine tone="good">连接成功，可以使用翻译与 AI 功能。</StatusLine>
+          <p className="note">
+            {profile
+              ? '配置已保存。'
+              : '保存为默认模型，供翻译、AI 解释、AI 草稿与文档抽取使用。保留已有收件自动翻译偏好；不会开启自动功能。打字预译和首问草稿均需手动点击，调用可能收费。'}
+          </p>
+        </>
+      ),
+    },
+  ];
+
   return (
     <Modal
       title={profile ? '编辑模型' : '配置免费模型'}
@@ -72,7 +105,13 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
         if (!isBusy) onClose();
       }}
       onSubmit={goOn}
-      status={<span role="status">{`第 ${step} 步，共 ${steps.length} 步`}</span>}
+      status={
+        error ? (
+          <AlertLine>{error.message}</AlertLine>
+        ) : (
+          <span role="status">{`第 ${step} 步，共 ${steps.length} 步`}</span>
+        )
+      }
       actions={
         <>
           <Button disabled={isBusy} onClick={step === 1 ? onClose : () => setStep(1)}>
@@ -92,29 +131,6 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
       }
     >
       <Steps steps={steps} current={step} />
-      {step === 1 && (
-        <>
-          {!profile && <PresetChoice value={presetId} onChange={choosePreset} />}
-          <EntryFields entries={entries} isNew={!profile} onChange={setEntries} />
-        </>
-      )}
-      {step === 2 && (
-        <div className="stack">
-          <p>将向你填写的模型服务发送一条简短测试请求，验证地址、密钥和模型权限。</p>
-          {profile && <p className="note">编辑的配置将在测试时保存，默认模型与翻译专用选择保持原样。</p>}
-        </div>
-      )}
-      {step === 3 && (
-        <div className="stack">
-          <StatusLine tone="good">连接成功，可以使用翻译与 AI 功能。</StatusLine>
-          <p className="note">
-            {profile
-              ? '配置已保存。'
-              : '保存为默认模型，供翻译、AI 解释、AI 草稿与文档抽取使用。保留已有收件自动翻译偏好；不会开启自动功能。打字预译和首问草稿均需手动点击，调用可能收费。'}
-          </p>
-        </div>
-      )}
-      {error && <AlertLine>{error.message}</AlertLine>}
     </Modal>
   );
 }
