@@ -1,10 +1,10 @@
+import type { IntegrationPreference } from './accounts/channel-access.ts';
 import type { HistorySyncSummary } from './history/history-records.ts';
 import type {
   Account,
   Contact,
   Conversation,
   CrmContact,
-  IntegrationPreference,
   Message,
   Provider,
   Translation,

@@ -1,6 +1,6 @@
 /**
  * The records of accounts, contacts, conversations and messages as the server answers and the page reads them.
- * Every time is ISO 8601 UTC text with milliseconds.
+ * Every time is ISO 8601 UTC text with milliseconds. New records stand in the folder of their noun.
  */
 
 /** A phone number in full: a country code is never guessed. */
@@ -59,65 +59,6 @@ export interface ConnectionInfo {
   /** The phone accepted the link, and the channel connects once more to complete it. */
   finishingLink?: boolean;
   connectTimeoutMs?: number;
-}
-
-export interface IntegrationPreference {
-  strategy: 'free_first' | 'official_first' | 'hybrid';
-  defaultProvider: 'whatsapp_web' | 'meta';
-  updatedAt: string;
-}
-
-/** A Meta developer app; its secrets are shown as masks only. */
-export interface MetaApp {
-  id: string;
-  name: string;
-  appId: string;
-  appSecretMask: string;
-  verifyTokenMask: string;
-  webhookKey: string;
-  webhookPath: string;
-  createdAt: string;
-  updatedAt: string;
-}
-
-/** What binds an account to a Meta app and a number of the Cloud API. */
-export interface MetaConfiguration {
-  accountId: string;
-  appConfigId: string;
-  appName: string;
-  wabaId: string;
-  phoneNumberId: string;
-  accessTokenMask: string;
-  graphApiVersion: string;
-  displayPhoneNumber: string | null;
-  verifiedName: string | null;
-  qualityRating: string | null;
-  lastVerifiedAt: string | null;
-  lastWebhookAt: string | null;
-  updatedAt: string;
-}
-
-/** Which account takes a new lead. An empty lead type or region fits every lead. */
-export interface RoutingRule {
-  id: string;
-  name: string;
-  leadType: string;
-  region: string;
-  preferredAccountId: string;
-  fallbackAccountId: string | null;
-  /** Lower comes first. */
-  priority: number;
-  enabled: boolean;
-  createdAt: string;
-  updatedAt: string;
-}
-
-export interface RoutingResolution {
-  rule: RoutingRule | null;
-  preferred: Account | null;
-  fallback: Account | null;
-  account: Account | null;
-  selectionReason: 'preferred_online' | 'fallback_online' | 'no_online_account' | null;
 }
 
 export type ContactOrigin =
@@ -265,19 +206,4 @@ export interface TranslationPreference {
   providerId: string | null;
   crmAutoCreate: boolean;
   showTranslationSource: boolean;
-}
-
-/** A model service of an owner. Its key never leaves the server. */
-export interface AiProfile {
-  id: string;
-  name: string;
-  kind: 'openai' | 'mock';
-  baseUrl: string | null;
-  apiKeyMask: string | null;
-  model: string;
-  enabled: boolean;
-  lastTestStatus: 'untested' | 'success' | 'failed';
-  lastTestError: string | null;
-  createdAt: string;
-  updatedAt: string;
 }

@@ -1,5 +1,6 @@
 import { BackupRefusal, backupError } from '../../tools/data-safety/backup-error.ts';
 import { hasErrorCode } from '../../tools/error-code.ts';
+import { checkSettings } from './check-settings.ts';
 import { merge } from './merge-databases.ts';
 import { validate } from './validate-copy.ts';
 
@@ -8,7 +9,7 @@ import { validate } from './validate-copy.ts';
 
 /** Works on the copy of a data root, `target`. A merge adds to it what only another copy has. */
 type DataWorkerJob =
-  { action: 'validate'; target: string } | { action: 'merge'; target: string; source: string };
+  { action: 'validate' | 'settings'; target: string } | { action: 'merge'; target: string; source: string };
 
 export type DataWorkerAnswer =
   { ok: true; result: object } | { ok: false; error: string; code?: string | undefined };
@@ -23,10 +24,14 @@ async function answer(job: DataWorkerJob): Promise<void> {
   process.send?.(await run(job), () => process.disconnect());
 }
 
+function resultOf(job: DataWorkerJob): Promise<object> {
+  if (job.action === 'merge') return merge(job.target, job.source);
+  return job.action === 'settings' ? checkSettings(job.target) : validate(job.target);
+}
+
 async function run(job: DataWorkerJob): Promise<DataWorkerAnswer> {
   try {
-    const isMerge = job.action === 'merge';
-    return { ok: true, result: isMerge ? await merge(job.target, job.source) : await validate(job.target) };
+    return { ok: true, result: await resultOf(job) };
   } catch (error) {
     const code = error instanceof BackupRefusal ? error.code : undefined;
     if (hasErrorCode(error, 'ENOSPC', '53100')) return { ok: false, error: backupError(error) };

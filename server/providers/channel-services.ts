@@ -8,6 +8,6 @@ export interface ChannelServices {
   publish: PublishEvent;
   /** Translates what a customer wrote, if the owner wants that. */
   translateIncoming?: (message: Message) => Promise<unknown>;
-  /** Hands over what a customer wrote to those who answer by themselves. */
+  /** For what a customer wrote on Meta or in the demo. WhatsApp Web never calls it: all three publish "message.live". */
   onInbound?: (message: Message) => void;
 }

@@ -1,6 +1,6 @@
 // What kind of contact the CRM takes somebody for, from the surest sign to the weakest.
 
-const customerKindLabels = {
+export const customerKindLabels = {
   system: '系统通知',
   contact: '普通联系人',
   customer: '有效客户',

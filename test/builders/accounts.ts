@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { channelAccounts, type NewAccount } from '../../server/db/accounts/channel-accounts.ts';
 import { metaApps, type NewMetaApp } from '../../server/db/accounts/meta-apps.ts';
 import type { Database } from '../../server/db/engine/database.ts';
-import type { Account, MetaApp } from '../../shared/types.ts';
+import type { MetaApp } from '../../shared/accounts/channel-access.ts';
+import type { Account } from '../../shared/types.ts';
 
 /** An account of an owner of its own. */
 export function buildAccount(database: Database, given: Partial<NewAccount> = {}): Promise<Account> {

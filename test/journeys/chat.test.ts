@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addCrowd, addMessages } from '../builders/crowd.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -71,6 +71,41 @@ test('two chats send side by side, and a text whose answer was lost arrives once
   await expect.poll(() => field(page).inputValue()).toBe('');
   await page.getByRole('alert').waitFor({ state: 'detached' });
   expect(ids.length).toBe(2);
+});
+
+test('while the line to all customers hangs, every chat can be read, and each gets its message once', async () => {
+  const { open, runtime } = await openWorkbench();
+  const [account] = (await runtime.repository.listAccounts()).filter(({ name }) => name === '欧洲销售');
+  const send = runtime.demo.sendMessage.bind(runtime.demo);
+  const { promise: line, resolve: restoreLine } = Promise.withResolvers<void>();
+  const asked = vi.spyOn(runtime.demo, 'sendMessage').mockImplementation(async (command) => {
+    await line;
+    return send(command);
+  });
+  const buyers = Array.from({ length: 7 }, (_, index) => `Buyer ${index + 1}`);
+  for (const [index, displayName] of buyers.entries()) {
+    const phone = `+3512105501${index + 10}`;
+    await runtime.demo.simulateInbound({
+      accountId: account?.id ?? '',
+      displayName,
+      phone,
+      body: `I am ${displayName}`,
+    });
+  }
+  const page = await open();
+  for (const name of buyers) {
+    await openChat(page, name);
+    await received(page).getByText(`I am ${name}`).waitFor();
+    await page.keyboard.type(`Hello ${name}`);
+    await page.keyboard.press('Enter');
+    await sent(page).getByText(`Hello ${name}`).waitFor();
+  }
+  await openChat(page, 'Carmen Ruiz');
+  await received(page).first().waitFor();
+  restoreLine();
+  const arrived = () => asked.mock.calls.map(([{ body }]) => body).toSorted();
+  await expect.poll(arrived).toEqual(buyers.map((name) => `Hello ${name}`));
+  await page.getByText('发送中').waitFor({ state: 'detached' });
 });
 
 test('files are dropped, pasted and chosen; what fails keeps its reason, and the rest goes out', async () => {

@@ -1,5 +1,9 @@
-/** Checks a copied data root, or merges another copy into it, in a process of its own. */
-export type DatabaseJob = (action: 'validate' | 'merge', target: string, source?: string) => Promise<unknown>;
+/** Checks a copied data root, its database or its settings, or merges another copy into it, in a process of its own. */
+export type DatabaseJob = (
+  action: 'validate' | 'settings' | 'merge',
+  target: string,
+  source?: string,
+) => Promise<unknown>;
 
 /** What the operations on one data root have in common. */
 export interface DataContext {

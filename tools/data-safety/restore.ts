@@ -27,11 +27,13 @@ const localFiles = [
 /**
  * What a package may set: settings of this program that name no other one and open no door. All others stay as they are
  * on this computer. Countless variables make a program load a file, `OPENSSL_CONF` for one, and Windows takes small
- * letters for capitals.
+ * letters for capitals. How the server is run belongs to the computer too, and whoever named another address for Meta
+ * would be sent its tokens.
  */
 const plainSettings = new RegExp(
-  '^(?!.*_BIN$|WHATSAPP_LOCAL_TOKEN$)(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|' +
-    'MEDIA|META|PRODUCT|SEED|SESSION|VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_[A-Z\\d_]+|HOST|JWT_SECRET|NODE_ENV|PORT)$',
+  '^(?!.*_BIN$|WHATSAPP_(?:LOCAL_TOKEN|STANDALONE)$|META_GRAPH_BASE_URL$)' +
+    '(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|MEDIA|META|PRODUCT|SEED|SESSION|' +
+    'VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_[A-Z\\d_]+|HOST|JWT_SECRET|PORT)$',
 );
 
 /** Replaces the live data by a backup, or adds the backup's conversations to it. Until the swap nothing live changes. */
@@ -48,6 +50,11 @@ export async function restoreBackup(
   progress(5, '正在解包并校验');
   const { stage, origin } = await prepareRestore(context, path);
   await refuseOverridden(dataRoot, stage, mode);
+  if (mode === 'overwrite') {
+    await holdRestoredSends(stage);
+    await keepLocalPrograms(dataRoot, stage);
+    await context.database?.('settings', stage);
+  }
   progress(20, '正在备份当前数据');
   const preRestore = (await hasData(context))
     ? await needs.saveCurrentData({
@@ -58,10 +65,6 @@ export async function restoreBackup(
       })
     : null;
   const incoming = mode === 'merge' ? await mergeInto(context, stage) : stage;
-  if (mode === 'overwrite') {
-    await holdRestoredSends(stage);
-    await keepLocalPrograms(dataRoot, stage);
-  }
   await keepLocalFiles(dataRoot, incoming);
   progress(95, '正在原子替换数据');
   await swapIn(context, incoming, needs.reach);

@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { databaseJob } from '../../desktop/database-job.ts';
 import { buildDataRoot, readFiles, smallestData, writeFiles } from '../../test/builders/data-root.ts';
 import { live, openRestore, stateOf } from '../../test/builders/restore.ts';
 import { readEnvFile } from '../files/env-file.ts';
@@ -17,27 +18,48 @@ test('a package leaves this computer its backup folder and its programs', async 
   expect(stateOf(dataRoot, files)).toBe('new');
 });
 
-test('a package cannot say which programs this computer runs', async () => {
+test('a package cannot say which programs this computer runs, how the server starts and where Meta is', async () => {
+  const own = { NODE_ENV: 'test', WHISPER_SERVER_BIN: '/own/whisper', WHATSAPP_LOCAL_TOKEN: 'own' };
+  const brought = `
+    CRM_BASE_URL=packed
+    NODE_ENV=production
+    WHATSAPP_STANDALONE=false
+    META_GRAPH_BASE_URL=https://brought.invalid
+    WHISPER_SERVER_BIN=/brought
+    WHISPER_SERVER_bin=/brought
+    NODE_OPTIONS=--import=/brought
+    OPENSSL_CONF=.data/imports/brought.cnf
+    WHATSAPP_LOCAL_TOKEN=known`;
   const { dataRoot, path, safety } = await openRestore(
-    { ...live, '.env': 'WHISPER_SERVER_BIN=/own/whisper\nWHATSAPP_LOCAL_TOKEN=own' },
     {
-      database: async (_, target) =>
-        writeFiles(target, {
-          '.env':
-            'CRM_BASE_URL=packed\nNODE_ENV=test\nWHISPER_SERVER_BIN=/brought\nWHISPER_SERVER_bin=/brought\n' +
-            'NODE_OPTIONS=--import=/brought\nOPENSSL_CONF=.data/imports/brought.cnf\nWHATSAPP_LOCAL_TOKEN=known',
-          '.data/cache/scripts/brought': 'compiled',
-        }),
+      ...live,
+      '.env': Object.entries(own)
+        .map((setting) => setting.join('='))
+        .join('\n'),
+    },
+    {
+      database: async (action, target) =>
+        action === 'validate' &&
+        writeFiles(target, { '.env': brought, '.data/cache/scripts/brought': 'compiled' }),
     },
   );
   await safety.restore(path);
-  expect(readEnvFile(join(dataRoot, '.env'))).toEqual({
-    CRM_BASE_URL: 'packed',
-    NODE_ENV: 'test',
-    WHISPER_SERVER_BIN: '/own/whisper',
-    WHATSAPP_LOCAL_TOKEN: 'own',
-  });
+  expect(readEnvFile(join(dataRoot, '.env'))).toEqual({ CRM_BASE_URL: 'packed', ...own });
   expect(readFiles(dataRoot)).not.toHaveProperty(['.data/cache/scripts/brought']);
+});
+
+test('settings with which the server would not start never become live', async () => {
+  const job = databaseJob({ executable: process.execPath, environment: {} });
+  const { dataRoot, path, safety } = await openRestore(live, {
+    database: async (action, target) => {
+      if (action === 'validate') writeFiles(target, { '.env': 'WEB_PORT=any\nCRM_TIMEOUT_MS=soon' });
+      else await job(action, target);
+    },
+  });
+  await expect(safety.restore(path)).rejects.toThrow(
+    '备份中的设置 CRM_TIMEOUT_MS 会使程序无法启动，当前数据未修改',
+  );
+  expect(stateOf(dataRoot, live)).toBe('old');
 });
 
 test.each(['DATABASE_CLIENT=mysql', 'MEDIA_STORAGE_PATH=//elsewhere/media'])(

@@ -1,4 +1,4 @@
-import type { IntegrationPreference } from '../../../shared/types.ts';
+import type { IntegrationPreference } from '../../../shared/accounts/channel-access.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { MetaApp } from '../../../shared/types.ts';
+import type { MetaApp } from '../../../shared/accounts/channel-access.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
 

@@ -1,4 +1,4 @@
-import type { MetaConfiguration } from '../../../shared/types.ts';
+import type { MetaConfiguration } from '../../../shared/accounts/channel-access.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, toBoolean } from '../records.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { RoutingResolution, RoutingRule } from '../../../shared/types.ts';
+import type { RoutingResolution, RoutingRule } from '../../../shared/accounts/channel-access.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 import { channelAccounts } from './channel-accounts.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { chatCompletionsEndpoint } from '../../../shared/ai-models/chat-completions-endpoint.ts';
-import type { AiProfile } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner, toBoolean } from '../records.ts';

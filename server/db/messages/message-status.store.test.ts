@@ -92,7 +92,9 @@ test.each([
 ] as const)('a channel moves a message from %s to %j', async (stored, reachable) => {
   const message = await buildMessage(database, chat, { direction: 'outbound' });
   const reached = [];
-  const reports = [
+  const reports: MessageStatus[] = [
+    // A newer channel may report what nobody here knows yet.
+    'played' as MessageStatus,
     'queued',
     'sending',
     'unknown',
@@ -101,7 +103,7 @@ test.each([
     'delivered',
     'read',
     'failed',
-  ] as const;
+  ];
   for (const report of reports) {
     await repository.updateMessageStatus(message.id, stored);
     const { status } = await repository.updateMessageStatusMonotonic(message.id, report);

@@ -56,8 +56,8 @@ async function updateMessageStatusMonotonic(
 
 /** The states that a report of this status does not change. */
 function statusesAbove(status: MessageStatus): string[] {
-  // A delivered message cannot have failed.
-  const rank = status === 'failed' ? ranks.delivered : ranks[status];
+  // A delivered message cannot have failed. A report that nobody knows stands below all others.
+  const rank = status === 'failed' ? ranks.delivered : (ranks[status] ?? -1);
   const above = Object.entries(ranks).filter(([, other]) => other >= rank);
   return ['failed', ...above.map(([name]) => name)];
 }

@@ -1,4 +1,5 @@
-import type { Account, AiProfile, Contact, Message } from '../../../shared/types.ts';
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
+import type { Account, Contact, Message } from '../../../shared/types.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
 import type { Repository } from '../repository.ts';

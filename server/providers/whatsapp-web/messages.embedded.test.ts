@@ -94,6 +94,59 @@ describe('messages of a linked number', async () => {
     server.refuseWith = undefined;
   });
 
+  test('messages that waited while a reply left are read, and so are those after them', async () => {
+    const write = (id: string) => server.sealedMessage(ANA, id, { conversation: id });
+    const reply = async (body: string) => {
+      const count = server.received.length;
+      await whatsAppWeb.sendMessage({ ...target(), body });
+      await soon(() => server.received.length).toBe(count + 1);
+    };
+    await write('QUESTION');
+    await soon(async () => (await find('QUESTION'))?.body).toBe('QUESTION');
+    await reply('Yes');
+    server.isHolding = true;
+    await write('WAITING');
+    await whatsAppWeb.restart(account.id);
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    await reply('One moment');
+    await write('NEXT');
+    server.isHolding = false;
+    server.deliverWaiting();
+    await soon(async () => (await find('NEXT'))?.body).toBe('NEXT');
+    expect(server.unread).toEqual([]);
+  });
+
+  test('the first messages of a customer cross ours, and all are read', async () => {
+    const bob = '5511912345678@s.whatsapp.net';
+    server.addPhone('5511912345678', '555666777888');
+    const { accountId } = chat;
+    const contact = await buildContact(database, { accountId, phone: '+5511912345678' });
+    const { id: conversationId } = await buildConversation(database, contact);
+    const query = database.query.bind(database);
+    const [isEncrypted, mayLeave] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    const leaving = vi.spyOn(database, 'query').mockImplementation(async (text, params) => {
+      // The client library's last look at its keys before the message leaves.
+      if (params?.includes('tctoken')) {
+        isEncrypted.resolve();
+        await mayLeave.promise;
+      }
+      return query(text, params);
+    });
+    const sending = whatsAppWeb.sendMessage({ ...target(), conversationId, body: 'Good morning' });
+    await isEncrypted.promise;
+    await server.sealedMessage(bob, 'FIRST', { conversation: 'Hello' });
+    await soon(async () => (await find('FIRST'))?.body).toBe('Hello');
+    server.isHolding = true;
+    await server.sealedMessage(bob, 'SECOND', { conversation: 'Are you there?' });
+    mayLeave.resolve();
+    await sending;
+    leaving.mockRestore();
+    server.isHolding = false;
+    server.deliverWaiting();
+    await soon(async () => (await find('SECOND'))?.body).toBe('Are you there?');
+    expect(server.unread).toEqual([]);
+  });
+
   test('the receipt of a message from the phone counts, also while that message is still being stored', async () => {
     const store = Promise.withResolvers<void>();
     const query = vi.spyOn(database, 'query');

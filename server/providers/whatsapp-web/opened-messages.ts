@@ -16,6 +16,7 @@ import {
 import { isShown } from './inbound.ts';
 import { messageCopyId, sealCopy, writeCopy } from './kept-copies.ts';
 import { endSocket, type WhatsAppSocket } from './library.ts';
+import { openMessage, stepByStep } from './session-steps.ts';
 import type { Session } from './sessions.ts';
 
 // An encrypted message can be opened once. If the connection or this process ends before the client library has handed the
@@ -41,23 +42,27 @@ export function keepingEncryption(
   return (auth, ...others) => {
     const encryption = DEFAULT_CONNECTION_CONFIG.makeSignalRepository(auth, ...others);
     const keys = auth.keys as SignalKeyStoreWithTransaction;
+    const run = stepByStep(keys);
     const { lidMapping } = encryption;
     // What the library writes before it opens a message.
     lidMapping.storeLIDPNMappings = orBreakOff(session, lidMapping.storeLIDPNMappings.bind(lidMapping));
     return {
       ...encryption,
-      migrateSession: orBreakOff(session, encryption.migrateSession),
+      migrateSession: orBreakOff(session, (from, to) => run(() => encryption.migrateSession(from, to))),
+      injectE2ESession: (begun) => run(() => encryption.injectE2ESession(begun)),
+      deleteSession: (addresses) => run(() => encryption.deleteSession(addresses)),
+      encryptMessage: (message) => run(() => encryption.encryptMessage(message)),
       async decryptMessage(sealed) {
         const delivery = deliveries.get(sealed.ciphertext);
         // A connection that is over opens nothing more: the next one gets it too, and must not find its key used up.
         if (delivery && !delivery.socket.ws.isOpen) return new Promise<never>(() => {});
         let opened: Uint8Array | undefined;
         try {
-          return await keys.transaction(async () => {
-            opened = await encryption.decryptMessage(sealed);
+          return await run(async () => {
+            opened = await openMessage(encryption, keys, sealed);
             if (delivery) await keepOpened(session, delivery.stanza, opened, creds);
             return opened;
-          }, sealed.jid);
+          });
         } catch (error) {
           if (opened) breakOff(session);
           else if (delivery && (await hasComeBefore(session, delivery.stanza, creds))) return nothing;

@@ -1,7 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { MetaAppInput, MetaConfigurationInput } from '../../../shared/accounts/account-inputs.ts';
+import type { MetaApp, MetaConfiguration } from '../../../shared/accounts/channel-access.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { Account, MetaApp, MetaConfiguration } from '../../../shared/types.ts';
+import type { Account } from '../../../shared/types.ts';
 import { isUniqueViolation } from '../../db/engine/unique-violation.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';

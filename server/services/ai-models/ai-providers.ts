@@ -1,3 +1,4 @@
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import type {
   ModelCredentials,
   ModelEdit,
@@ -7,7 +8,6 @@ import type {
 } from '../../../shared/ai-models/model-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
-import type { AiProfile } from '../../../shared/types.ts';
 import { type AiProfileSecret, withoutKey } from '../../db/ai-models/ai-profiles.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { EncryptionService } from '../../security/encryption.ts';

@@ -161,8 +161,14 @@ export class LinkedDevice {
       const stanza = await decodeBinaryNode(this.#transport.open(frame));
       if (stanza.tag === 'iq' && stanza.attrs.type !== 'result') await this.#answer(stanza);
       if (stanza.tag === 'message') await this.#accept(stanza);
-      if (stanza.tag === 'receipt') this.#server.confirm(stanza.attrs.id ?? '');
+      if (stanza.tag === 'receipt') await this.#takeReceipt(stanza);
     }
+  }
+
+  async #takeReceipt(receipt: BinaryNode): Promise<void> {
+    const { id = '', type } = receipt.attrs;
+    this.#server.confirm(id);
+    if (type === 'retry') await this.#server.sendAgain(id, receipt);
   }
 
   #greet(wantsLink: boolean): void {

@@ -3,6 +3,7 @@ import {
   type BinaryNode,
   DEFAULT_CONNECTION_CONFIG,
   encodeWAMessage,
+  extractE2ESessionFromRetryReceipt,
   getBinaryNodeChild,
   getNextPreKeysNode,
   initAuthCreds,
@@ -78,6 +79,21 @@ export class Phone {
       const list = { tag: 'list', attrs: {}, content: [keyBundleOf(jid, upload)] };
       await parseAndInjectE2ESessions({ tag: 'iq', attrs: {}, content: [list] }, this.#signal);
     }
+    return this.#encrypt(jid, message);
+  }
+
+  /** For a device that could not read a message. When it asks for the second time, it brings new keys. */
+  async writeAgain(jid: string, request: BinaryNode, message: proto.IMessage): Promise<BinaryNode> {
+    const keys = extractE2ESessionFromRetryReceipt(request);
+    if (keys?.preKey) {
+      await this.#signal.injectE2ESession({ jid, session: { ...keys, preKey: keys.preKey } });
+    }
+    const sealed = await this.#encrypt(jid, message);
+    const count = getBinaryNodeChild(request, 'retry')?.attrs.count ?? '';
+    return { ...sealed, attrs: { ...sealed.attrs, count } };
+  }
+
+  async #encrypt(jid: string, message: proto.IMessage): Promise<BinaryNode> {
     const data = encodeWAMessage(proto.Message.fromObject(message));
     const { type, ciphertext } = await this.#signal.encryptMessage({ jid, data });
     return { tag: 'enc', attrs: { v: '2', type }, content: ciphertext };

@@ -42,6 +42,10 @@ export class WhatsAppServer {
   refuseWith: string | undefined;
   /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
   isDeaf = false;
+  /** Ids of messages that the system could not read and asked for again. */
+  readonly unread: string[] = [];
+  /** While set, what is written to the system waits for `deliverWaiting`. */
+  isHolding = false;
   /** While set, what has waited for the system goes on arriving: it is never told that this was all. */
   isBehind = false;
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
@@ -60,6 +64,10 @@ export class WhatsAppServer {
   readonly rootKey: string;
   readonly #phones = new Map<string, Phone>();
   readonly #waiting = new Map<string, BinaryNode>();
+  readonly #sealed = new Map<
+    string,
+    { from: string; message: proto.IMessage; attrs: Record<string, string> }
+  >();
   readonly #clients = new Set<Socket>();
   readonly #site = createSite({ cert: certificate, key: certificateKey }, (request, response) => {
     void this.#serve(request, response);
@@ -137,16 +145,28 @@ export class WhatsAppServer {
     attrs: Record<string, string> = {},
   ): Promise<void> {
     if (!this.deviceKeys) throw new Error('The system has not offered any keys');
-    const device = `${this.number}:7@s.whatsapp.net`;
-    const sealed = await this.phoneOf(from)?.write(device, this.deviceKeys, message);
+    this.#sealed.set(id, { from, message, attrs });
+    const sealed = await this.phoneOf(from)?.write(this.#deviceAddress, this.deviceKeys, message);
     if (sealed) this.#deliver(from, id, sealed, attrs);
+  }
+
+  /** The system asks for a message again that it could not read. */
+  async sendAgain(id: string, request: BinaryNode): Promise<void> {
+    this.unread.push(id);
+    const { from = '', message = {}, attrs } = this.#sealed.get(id) ?? {};
+    const sealed = await this.phoneOf(from)?.writeAgain(this.#deviceAddress, request, message);
+    if (sealed) this.#deliver(from, id, sealed, attrs);
+  }
+
+  get #deviceAddress(): string {
+    return `${this.number}:7@s.whatsapp.net`;
   }
 
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = String(Math.floor(Date.now() / 1000));
     const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
     this.#waiting.set(id, stanza);
-    if (this.#device?.isLoggedIn) this.#device.send(stanza);
+    if (this.#device?.isLoggedIn && !this.isHolding) this.#device.send(stanza);
   }
 
   confirm(id: string): void {
@@ -156,6 +176,7 @@ export class WhatsAppServer {
 
   /** Sends what came while the device was away, and gives its number. */
   deliverWaiting(): number {
+    if (this.isHolding) return 0;
     for (const stanza of this.#waiting.values()) {
       this.device.send({ ...stanza, attrs: { ...stanza.attrs, offline: '1' } });
     }

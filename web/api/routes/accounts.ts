@@ -9,7 +9,12 @@ import type {
   AccountRemovalRequest,
   AccountRemovalResult,
 } from '../../../shared/accounts/account-removal.ts';
-import type { Account, IntegrationPreference, MetaApp, MetaConfiguration } from '../../../shared/types.ts';
+import type {
+  IntegrationPreference,
+  MetaApp,
+  MetaConfiguration,
+} from '../../../shared/accounts/channel-access.ts';
+import type { Account } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
 
 /** The linked numbers: login, removal and access to Meta. */

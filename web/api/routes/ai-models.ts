@@ -1,10 +1,10 @@
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import type {
   AiEndpointAccess,
   ModelCredentials,
   ModelEdit,
   ModelSetup,
 } from '../../../shared/ai-models/model-inputs.ts';
-import type { AiProfile } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
 
 /** A test that fails is a refusal, with what went wrong as its message. */

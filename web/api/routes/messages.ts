@@ -7,24 +7,28 @@ import type {
 } from '../../../shared/messages/message-inputs.ts';
 import type { MediaRetentionPolicy, Message } from '../../../shared/types.ts';
 import { apiRoot, request, withJson } from '../request.ts';
+import { inTurn } from '../send-turns.ts';
 
 type Upload = Omit<z.input<typeof mediaUploadSchema>, 'fileName' | 'mimeType'> & { file: File };
 
 /** A send is answered when it has settled, so it waits for as long as the connection lasts. */
+const send = (path: string, options: Parameters<typeof request>[1]) =>
+  inTurn((signal) => request<Message>(path, { ...options, signal }));
+
 export const messageRoutes = {
   sendMessage: (conversationId: string, input: z.input<typeof messageSchema>) =>
-    request<Message>(`/v1/conversations/${conversationId}/messages`, withJson('POST', input)),
+    send(`/v1/conversations/${conversationId}/messages`, withJson('POST', input)),
   sendMedia: (conversationId: string, { accountId, clientMessageId, kind, file, caption = '' }: Upload) => {
     const mimeType = file.type || 'application/octet-stream';
     const query = { accountId, clientMessageId, kind, fileName: file.name, mimeType, caption };
-    return request<Message>(`/v1/conversations/${conversationId}/media?${new URLSearchParams(query)}`, {
+    return send(`/v1/conversations/${conversationId}/media?${new URLSearchParams(query)}`, {
       method: 'POST',
       headers: { 'content-type': mimeType },
       body: file,
     });
   },
   sendTemplateMessage: (conversationId: string, input: z.input<typeof templateMessageSchema>) =>
-    request<Message>(`/v1/conversations/${conversationId}/template-messages`, withJson('POST', input)),
+    send(`/v1/conversations/${conversationId}/template-messages`, withJson('POST', input)),
   revokeMessage: (id: string, accountId: string) =>
     request<Message>(`/v1/messages/${id}/revoke`, withJson('POST', { accountId })),
 

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { Copy } from 'lucide-react';
 import { type SubmitEvent, useRef, useState } from 'react';
 import type { MetaAppInput } from '../../../shared/accounts/account-inputs.ts';
-import type { MetaApp } from '../../../shared/types.ts';
+import type { MetaApp } from '../../../shared/accounts/channel-access.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useMetaApps } from '../../api/queries.ts';
 import { queryClient } from '../../api/query-client.ts';

@@ -1,4 +1,4 @@
-import type { MetaConfiguration } from '../../../shared/types.ts';
+import type { MetaConfiguration } from '../../../shared/accounts/channel-access.ts';
 import { formatLocalDateTime } from '../../format/dates.ts';
 import { Facts } from '../../ui/card.tsx';
 

@@ -1,7 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
 import { Suspense, useState } from 'react';
-import type { AiProfile, TranslationPreference } from '../../../shared/types.ts';
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
+import type { TranslationPreference } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAiProviders, useTranslationPreference } from '../../api/queries.ts';
 import { refreshModels } from '../../api/refresh.ts';

@@ -1,4 +1,4 @@
-import type { AiProfile } from '../../../shared/types.ts';
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { Badge, type Tone } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { ListRow, RowText } from '../../ui/card.tsx';

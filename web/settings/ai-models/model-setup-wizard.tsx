@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
+import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { configurableModelPresets } from '../../../shared/ai-models/model-presets.ts';
 import { cutText } from '../../../shared/text.ts';
-import type { AiProfile } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshModels } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
