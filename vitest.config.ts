@@ -6,6 +6,8 @@ import { chromiumPath, findProgram } from './test/engines/programs.ts';
 // Many tests start real servers and browsers: long limits, and cores left for what they start.
 const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: 20_000 } } };
 const storeTests = '**/*.store.test.ts';
+/** Store tests replace no module: their files share what is loaded, which saves a third of their time. */
+const storeProject = { isolate: false, ...limits };
 /** Of these each runs on one engine only: they are slow, or about that engine. */
 const embeddedTests = '**/*.embedded.test.ts';
 const mariadbTests = '**/*.mariadb.test.ts';
@@ -39,7 +41,7 @@ export default defineConfig({
           name: 'embedded',
           include: [storeTests, embeddedTests],
           provide: { engine: 'embedded' },
-          ...limits,
+          ...storeProject,
         },
       },
       ...needs(findProgram('postgres'), 'PostgreSQL', {
@@ -49,7 +51,7 @@ export default defineConfig({
           provide: { engine: 'postgres' },
           env: { TZ: 'Asia/Shanghai' },
           globalSetup: './test/engines/postgres.ts',
-          ...limits,
+          ...storeProject,
         },
       }),
       ...needs(findProgram('mariadbd'), 'MariaDB', {
@@ -59,7 +61,7 @@ export default defineConfig({
           provide: { engine: 'mariadb' },
           env: { TZ: 'America/Los_Angeles' },
           globalSetup: ['./test/engines/postgres.ts', './test/engines/mariadb.ts'],
-          ...limits,
+          ...storeProject,
         },
       }),
       ...needs(
