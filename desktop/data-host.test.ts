@@ -55,6 +55,7 @@ async function openHost(dataRoot: string) {
     environment: { PATH: process.env.PATH, VORN_DATA_ROOT: dataRoot },
     pause: async () => {},
     resume: async () => {},
+    onProgress: () => {},
     log: (line) => log.push(line),
   });
   async function ask(operation: keyof DataOperations, input?: unknown, isMainPage = true) {

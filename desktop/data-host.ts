@@ -29,6 +29,8 @@ interface DataHostNeeds {
   /** Stops the services for a data operation, and starts them again. */
   pause: () => Promise<void>;
   resume: () => Promise<void>;
+  /** Hears of every step, as the page does. */
+  onProgress: (progress: DataProgress) => void;
   log: ShellLog;
 }
 
@@ -43,6 +45,7 @@ export async function createDataHost(needs: DataHostNeeds): Promise<DataSafety> 
     resume,
     progress: (percent, message) => {
       window.bridge.emit(dataProgressEvent, { percent, message } satisfies DataProgress);
+      needs.onProgress({ percent, message });
     },
     log,
   });
@@ -74,6 +77,11 @@ export async function openDataSafety(
     version: JSON.parse(await readFile(join(applicationRoot, 'package.json'), 'utf8')).version,
     database: databaseJob(scriptProcess(options.environment)),
   });
+}
+
+/** How the automatic backup goes, for whoever waits for the start. A failed one no longer holds it up. */
+export function startDelay({ percent, message }: DataProgress): string | undefined {
+  return percent === 0 ? undefined : `自动备份：${message} ${percent}%`;
 }
 
 /** The automatic backup, made while no API server uses the database. The program starts without it if need be. */

@@ -5,7 +5,7 @@ import { errorTypeOf } from '../tools/error-code.ts';
 import type { InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { applicationRoot } from '../tools/runtime/roots.ts';
 import { installClipboardFiles } from './clipboard-files.ts';
-import { backUpWhenDue, createDataHost } from './data-host.ts';
+import { backUpWhenDue, createDataHost, startDelay } from './data-host.ts';
 import { findDataRoot, openDataRoot, rememberDataRoot, USER_DATA_FOLDER } from './data-root.ts';
 import { createMainWindow, type MainWindow } from './main-window.ts';
 import type { DesktopPlatform, DesktopTray } from './platform/platform.ts';
@@ -99,6 +99,7 @@ class DesktopProgram {
       scriptProcess: app.scriptProcess,
       isQuitting: () => this.#isQuitting,
       beforeStart: () => backUpWhenDue({ dataSafety, dataRoot, environment, log: this.#log }),
+      onDelay: (origin) => void present(origin).catch(() => {}),
       onFailure: () => this.#endWith('服务已停止', '请退出Quorvel后重新打开。数据仍保存在原 .data 目录。'),
     });
     this.#services = services;
@@ -110,6 +111,8 @@ class DesktopProgram {
       onFirstHide: () => this.#hintAtTray(),
     });
     this.#main = main;
+    let presented: Promise<void> | undefined;
+    const present = (origin: string) => (presented ??= main.showClient(origin).then(main.present));
     this.#tray = this.#createTray(main);
     installClipboardFiles(main.window, clipboard, main.isClientOpen);
     const dataSafety = await createDataHost({
@@ -123,14 +126,14 @@ class DesktopProgram {
         // The user may stay where unsaved changes are. The data operation has ended all the same.
         if (origin) main.showClient(origin).catch(() => {});
       },
+      onProgress: (progress) => services.tellDelay(startDelay(progress)),
       log: this.#log,
     });
 
     const origin = await services.startServices();
     if (!origin) return;
     try {
-      await main.showClient(origin);
-      main.present();
+      await present(origin);
     } catch (error) {
       // A quit takes the page's server away.
       if (!this.#isQuitting) throw error;

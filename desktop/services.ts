@@ -28,6 +28,8 @@ interface ServicesNeeds {
   scriptProcess: DesktopApp['scriptProcess'];
   /** What has to be done while nothing uses the database. */
   beforeStart: () => Promise<void>;
+  /** The start takes longer than usual: the page at this address tells why, before there is a server. */
+  onDelay?: (webOrigin: string) => void;
   /** From then on nothing starts any more. */
   isQuitting: () => boolean;
   /** Called when the API server has ended without being asked to. */
@@ -42,6 +44,7 @@ export class DesktopServices {
   #apiPort: number | undefined;
   #web: DesktopWeb | undefined;
   #webOrigin: string | undefined;
+  #delay: string | undefined;
   #isPaused = false;
   #start: { stop: AbortController; done: Promise<string | undefined> } | undefined;
   #stopped = Promise.resolve();
@@ -72,6 +75,14 @@ export class DesktopServices {
 
   get apiPort(): number | undefined {
     return this.#apiPort;
+  }
+
+  /** Says in words for the user what a start is busy with, when that takes its time. */
+  tellDelay(words: string | undefined): void {
+    // While a data operation works there is no start, and the page tells of it itself.
+    if (this.#webOrigin === undefined) return;
+    this.#delay = words;
+    if (words) this.#needs.onDelay?.(this.#webOrigin);
   }
 
   /** Gives the web host's origin once the API server answers, or nothing when it was stopped before. */
@@ -124,9 +135,10 @@ export class DesktopServices {
   async #launch(stop: AbortSignal): Promise<string> {
     const { environment, lock, log } = this.#needs;
     if (await isSwapUnsettled(this.#dataRoot)) throw new BackupRefusal('请先重启应用');
-    await this.#needs.beforeStart();
-    stop.throwIfAborted();
     const webOrigin = await this.#openWeb();
+    stop.throwIfAborted();
+    await this.#needs.beforeStart();
+    this.#delay = undefined;
     stop.throwIfAborted();
 
     const api = await spawnNode(programFiles().apiServer, 'desktop-api', {
@@ -158,6 +170,7 @@ export class DesktopServices {
     this.#web = createDesktopWeb({
       clientFolder: programFiles().client,
       apiPort: () => this.#apiPort,
+      delay: () => this.#delay,
       token: auth.token,
     });
     const { port: webPort, origin: webOrigin } = await this.#web.listen(requestedWebPort);
@@ -223,6 +236,7 @@ export class DesktopServices {
     this.#apiPort = undefined;
     this.#web = undefined;
     this.#webOrigin = undefined;
+    this.#delay = undefined;
   }
 }
 

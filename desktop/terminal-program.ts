@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { webBasePath } from '../shared/web-paths.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
-import { backUpWhenDue, openDataSafety } from './data-host.ts';
+import { backUpWhenDue, openDataSafety, startDelay } from './data-host.ts';
 import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
 import { createShellLog } from './shell-log.ts';
@@ -22,7 +22,10 @@ export async function startInTerminal(): Promise<void> {
       dataRoot: root,
       defaultDirectory: join(root, 'backup'),
       environment: { ...environment },
-      progress: tellOfBackup,
+      progress(percent, message) {
+        tellOfBackup(percent, message);
+        services.tellDelay(startDelay({ percent, message }));
+      },
       log,
     });
     const services = new DesktopServices({
@@ -56,7 +59,7 @@ export async function startInTerminal(): Promise<void> {
   }
 }
 
-/** It may take minutes, and there is no page yet that could tell. */
+/** It may take minutes, and perhaps no page is open that could tell. */
 function tellOfBackup(percent: number, message: string): void {
   if (percent === 10) console.log('正在自动备份…');
   if (percent === 0) console.error(`自动备份失败：${message}`);

@@ -8,6 +8,7 @@ import {
 import { connect, type Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import express from 'express';
+import { START_DELAYED } from '../shared/runtime/start-delay.ts';
 import { realtimePath, withoutWebBase } from '../shared/web-paths.ts';
 import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
 
@@ -47,6 +48,8 @@ export function createDesktopWeb(inputs: {
   clientFolder: string;
   /** Nothing while the API server is starting. */
   apiPort: () => number | undefined;
+  /** What the user waits for, when that takes longer than a start does. */
+  delay?: () => string | undefined;
   token: string;
 }): DesktopWeb {
   const clientFiles = express().disable('x-powered-by').use(express.static(inputs.clientFolder));
@@ -64,7 +67,7 @@ export function createDesktopWeb(inputs: {
     }
     const port = inputs.apiPort();
     if (!isOwnPage(request, origin)) forbid(response);
-    else if (port === undefined) refuse(response, 503, '服务正在启动');
+    else if (port === undefined) refuseEarly(response, inputs.delay?.());
     else forward(request, response, { port, agent: apiConnections, credentials });
   });
 
@@ -115,9 +118,13 @@ function forbid(response: ServerResponse): void {
   response.writeHead(403, { 'content-type': 'text/plain' }).end('Forbidden');
 }
 
-function refuse(response: ServerResponse, status: number, error: string): void {
+function refuse(response: ServerResponse, status: number, refusal: { error: string; code?: string }): void {
   response.setHeaders(ownHeaders);
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify({ error }));
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(refusal));
+}
+
+function refuseEarly(response: ServerResponse, delay: string | undefined): void {
+  refuse(response, 503, delay ? { error: delay, code: START_DELAYED } : { error: '服务正在启动' });
 }
 
 function forward(
@@ -142,7 +149,7 @@ function forward(
   });
   forwarded.on('error', () => {
     if (response.headersSent) return;
-    refuse(response, 502, '本地服务暂时不可用，请从托盘重新连接');
+    refuse(response, 502, { error: '本地服务暂时不可用，请从托盘重新连接' });
     // The page reads the answer only when its upload has been taken.
     request.resume();
   });

@@ -1,11 +1,12 @@
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test as anyTest, expect, onTestFinished, vi } from 'vitest';
+import { preparedDatabase } from '../../server/db/open-database.ts';
 import { acquireInstanceLock } from '../../tools/runtime/instance-lock.ts';
 import { newDataRoot, runtimeRecord } from '../builders/api-process.ts';
-import { buildDataRoot } from '../builders/data-root.ts';
+import { buildDataRoot, masterKey } from '../builders/data-root.ts';
 import { handOf, openDesktop, startDesktopCopy } from '../builders/desktop.ts';
 import { takeSeat } from '../builders/desktop-hand.ts';
 import { serve } from '../builders/loopback-server.ts';
@@ -170,6 +171,24 @@ test('the window stands where it was; unsaved changes are asked about, but never
   });
   expect(existsSync(join(unused, '.data'))).toBe(false);
 });
+
+test('a start that makes a backup first says so in the window, and goes on when it is made', async () => {
+  const root = buildDataRoot({ '.data/dev-master.key': masterKey });
+  cpSync(preparedDatabase, join(root, '.data/whatsapp/pgdata'), { recursive: true });
+  const hasSeen = join(root, 'seen');
+  const waitInWorker = `
+    import { existsSync } from 'node:fs';
+    const isWorker = process.argv[1]?.endsWith('worker.ts');
+    while (isWorker && !existsSync(${JSON.stringify(hasSeen)})) await new Promise((go) => setTimeout(go, 20));`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(waitInWorker)}`;
+  const { see, evaluate } = await openDesktop({ NODE_OPTIONS }, root);
+  await see('window');
+  const text = 'document.body.innerText';
+  await expect.poll(() => evaluate(text)).toContain('自动备份：正在校验备份 80%');
+  expect(runtimeRecord(root)).toBeUndefined();
+  writeFileSync(hasSeen, '');
+  await expect.poll(() => evaluate(text), { timeout: 90_000 }).toContain('账号');
+}, 240_000);
 
 // Copying and checking whole databases takes minutes while other tests keep the processors busy.
 test('a backup comes back through the window, and the program starts again on it', async () => {

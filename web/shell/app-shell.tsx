@@ -36,13 +36,14 @@ export function AppShell() {
 }
 
 function Frame() {
-  const { state, retry } = useStartGate();
+  const { state, delay, retry } = useStartGate();
   const { route, linking } = useShell();
   const isReady = state === 'ready';
   useRealtimeEvents(rememberEvent);
 
   // The settings can be read before the server answers; they are where a start that fails is looked into.
-  if (!isReady && route.page !== 'settings') return <StartScreen state={state} onRetry={retry} />;
+  if (!isReady && route.page !== 'settings')
+    return <StartScreen state={state} delay={delay} onRetry={retry} />;
   return (
     <OperationSafetyProvider active={isReady}>
       {isReady && <Linking />}

@@ -10,16 +10,18 @@ import type { StartState } from './use-start-gate.ts';
 interface StartProps {
   state: StartState;
   onRetry: () => void;
+  /** What the start waits for, when that takes its time. */
+  delay: string | undefined;
 }
 
 /** Stands in the empty window until the API server answers. */
-export function StartScreen({ state, onRetry }: StartProps) {
+export function StartScreen({ state, delay, onRetry }: StartProps) {
   const { openSettings } = useShell();
   const hasFailed = state === 'failed';
   return (
     <main className={styles.start} aria-live="polite">
       <img src={`${webBasePath}/logo.png`} alt="Quorvel" width={72} height={72} />
-      <StatusLine busy={!hasFailed}>{hasFailed ? '启动失败' : '正在启动服务'}</StatusLine>
+      <StatusLine busy={!hasFailed}>{hasFailed ? '启动失败' : (delay ?? '正在启动服务')}</StatusLine>
       {hasFailed && (
         <div className="row">
           <Button kind="primary" onClick={onRetry}>

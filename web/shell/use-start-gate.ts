@@ -1,15 +1,17 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import { START_DELAYED } from '../../shared/runtime/start-delay.ts';
 import { useAccounts } from '../api/queries.ts';
 import { readFailedAgain } from '../api/query-client.ts';
 import { queries } from '../api/query-table.ts';
+import { ApiError } from '../api/request.ts';
 
 const START_LIMIT_MS = 15_000;
 
 export type StartState = 'loading' | 'failed' | 'ready';
 
 /** Waits for the API server, which may still be starting, and for the accounts. Once open, the gate stays open. */
-export function useStartGate(): { state: StartState; retry: () => void } {
+export function useStartGate(): { state: StartState; delay: string | undefined; retry: () => void } {
   const [state, setState] = useState<StartState>('loading');
   const [attempt, setAttempt] = useState(0);
   const isWaiting = state === 'loading';
@@ -23,6 +25,10 @@ export function useStartGate(): { state: StartState; retry: () => void } {
   });
   const { isSuccess: hasAccounts } = useAccounts();
   const isServerReady = server.isSuccess && server.data.ready;
+  const { error } = server;
+  /** What the server has to wait for. However long it takes, nothing has failed. */
+  const delay = error instanceof ApiError && error.code === START_DELAYED ? error.message : undefined;
+  const isDelayed = delay !== undefined;
 
   if (isWaiting && isServerReady && hasAccounts) setState('ready');
 
@@ -31,15 +37,15 @@ export function useStartGate(): { state: StartState; retry: () => void } {
   }, [isServerReady, server.dataUpdatedAt]);
 
   useEffect(() => {
-    if (!isWaiting) return;
+    if (!isWaiting || isDelayed) return;
     const timer = setTimeout(() => setState('failed'), START_LIMIT_MS);
     return () => clearTimeout(timer);
-  }, [isWaiting, attempt]);
+  }, [isWaiting, isDelayed, attempt]);
 
   function retry() {
     setAttempt(attempt + 1);
     setState('loading');
   }
 
-  return { state, retry };
+  return { state, delay, retry };
 }
