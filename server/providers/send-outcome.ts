@@ -34,6 +34,11 @@ export function mayHaveLeft(message: Message | null): boolean {
   return message.status !== 'failed' || Boolean(message.providerMessageId);
 }
 
+/** Whether the channel itself has said that the message does not reach the customer. */
+export function wasRefused(message: Message | null | undefined): boolean {
+  return message?.status === 'failed' && Boolean(message.providerMessageId);
+}
+
 /** Notes the channel's answer: first where the send queue keeps it, then in the message's row. */
 export async function recordProviderSuccess(
   { repository, publish }: Records,

@@ -17,12 +17,12 @@ import { buildConversation } from './conversations.ts';
 
 type Options = Partial<SendingNeeds> & {
   at?: ConstructorParameters<typeof ChannelStandIn>[1];
-  /** The channel of Meta accounts, if it is to be another one. */
-  meta?: ChannelProvider;
+  /** The channel of all accounts, if it is to be a real one. */
+  provider?: ChannelProvider;
 };
 
 /** The send queue with its way to a channel, as after the start of the server. Without a file and without pauses. */
-export async function startSendQueue(database: Database, { at, meta, ...needs }: Options = {}) {
+export async function startSendQueue(database: Database, { at, provider, ...needs }: Options = {}) {
   const repository = new Repository(database);
   const events: { type: RealtimeEventType; accountId: string | null; data: unknown }[] = [];
   const publish: SendingNeeds['publish'] = (type, accountId, data) => events.push({ type, accountId, data });
@@ -36,10 +36,10 @@ export async function startSendQueue(database: Database, { at, meta, ...needs }:
     ...needs,
   });
   await queue.load();
-  const channel = new ChannelStandIn({ repository, publish }, at);
+  const channel = provider ?? new ChannelStandIn({ repository, publish }, at);
   const channels = new ProviderManager({
     repository,
-    providers: { demo: channel, whatsapp_web: channel, meta: meta ?? channel },
+    providers: { demo: channel, whatsapp_web: channel, meta: channel },
     demoProviderEnabled: true,
     officialOnly: false,
   });

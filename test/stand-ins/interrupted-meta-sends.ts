@@ -38,7 +38,7 @@ meta.sendMessage = async (command) => {
 };
 
 const { channels } = await startSendQueue(database, {
-  meta,
+  provider: meta,
   path: join(folder, 'send-queue.json'),
   afterSend: [
     async (_send, message) => {

@@ -4,6 +4,11 @@ export function confirmedSendCondition(alias: string): string {
     OR (${alias}.status = 'accepted' AND COALESCE(${alias}.provider_message_id, '') <> ''))`;
 }
 
+/** A message that the channel itself has refused: no doubt of ours changes that. */
+export function refusedSendCondition(alias: string): string {
+  return `(${alias}.status = 'failed' AND COALESCE(${alias}.provider_message_id, '') <> '')`;
+}
+
 /** What counts as contact with a customer: neither revoked nor imported, and received or certainly sent. */
 export function effectiveMessage(alias: string): string {
   return `(${liveMessage(alias)} AND (${alias}.direction = 'inbound' OR ${confirmedSendCondition(alias)}))`;

@@ -33,6 +33,10 @@ describe('a send that is recorded again', () => {
     ['sending', 'accepted', 'accepted', never],
     ['sending A', 'failed', 'failed A', never],
     ['failed', 'queued', 'queued', never],
+    ['failed A', 'queued', 'queued A', never],
+    ['failed', 'unknown', 'unknown', never],
+    // The channel has refused it, which is no doubt.
+    ['failed A', 'unknown', 'failed A', never],
     // It has left, whatever is said later.
     ['accepted A', 'sending', 'accepted A', first],
     ['accepted A', 'failed B', 'accepted A', first],
@@ -129,6 +133,7 @@ test('the time of a send is that of its first proof, and goes with a failure', a
   expect(kept).toMatchObject({ status: 'sent', providerMessageId: 'wamid.time' });
   await repository.updateMessageStatusMonotonic(id, 'failed');
   expect(await sentAt(id)).toBeNull();
+  expect(await repository.updateUnconfirmedMessageStatus(id, 'unknown')).toMatchObject({ status: 'failed' });
 });
 
 test('a refused reception forgets the id it would have had, a revoked message its content', async () => {

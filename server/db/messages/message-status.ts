@@ -3,7 +3,7 @@ import { recordMessageFact } from '../crm/followup-facts.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now } from '../records.ts';
-import { confirmedSendCondition } from './message-filters.ts';
+import { confirmedSendCondition, refusedSendCondition } from './message-filters.ts';
 import { existingMessage, getMessage } from './message-rows.ts';
 
 export const messageStatus = {
@@ -30,7 +30,7 @@ async function updateMessageStatus(
   return getMessage(database, id);
 }
 
-/** For the send queue, which may be behind the channel: leaves a confirmed send as it is. */
+/** For the send queue, which may be behind the channel: leaves a confirmed send as it is, and no refusal in doubt. */
 async function updateUnconfirmedMessageStatus(
   database: Database,
   id: string,
@@ -38,8 +38,10 @@ async function updateUnconfirmedMessageStatus(
   providerMessageId?: string | null,
   confirmedAt: string = now(),
 ): Promise<Message> {
-  const unconfirmed = `NOT ${confirmedSendCondition('messages')}`;
-  await setStatus(database, id, { status, providerMessageId, confirmedAt }, unconfirmed);
+  const known = [confirmedSendCondition('messages')];
+  if (status === 'unknown') known.push(refusedSendCondition('messages'));
+  const condition = `NOT (${known.join(' OR ')})`;
+  await setStatus(database, id, { status, providerMessageId, confirmedAt }, condition);
   return existingMessage(database, id);
 }
 

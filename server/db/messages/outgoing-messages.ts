@@ -70,10 +70,11 @@ async function continueSend(
   const given = { status: input.status, providerMessageId: input.providerMessageId || null };
   const left = confirmedSend(known);
   const inDoubt = stored.status === 'unknown' && !confirmedSend(given);
+  const isRefused = stored.status === 'failed' && known.providerMessageId && given.status === 'unknown';
   const next = left
     ? { status: known.status, providerMessageId: known.providerMessageId ?? given.providerMessageId }
     : {
-        status: inDoubt ? stored.status : given.status,
+        status: inDoubt || isRefused ? stored.status : given.status,
         providerMessageId: given.providerMessageId ?? known.providerMessageId,
       };
   let sentAt = stored.sent_at;

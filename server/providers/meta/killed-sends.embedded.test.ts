@@ -46,7 +46,7 @@ test('after SIGKILL at any step Meta has each message once at most', async () =>
     embeddedDbPath: join(folder, 'database'),
   });
   const { meta, repository } = buildMetaChannel(database, graphPort);
-  const { queue } = await startSendQueue(database, { path: queuePath, meta });
+  const { queue } = await startSendQueue(database, { path: queuePath, provider: meta });
   const [account] = await repository.listAccounts();
   await meta.connect(account?.id ?? '');
   await expect.poll(arrived).toContain('queued');

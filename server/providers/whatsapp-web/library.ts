@@ -64,29 +64,28 @@ export const whatsAppLibrary = {
   },
 
   /**
-   * Sends under the given id, and gives that id only when WhatsApp has taken the message. The library itself is content
-   * with having written to a connection, which may have been dead for a minute without anybody's notice.
+   * Sends under the given id, and tells what WhatsApp answers. The library itself is content with having written to a
+   * connection, which may have been dead for a minute without anybody's notice.
    */
   async send(
     socket: WhatsAppSocket,
     jid: string,
     content: AnyMessageContent,
     { messageId, clock }: { messageId: string; clock: Clock },
-  ): Promise<string | null | undefined> {
+  ): Promise<'taken' | 'refused' | 'unanswered'> {
     const waiting = new AbortController();
     // Whatever comes under the id of the message shows that it is there, except for a refusal.
     const answer = once(socket.ws, `TAG:${messageId}`, { signal: waiting.signal }).then(
-      ([node]: BinaryNode[]) => !node?.attrs.error,
-      () => false,
+      ([node]: BinaryNode[]) => (node?.attrs.error ? 'refused' : 'taken'),
+      () => 'unanswered' as const,
     );
     try {
-      const sent = await socket.sendMessage(jid, content, {
+      await socket.sendMessage(jid, content, {
         messageId,
         // By itself the library waits for ever for a silent upload, and with it every later message of the chat.
         mediaUploadTimeoutMs: SILENT_UPLOAD_LIMIT_MS,
       });
-      const isTaken = (await endsWithin(clock, ANSWER_LIMIT_MS, answer)) && (await answer);
-      return isTaken ? sent?.key.id : undefined;
+      return (await endsWithin(clock, ANSWER_LIMIT_MS, answer)) ? await answer : 'unanswered';
     } finally {
       waiting.abort();
     }

@@ -6,6 +6,7 @@ import type { Message } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
@@ -81,17 +82,30 @@ describe('messages of a linked number', async () => {
     expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
   });
 
-  test('sends, and shows what WhatsApp refuses as failed', async () => {
-    const send = () => whatsAppWeb.sendMessage({ ...target(), body: 'Price: 12.50' });
-    const sent = await send();
+  test('sends, and says of what WhatsApp refuses that it failed, in the chat and in the queue', async () => {
+    const sent = await whatsAppWeb.sendMessage({ ...target(), body: 'Price: 12.50' });
     await soon(() => server.received.length).toBe(1);
     server.device.receipt(sent.providerMessageId ?? '', ANA, 'read');
     await soon(async () => (await repository.getMessage(sent.id))?.status).toBe('read');
+
+    const { queue, channels } = await startSendQueue(database, { provider: whatsAppWeb });
+    const owner = account.ownerUserId ?? '';
     server.refuseWith = '475';
-    // The caller hears of it at once, and the send queue asks the user what to do.
-    await expect(send()).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
-    await soon(async () => (await repository.listMessages(chat.id)).at(-1)?.status).toBe('failed');
+    const texts = Array.from({ length: 6 }, () => ({ ...target(), body: 'Price: 12.00' }));
+    const answers = await Promise.allSettled(texts.map((text) => channels.sendMessage(text)));
     server.refuseWith = undefined;
+    expect(answers.map((answer) => answer.status === 'rejected' && answer.reason.code)).toEqual(
+      texts.map(() => 'SEND_FAILED'),
+    );
+    const states = async () => [
+      ...(await repository.listMessages(chat.id)).slice(-6).map(({ status }) => status),
+      ...(await queue.status(owner)).failed.map(({ state }) => state),
+    ];
+    await soon(states).toEqual(Array(12).fill('failed'));
+    const [refused] = (await queue.status(owner)).failed;
+    await queue.retry(owner, refused?.id ?? '');
+    await soon(async () => (await repository.getMessage(refused?.messageId ?? ''))?.status).toBe('accepted');
+    await queue.close();
   });
 
   test('messages that waited while a reply left are read, and so are those after them', async () => {

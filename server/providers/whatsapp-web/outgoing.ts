@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { AnyMessageContent, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
@@ -54,11 +55,12 @@ async function send(
     running: shared.sends,
     command,
     check: async () => ({ ...content, providerMessageId: messageId }),
-    prepare: async () => () =>
-      whatsAppLibrary.send(socket, address, libraryContent, {
-        messageId,
-        clock: shared.clock,
-      }),
+    prepare: async () => async () => {
+      const options = { messageId, clock: shared.clock };
+      const answer = await whatsAppLibrary.send(socket, address, libraryContent, options);
+      if (answer === 'refused') throw new DomainError('SEND_FAILED', 422, sendStateText('failed'));
+      return answer === 'taken' ? messageId : undefined;
+    },
   });
 }
 
@@ -85,14 +87,14 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   }
   if (revokedAt) return message;
   const remoteJid = conversation.providerConversationId;
-  const isTaken = await whatsAppLibrary.send(
+  const answer = await whatsAppLibrary.send(
     socket,
     remoteJid,
     { delete: { remoteJid, fromMe: true, id } },
     { messageId: randomBytes(16).toString('hex').toUpperCase(), clock: session.shared.clock },
   );
   // The customer may still have the message.
-  if (!isTaken) throw new Error('WhatsApp gave no answer');
+  if (answer !== 'taken') throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
   publish('message.revoked', session.id, revoked);
   return revoked;

@@ -75,10 +75,11 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
   const stored = await storedMessage(queue, job).catch(() => null);
   if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored));
 
-  const isRefused = refusal !== undefined && refusal.httpStatus < 500 && refusal.code !== 'SEND_UNKNOWN';
-  if (!stored?.providerMessageId && (stored?.status === 'failed' || isRefused)) {
+  const isRefusal = refusal !== undefined && refusal.httpStatus < 500 && refusal.code !== 'SEND_UNKNOWN';
+  if (stored?.status === 'failed' || (isRefusal && !stored?.providerMessageId)) {
     await park(queue, job, 'failed');
-    queue.answer(job, refusal ?? new DomainError('SEND_RETAINED', 502, sendStateText('failed')));
+    const answer = refusal?.code === 'SEND_UNKNOWN' ? undefined : refusal;
+    queue.answer(job, answer ?? new DomainError('SEND_RETAINED', 502, sendStateText('failed')));
   } else {
     const { code = 'SEND_UNKNOWN', httpStatus = 502 } = refusal ?? {};
     await failClosed(queue, job, new DomainError(code, httpStatus, unknownText));

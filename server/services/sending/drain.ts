@@ -1,6 +1,7 @@
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
-import { acknowledge, failClosed, startAccounting } from './accounting.ts';
+import { wasRefused } from '../../providers/send-outcome.ts';
+import { acknowledge, failClosed, park, startAccounting } from './accounting.ts';
 import { dispatch } from './dispatch.ts';
 import { announceWait, restOfConversation } from './pacing.ts';
 import type { QueueState } from './queue-state.ts';
@@ -34,7 +35,7 @@ export async function drain(queue: QueueState): Promise<void> {
   if (isLeft) queue.passes.wake(PASS_INTERVAL_MS);
 }
 
-/** Looks whether the channel has meanwhile confirmed a message in doubt. Without proof nothing changes. */
+/** Looks whether the channel has meanwhile confirmed or refused a message in doubt. Without proof nothing changes. */
 async function settleUnknown(queue: QueueState): Promise<void> {
   const jobs = queue.retained.filter(
     ({ state, command }) => state === 'unknown' && !queue.removedAccounts.has(command.accountId),
@@ -43,6 +44,10 @@ async function settleUnknown(queue: QueueState): Promise<void> {
   const stored = new Map(messages.map((message) => [jobId(message), message]));
   for (const job of jobs) {
     const message = stored.get(job.id);
+    if (wasRefused(message) && job.state === 'unknown') {
+      await park(queue, job, 'failed');
+      continue;
+    }
     const proof = message && (await proofOf(queue, job, message));
     // The user may have decided while the channel was asked.
     if (proof && job.state === 'unknown') acknowledge(queue, job, receiptOf(proof));

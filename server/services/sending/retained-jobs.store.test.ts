@@ -11,6 +11,7 @@ const picture = { messageType: 'image', media: { fileName: 'a.png', mimeType: 'i
 test.each([
   // the message as the last process left it, the user's decision, a refusal or the status that comes of it
   [{ status: 'failed' }, 'retry', 'accepted', 1],
+  [{ status: 'failed', providerMessageId: 'refused' }, 'retry', 'accepted', 1],
   [{ status: 'unknown' }, 'retry', 'SEND_UNKNOWN', 0],
   [{ status: 'unknown' }, 'resend', 'accepted', 1],
   [{ status: 'sending' }, 'mark-sent', 'sent', 0],

@@ -32,7 +32,7 @@ export async function retry(
   const account = await repository.getAccount(accountId, owner);
   if (!account) throw notFound();
   const message = await ensureMessage(queue, job, job.state);
-  if (action === 'retry' && message.providerMessageId && !confirmedSend(message)) {
+  if (action === 'retry' && message.status === 'unknown') {
     await park(queue, job, 'unknown');
     throw inDoubt();
   }

@@ -136,6 +136,23 @@ test.each([
   expect(calls).toBe(1);
 });
 
+test('a message in doubt that the channel refuses later has failed', async () => {
+  const clock = new ManualClock();
+  const { queue, channels, repository } = await startSendQueue(database, {
+    clock,
+    at: (step) => {
+      if (step === 'delivered') throw broken;
+    },
+  });
+  const chat = await buildOpenChat(database);
+  await expect(clock.during(channels.sendMessage(textFor(chat)))).rejects.toMatchObject(inDoubt);
+  const [message] = await repository.listMessages(chat.id);
+  await repository.updateMessageStatus(message?.id ?? '', 'failed', 'refused');
+  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  await clock.until(async () => (await queue.status(owner)).failed[0]?.state === 'failed');
+  expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'failed' }]);
+});
+
 test('more than ten new conversations within ten minutes are a warning', async () => {
   const { queue, repository } = await startSendQueue(database);
   const { accountId } = await buildOpenChat(database);

@@ -1,7 +1,7 @@
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { MediaContent } from '../../providers/channel-provider.ts';
-import { mayHaveLeft } from '../../providers/send-outcome.ts';
+import { mayHaveLeft, wasRefused } from '../../providers/send-outcome.ts';
 import { acknowledge, recordRetained, retain } from './accounting.ts';
 import { documentBlocked } from './dispatch.ts';
 import type { QueueState } from './queue-state.ts';
@@ -82,6 +82,7 @@ async function reconcile(queue: QueueState): Promise<void> {
 }
 
 async function retainedState(queue: QueueState, job: SendJob, message: Message | null) {
+  if (wasRefused(message)) return 'failed';
   if (job.state === 'queued' && (await documentBlocked(queue, job))) return 'unknown';
   if (job.state === 'sending' || mayHaveLeft(message)) return 'unknown';
   return message?.status === 'failed' ? 'failed' : undefined;
