@@ -10,6 +10,7 @@ test('an owner changes the settings, checks for updates and decides about held m
   const queue = {
     status: async (owner: string) => ({ owner, settings: settings.settings(owner) }),
     retry: async (...decision: string[]) => ({ ok: true, decision }),
+    withdraw: async () => {},
   };
   const { ask } = await serveRoutes(operationRoutes({ settings, updates, queue }));
 

@@ -1,5 +1,6 @@
 import { Router } from 'express';
 import { z } from 'zod';
+import { idSchema } from '../../shared/ids.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
 import type { OperationSettingsStore } from '../services/operations/operation-settings-store.ts';
@@ -10,10 +11,13 @@ const retrySchema = z.strictObject({
   action: z.enum(['retry', 'resend', 'mark-sent']).default('retry'),
 });
 
-/** What the owner sees of the send queue, and what they decide about a message that it holds back. */
+const withdrawalSchema = z.strictObject({ accountId: idSchema, clientMessageId: z.string().max(100) });
+
+/** What the owner sees of the send queue, and what they decide about a message that it holds. */
 interface SendQueue {
   status(owner: string): Promise<object>;
   retry(owner: string, id: string, action: z.infer<typeof retrySchema>['action']): Promise<object>;
+  withdraw(owner: string, accountId: string, clientMessageId: string): Promise<void>;
 }
 
 export function operationRoutes(needs: {
@@ -52,6 +56,14 @@ export function operationRoutes(needs: {
     asyncRoute(async (request, response) => {
       const { id, action } = retrySchema.parse(request.body);
       response.json(await queue.retry(ownerOf(request), id, action));
+    }),
+  );
+  router.post(
+    '/send-queue/withdraw',
+    asyncRoute(async (request, response) => {
+      const { accountId, clientMessageId } = withdrawalSchema.parse(request.body);
+      await queue.withdraw(ownerOf(request), accountId, clientMessageId);
+      response.status(204).end();
     }),
   );
   return router;

@@ -1,5 +1,9 @@
+import { randomUUID } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { addCrowd, addMessages } from '../builders/crowd.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -151,6 +155,16 @@ test('files are dropped, pasted and chosen; what fails keeps its reason, and the
   await page.getByRole('article').getByText('prices.csv').waitFor();
   await files(page).waitFor({ state: 'detached' });
 
+  const path = join(tmpdir(), `prices-${randomUUID()}.csv`);
+  writeFileSync(path, 'a,b');
+  onTestFinished(() => rmSync(path));
+  await page.locator('input[type=file]').setInputFiles(path);
+  await files(page).waitFor();
+  writeFileSync(path, 'a,b,c');
+  await field(page).press('Enter');
+  await page.getByRole('alert').getByText('文件添加后有改动，请移除后重新添加').waitFor();
+  await page.getByRole('button', { name: /移除附件/ }).click();
+
   // The desktop shell hands over what was copied in the file manager.
   await page.evaluate(() => {
     const bytes = new Uint8Array([1]);
@@ -163,6 +177,34 @@ test('files are dropped, pasted and chosen; what fails keeps its reason, and the
   await field(page).press('Control+v');
   await files(page).getByText('copied.txt').waitFor();
   await page.getByRole('alert').getByText('folder：不是可发送的文件').waitFor();
+});
+
+test('a file that waits for a lost line can be removed and never leaves, and the field stays usable', async () => {
+  const { open, runtime } = await openWorkbench();
+  const send = runtime.demo.sendMedia.bind(runtime.demo);
+  const sendMedia = vi.spyOn(runtime.demo, 'sendMedia').mockImplementationOnce(async (command) => {
+    const message = await send(command);
+    await runtime.demo.disconnect(command.accountId);
+    return message;
+  });
+  const page = await open();
+  await openChat(page, 'Oliver Bennett');
+  const chosen = ['first.txt', 'second.txt'].map((name) => ({
+    name,
+    mimeType: 'text/plain',
+    buffer: Buffer.from(name),
+  }));
+  await page.locator('input[type=file]').setInputFiles(chosen);
+  await field(page).press('Enter');
+  await files(page).getByText('等待发送').waitFor();
+  await page.getByRole('button', { name: '移除附件 second.txt' }).click();
+  await files(page).waitFor({ state: 'detached' });
+  await field(page).fill('The line was down');
+  await runtime.demo.connect(sendMedia.mock.calls[0]?.[0].accountId ?? '');
+  await page.getByRole('button', { name: '发送输入框内容' }).click();
+  await sent(page).getByText('The line was down').waitFor();
+  await page.getByText('发送中').waitFor({ state: 'detached' });
+  expect(sendMedia.mock.calls.map(([{ fileName }]) => fileName)).toEqual(['first.txt']);
 });
 
 test('a chat that was put away opens again only when it is asked for', async () => {

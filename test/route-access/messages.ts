@@ -26,6 +26,7 @@ export async function rows(world: AccessWorld): Promise<AccessRow[]> {
     ['GET', '/workbench/operations', undefined, 200, 200],
     ['PUT', '/workbench/operations', {}, 200, 200],
     ['POST', '/workbench/send-queue/retry', held, 200, 404],
+    ['POST', '/workbench/send-queue/withdraw', { accountId, clientMessageId: 'waiting' }, 204, 404],
     ['POST', '/demo/inbound', { accountId, displayName: 'Ben', phone: '+4930123456', body: 'Hi' }, 201, 404],
   ];
 }

@@ -23,10 +23,17 @@ export interface OutgoingMessage {
   sentAt: string;
 }
 
-/** Whether a message left, may have left, is kept by the server, or had nothing done with it. */
 export type Delivery =
   | { outcome: 'sent'; message: Message | undefined }
-  | { outcome: 'uncertain' | 'retained' | 'refused'; error: string };
+  /** The user took it back. */
+  | { outcome: 'withdrawn' }
+  | FailedDelivery;
+
+export interface FailedDelivery {
+  /** It may have left, is kept by the server, or had nothing done with it. */
+  outcome: 'uncertain' | 'retained' | 'refused';
+  error: string;
+}
 
 /** After these the message may have gone out. */
 const uncertainSendCodes = [
@@ -59,8 +66,30 @@ export async function deliver(chat: ChatName, message: OutgoingMessage): Promise
     });
     return { outcome: 'sent', message: sent };
   } catch (error) {
+    if (codeOf(error) === 'SEND_WITHDRAWN') return { outcome: 'withdrawn' };
+    if (codeOf(error) === 'NETWORK_UNAVAILABLE' && !(await isReadable(message.attachment))) {
+      return { outcome: 'refused', error: '文件添加后有改动，请移除后重新添加' };
+    }
     return { outcome: outcomeOf(error), error: (error instanceof Error && error.message) || '发送失败' };
   }
+}
+
+/** The browser hands a file out only as it was when the user chose it, and says no more than that the request failed. */
+async function isReadable(attachment: OutgoingAttachment | undefined): Promise<boolean> {
+  try {
+    await attachment?.file.slice(0, 1).arrayBuffer();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Takes a message back from the server's queue. Refused when it has begun to leave. */
+export async function withdraw(
+  [accountId]: ChatName,
+  { id: clientMessageId }: OutgoingMessage,
+): Promise<void> {
+  await apiClient.withdrawQueuedSend({ accountId, clientMessageId });
 }
 
 function postMessage([accountId, conversationId]: ChatName, message: OutgoingMessage): Promise<Message> {
@@ -71,7 +100,7 @@ function postMessage([accountId, conversationId]: ChatName, message: OutgoingMes
   return apiClient.sendMedia(conversationId, { accountId, clientMessageId, kind, file, caption: body });
 }
 
-function outcomeOf(error: unknown): 'uncertain' | 'retained' | 'refused' {
+function outcomeOf(error: unknown): FailedDelivery['outcome'] {
   if (!(error instanceof ApiError) || error.accepted === false) return 'refused';
   if (uncertainSendCodes.includes(codeOf(error))) return 'uncertain';
   return retainedSendCodes.includes(codeOf(error)) ? 'retained' : 'refused';

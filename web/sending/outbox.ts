@@ -1,7 +1,13 @@
 import type { Message } from '../../shared/types.ts';
 import { characterChosen } from './character-chosen.ts';
 import type { ChatName, ChatStorage } from './chat-storage.ts';
-import { type Delivery, deliver, type OutgoingAttachment, type OutgoingMessage } from './deliver.ts';
+import {
+  deliver,
+  type FailedDelivery,
+  type OutgoingAttachment,
+  type OutgoingMessage,
+  withdraw,
+} from './deliver.ts';
 import { showSent } from './show-sent.ts';
 
 const CAPTION_LIMIT = 2000;
@@ -65,9 +71,27 @@ export class Outbox {
     this.#change({ attachments: [...this.#state.attachments, ...added], error });
   }
 
-  detach(attachmentId: string): void {
-    const attachments = this.#state.attachments.filter(({ id }) => id !== attachmentId);
-    this.#change({ attachments, error: null });
+  /** Removes a file, also one that was sent and still waits for its turn. */
+  async remove({ id }: OutgoingAttachment): Promise<void> {
+    const [first] = this.#state.line;
+    try {
+      if (first?.id === id) await withdraw(this.#chat, first);
+      this.#change({ error: null });
+      this.#takeOut(id);
+    } catch (error) {
+      this.refuse((error as Error).message);
+    }
+  }
+
+  /** The words of the file stay with the user. */
+  #takeOut(id: string): void {
+    const { text, attachments, line } = this.#state;
+    const caption = line.find((message) => message.id === id)?.body;
+    if (caption) this.#change({ text: joinLines(caption, text) });
+    this.#change({
+      attachments: attachments.filter((attachment) => attachment.id !== id),
+      line: line.filter((message) => message.id !== id),
+    });
   }
 
   refuse(error: string): void {
@@ -109,6 +133,7 @@ export class Outbox {
       if (!this.#state.line.includes(message)) continue;
       showSent(this.#chat, delivery);
       if (delivery.outcome === 'sent') this.#change({ line: this.#state.line.slice(1) });
+      else if (delivery.outcome === 'withdrawn') this.#takeOut(message.id);
       else this.#stop(delivery);
     }
     this.#isSending = false;
@@ -121,7 +146,7 @@ export class Outbox {
   };
 
   /** Brings back what has not left, before what was typed since. */
-  #stop({ outcome, error }: Exclude<Delivery, { outcome: 'sent' }>): void {
+  #stop({ outcome, error }: FailedDelivery): void {
     const { text, attachments, line } = this.#state;
     const [first, ...waiting] = line;
     if (!first) return;
@@ -131,7 +156,7 @@ export class Outbox {
     const failed = attachment && outcome !== 'uncertain' ? [{ ...attachment, error, retained }] : [];
     const words = (isBack ? line : waiting).map(({ body }) => body);
     this.#change({
-      text: [...words, text].filter(Boolean).join('\n'),
+      text: joinLines(...words, text),
       attachments: [...failed, ...waiting.flatMap((message) => message.attachment ?? []), ...attachments],
       line: [],
       error,
@@ -181,6 +206,10 @@ function textBehind(text: string, { body }: OutgoingMessage): string | undefined
   return text.startsWith(body) && /^[^\S\n]*(\n|$)/.test(rest) ? rest.replace(/^[^\S\n]*\n?/, '') : undefined;
 }
 
+function joinLines(...texts: string[]): string {
+  return texts.filter(Boolean).join('\n');
+}
+
 /** Files are gone then. What was said to them or after them is not sent without them. */
 function afterReload(text: string, sends: string): OutboxState {
   const { line, stopped }: Pick<OutboxState, 'line' | 'stopped'> = sends ? JSON.parse(sends) : { line: [] };
@@ -189,7 +218,7 @@ function afterReload(text: string, sends: string): OutboxState {
   // The caption of a file that was on its way is with that one.
   const words = line.slice(Math.max(end, 1)).map(({ body }) => body);
   return {
-    text: [...words, text].filter(Boolean).join('\n'),
+    text: joinLines(...words, text),
     attachments: [],
     line: line.slice(0, end),
     error: null,

@@ -20,14 +20,18 @@ beforeEach(() => {
     const { pathname, searchParams } = new URL(String(address), location.origin);
     const input = options?.body instanceof File ? undefined : JSON.parse(String(options?.body));
     if (pathname.endsWith('/retry')) asked.push(`retry ${input.id}`);
+    else if (pathname.endsWith('/withdraw')) asked.push('withdraw');
     else if (input) asked.push(input.body);
     else asked.push(`${searchParams.get('fileName')} "${searchParams.get('caption')}"`);
     ids.push(input?.clientMessageId ?? searchParams.get('clientMessageId'));
-    const refusal = await answers.shift();
+    const cut = new Promise<never>((_, reject) => {
+      options?.signal?.addEventListener('abort', reject);
+    });
+    const refusal = await Promise.race([answers.shift(), cut]);
     if (!refusal) return Response.json({});
     const { code, accepted } = refusal;
     if (!code) throw new TypeError('Failed to fetch');
-    return Response.json({ error: `${code}!`, code, details: { accepted } }, { status: 409 });
+    return Response.json({ error: `拒绝 ${code}`, code, details: { accepted } }, { status: 409 });
   });
 });
 
@@ -158,6 +162,29 @@ test('files go one after another until one fails; what the server keeps is asked
   await isIdle();
   expect(asked.slice(2)).toEqual([`retry a:1:${ids[1]}`, '3 "The rest"']);
   expect(files()).toEqual([]);
+});
+
+test('a file that waits can be removed; its words stay, and what waits behind it goes out', async () => {
+  const { outbox, attach, send, isIdle } = openChat();
+  const line = Promise.withResolvers<Refusal>();
+  answers = [line.promise, { code: 'SEND_UNDER_WAY' }, undefined];
+  attach('1', '2', '3');
+  send('Photos');
+  send('Do you like them?');
+  const [first, second] = outbox.read().line.map(({ attachment }) => attachment);
+  if (!first || !second) throw new Error('The files are gone');
+  await outbox.remove(second);
+  await outbox.remove(first);
+  expect(outbox.read()).toMatchObject({ error: '拒绝 SEND_UNDER_WAY', line: { length: 3 } });
+  await outbox.remove(first);
+  line.resolve({ code: 'SEND_WITHDRAWN' });
+  await isIdle();
+  expect(asked.filter((entry) => !entry.startsWith('withdraw'))).toEqual([
+    '1 "Photos"',
+    '3 ""',
+    'Do you like them?',
+  ]);
+  expect(outbox.read()).toMatchObject({ text: 'Photos', attachments: [], error: null });
 });
 
 test('a kept file that went out from the notices is in nobody’s way', async () => {

@@ -9,7 +9,7 @@ import { recordingText } from '../../providers/send-outcome.ts';
 import { failClosed } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
 import type { QueueState } from './queue-state.ts';
-import { inDoubt, sendingPaused } from './refusals.ts';
+import { inDoubt, sendingPaused, withdrawn } from './refusals.ts';
 import { jobId, type SendJob } from './send-job.ts';
 
 /** An object around the promise: a chain would wait for a bare one, and every send until the one before it has left. */
@@ -30,6 +30,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
     throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，无法发送');
   }
   const id = jobId(send.command);
+  if (queue.withdrawn.has(id)) throw withdrawn();
   const earlier = queue.find(id);
   if (earlier && earlier.command.conversationId !== conversationId) throw clientMessageConflict();
   const callers = queue.callers.get(id);

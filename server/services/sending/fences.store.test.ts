@@ -122,3 +122,36 @@ test('an automatic reply can be called off until the last moment', async () => {
   expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
   expect(paused).toEqual([]);
 });
+
+test('the user takes back what still waits, also while it is asked for anew, and nothing that has begun', async () => {
+  const calls: string[] = [];
+  const { queue, channels, repository } = await startSendQueue(database, {
+    at: (step, { clientMessageId }) => {
+      if (step === 'delivered') calls.push(clientMessageId);
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const { accountId } = chat;
+  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const sent = textFor(chat);
+  await channels.sendMessage(sent);
+  const withdraw = (clientMessageId: string, who = owner) => queue.withdraw(who, accountId, clientMessageId);
+  await expect(withdraw(sent.clientMessageId)).rejects.toMatchObject({ code: 'SEND_UNDER_WAY' });
+
+  await repository.updateAccountStatus(accountId, 'reconnecting');
+  const unwanted = textFor(chat);
+  const refused = { code: 'SEND_WITHDRAWN' };
+  const first = expect(channels.sendMessage(unwanted)).rejects.toMatchObject(refused);
+  await expect.poll(() => queue.hasPendingSend(chat.id)).toBe(true);
+  await expect(withdraw(unwanted.clientMessageId, 'somebody else')).rejects.toMatchObject({
+    httpStatus: 404,
+  });
+  await withdraw(unwanted.clientMessageId);
+  await first;
+  await expect(channels.sendMessage(unwanted)).rejects.toMatchObject(refused);
+  await repository.updateAccountStatus(accountId, 'connected');
+  await channels.sendMessage(textFor(chat));
+  expect(calls).toHaveLength(2);
+  expect(calls).not.toContain(unwanted.clientMessageId);
+  await queue.close();
+});

@@ -86,6 +86,8 @@ export class QueueState {
   /** When a channel was last asked what became of a job, in ms. */
   readonly lastVerifiedAt = new Map<string, number>();
   readonly removedAccounts = new Set<string>();
+  /** Ids of messages that the user took back. */
+  readonly withdrawn = new Set<string>();
   /** Since when no pass could read the database, in ms. */
   failingSince: number | undefined;
   channels: QueueChannels | undefined;

@@ -10,3 +10,12 @@ export function sendingPaused(): DomainError {
 export function inDoubt(httpStatus = 409): DomainError {
   return new DomainError('SEND_UNKNOWN', httpStatus, unknownText);
 }
+
+export function notFound(): DomainError {
+  return new DomainError('QUEUE_NOT_FOUND', 404, '未找到待处理消息');
+}
+
+/** The user took the message back before its turn came. */
+export function withdrawn(): DomainError {
+  return new DomainError('SEND_WITHDRAWN', 409, '消息已移除，没有发送');
+}

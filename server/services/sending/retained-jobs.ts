@@ -2,7 +2,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
 import type { QueueState } from './queue-state.ts';
-import { inDoubt, sendingPaused } from './refusals.ts';
+import { inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
 
 /** `retry` is for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
@@ -74,23 +74,6 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
   }
 }
 
-/** Withdraws a reply of AI reception whose turn has not come yet. */
-export async function cancelReception(
-  queue: QueueState,
-  accountId: string,
-  clientMessageId: string,
-): Promise<void> {
-  const id = jobId({ accountId, clientMessageId });
-  const job = queue.jobs.find((active) => active.id === id);
-  if (job?.state !== 'queued' || !job.command.receptionJobId) return;
-  queue.remove(job);
-  try {
-    await queue.save();
-  } finally {
-    queue.answer(job, new DomainError('RECEPTION_CANCELLED', 409, 'AI 回复已取消'));
-  }
-}
-
 /** Frees a trade document for a new send, after the user has seen that it is not in the chat. */
 export async function releaseVerifiedNotSent(
   queue: QueueState,
@@ -124,10 +107,6 @@ async function forget(queue: QueueState, job: SendJob): Promise<void> {
     queue.retained.push(job);
     throw error;
   }
-}
-
-function notFound(): DomainError {
-  return new DomainError('QUEUE_NOT_FOUND', 404, '未找到待处理消息');
 }
 
 function receiptExists(message: string): DomainError {

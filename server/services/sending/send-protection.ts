@@ -7,9 +7,10 @@ import { admit } from './admission.ts';
 import { close } from './close.ts';
 import { drain } from './drain.ts';
 import { QueueState, type SendingNeeds } from './queue-state.ts';
-import { cancelReception, type RetainedAction, releaseVerifiedNotSent, retry } from './retained-jobs.ts';
+import { type RetainedAction, releaseVerifiedNotSent, retry } from './retained-jobs.ts';
 import { load } from './start-up.ts';
 import { status } from './status.ts';
+import { cancelReception, withdraw } from './withdrawal.ts';
 
 /**
  * The one queue of outgoing messages. Every send is in its file before the channel is called, and one that may have
@@ -51,6 +52,10 @@ export class SendProtection implements SendQueue {
 
   retry(owner: string, id: string, action: RetainedAction = 'retry'): Promise<{ ok: true }> {
     return this.#queue.actions.run('queue', () => retry(this.#queue, owner, id, action));
+  }
+
+  withdraw(owner: string, accountId: string, clientMessageId: string): Promise<void> {
+    return this.#queue.actions.run('queue', () => withdraw(this.#queue, owner, accountId, clientMessageId));
   }
 
   cancelReception(accountId: string, clientMessageId: string): Promise<void> {

@@ -30,6 +30,9 @@ export const runtimeRoutes = {
   retryQueuedSend: (id: string) => request('/v1/workbench/send-queue/retry', withJson('POST', { id })),
   resolveQueuedSend: (input: { id: string; action: 'resend' | 'mark-sent' }) =>
     request('/v1/workbench/send-queue/retry', withJson('POST', input)),
+  /** For a message whose turn has not come. */
+  withdrawQueuedSend: (input: { accountId: string; clientMessageId: string }) =>
+    request('/v1/workbench/send-queue/withdraw', withJson('POST', input)),
 
   updateStatus: () => request<UpdateStatus>('/v1/workbench/updates'),
   checkUpdate: () => request<UpdateStatus>('/v1/workbench/updates/check', { method: 'POST' }),

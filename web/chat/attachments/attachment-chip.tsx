@@ -20,28 +20,25 @@ const icons = {
   txt: FileText,
 };
 
+const progressTexts = { sending: '正在上传并发送…', waiting: '等待发送' };
+
 interface AttachmentChipProps {
   item: OutgoingAttachment;
   busy: boolean;
-  /** This one is on its way. */
-  sending: boolean;
+  /** Of a file that the user has sent. */
+  progress: 'sending' | 'waiting' | undefined;
   retention: string;
   onRemove: () => void;
 }
 
 /** A file that waits to be sent. */
-export function AttachmentChip({ item, busy, sending, retention, onRemove }: AttachmentChipProps) {
+export function AttachmentChip({ item, busy, progress, retention, onRemove }: AttachmentChipProps) {
   const { file, error, retained } = item;
   const extension = /\.([^.]+)$/.exec(file.name)?.[1] ?? '';
-  const status = sending
-    ? '正在上传并发送…'
-    : retained
-      ? '已保留在发送队列，可重试'
-      : error
-        ? '发送失败，可重试'
-        : retention;
+  const idle = retained ? '已保留在发送队列，可重试' : error ? '发送失败，可重试' : retention;
+  const status = progress ? progressTexts[progress] : idle;
   return (
-    <li className={styles.chip} data-failed={(error && !sending) || undefined}>
+    <li className={styles.chip} data-failed={(error && !progress) || undefined}>
       <Preview file={file} extension={extension} />
       <div className="grow">
         <p className="clip" title={file.name}>

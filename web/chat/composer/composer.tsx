@@ -5,6 +5,7 @@ import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
+import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
@@ -42,9 +43,9 @@ export function Composer({
   onSent,
 }: ComposerProps) {
   const { outbox, text, attachments, line, error } = useOutbox(conversation);
-  const sending = line.flatMap(({ attachment }) => attachment ?? []);
-  const isSendingFiles = sending.length > 0;
-  const shown = [...sending, ...attachments];
+  const sentFiles = line.flatMap(({ attachment }) => attachment ?? []);
+  const isSendingFiles = sentFiles.length > 0;
+  const files = [...sentFiles, ...attachments];
   const { data: retention } = useQuery(queries.mediaRetention);
   const translation = useDraftTranslation({
     accountId: account.id,
@@ -68,6 +69,11 @@ export function Composer({
   function attach(files: readonly File[], errors: readonly string[] = []) {
     const checked = validateAttachments(files, attachments.length);
     outbox.attach(checked.files, [...errors, ...checked.errors].join('；') || null);
+  }
+
+  function progressOf(file: OutgoingAttachment) {
+    if (!sentFiles.includes(file)) return undefined;
+    return isUsable && file === line[0]?.attachment ? 'sending' : 'waiting';
   }
 
   function submit(event?: SubmitEvent) {
@@ -112,16 +118,17 @@ export function Composer({
         translation={translation}
         onChosen={() => field.current?.focus({ preventScroll: true })}
       />
-      {shown.length > 0 && (
-        <ul className={styles.attachments} aria-label={`待发附件 ${shown.length}/${MAX_ATTACHMENTS}`}>
-          {shown.map((item) => (
+      {files.length > 0 && (
+        <ul className={styles.attachments} aria-label={`待发附件 ${files.length}/${MAX_ATTACHMENTS}`}>
+          {files.map((item) => (
             <AttachmentChip
               key={item.id}
               item={item}
-              busy={isSendingFiles}
-              sending={item === line[0]?.attachment}
+              // Without its account's line a file only waits.
+              busy={isSendingFiles && isUsable}
+              progress={progressOf(item)}
               retention={retention?.mode === 'days' ? `本地保留 ${retention.days} 天` : '发送后清理本地副本'}
-              onRemove={() => outbox.detach(item.id)}
+              onRemove={() => outbox.remove(item)}
             />
           ))}
         </ul>
