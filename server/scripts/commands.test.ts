@@ -52,6 +52,21 @@ test('a command ends with the reason before it opens a database', async () => {
   });
 });
 
+test('a command that reaches no database server says so, also for a name with several addresses', async () => {
+  const twoAddresses = `import dns from 'node:dns';
+    dns.lookup = (_name, _options, answer) =>
+      answer(null, [{ address: '127.0.0.1', family: 4 }, { address: '127.0.0.2', family: 4 }]);`;
+  const unreachable = {
+    DATABASE_CLIENT: 'postgres',
+    DATABASE_URL: 'postgres://nobody@database.test:1/none',
+    NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(twoAddresses)}`,
+  };
+  await expect(run('migrate', [], unreachable)).rejects.toMatchObject({
+    code: 1,
+    stderr: 'connect ECONNREFUSED 127.0.0.1:1\nconnect ECONNREFUSED 127.0.0.2:1\n',
+  });
+});
+
 test.each([
   [[], { apply: false }],
   [['--plan-digest='], { apply: false }],

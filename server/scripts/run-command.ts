@@ -7,9 +7,17 @@ export async function runCommand(command: () => Promise<string>): Promise<void> 
   try {
     console.log(await command());
   } catch (error) {
-    console.error(error instanceof Error ? error.message : error);
+    console.error(reasonOf(error));
     process.exitCode = 1;
   }
+}
+
+/** A host name may stand for several addresses: when none of them answers, the error has no words but theirs. */
+function reasonOf(error: unknown): unknown {
+  if (!(error instanceof Error)) return error;
+  return (
+    error.message || (error instanceof AggregateError && error.errors.map(reasonOf).join('\n')) || error.name
+  );
 }
 
 /** Opens the database for as long as the work takes. It is refused while the application runs on this data root. */
