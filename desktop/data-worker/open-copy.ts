@@ -1,14 +1,20 @@
-import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDatabase, type Database } from '../../server/db/engine/database.ts';
+import { folderContent } from '../../server/db/engine/database-folder.ts';
 import { migrate } from '../../server/db/migrations/migrate.ts';
 import { latestSchemaVersion } from '../../server/db/migrations/versions.ts';
+
+const refusals = {
+  nothing: '没有找到数据库，当前数据未修改',
+  'other files': '数据库文件不完整：缺少 PG_VERSION，当前数据未修改',
+  'other version': '数据库由其他版本的数据库引擎创建，当前软件无法打开，当前数据未修改',
+};
 
 /** Opens the database of a copied data root and brings it to the newest schema. Never for the live data root. */
 export async function open(root: string): Promise<Database> {
   const folder = join(root, '.data/whatsapp/pgdata');
-  // The engine would create a database where there is none.
-  await access(join(folder, 'PG_VERSION'));
+  const content = await folderContent(folder);
+  if (content !== 'database') throw new Error(refusals[content]);
   const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: folder }).catch(
     (cause: unknown) => {
       throw new Error('数据库无法打开：磁盘可能已满，或文件已损坏，当前数据未修改', { cause });

@@ -1,11 +1,13 @@
 import fs from 'node:fs';
-import { mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { openDatabase } from '../open-database.ts';
 import { createDatabase } from './database.ts';
 import { databaseTimestamp } from './database-timestamp.ts';
+import { removeUsedJournal } from './embedded-journal.ts';
 
 test.each([
   ['mysql', 'no address', 'Invalid URL'],
@@ -79,6 +81,41 @@ test('the embedded engine runs no code that lies in the folder of a database', a
   await expect(database.exec("LOAD '/pglite/data/brought'")).rejects.toThrow('could not load library');
   expect(globalThis).not.toHaveProperty('hasRun');
   await database.close();
+});
+
+test('the embedded engine leaves no used-up journal behind, and all of it after a crash', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'embedded-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  const [folder, crashed] = [join(root, 'pgdata'), join(root, 'crashed')];
+  const journal = async (of: string) => (await readdir(join(of, 'pg_wal'))).filter((name) => /^0/.test(name));
+  const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath: folder });
+  await database.exec(`
+    SELECT pg_logical_emit_message(false, 'test', repeat('x', 40000000));
+    CREATE TABLE notes AS SELECT 'kept' AS body`);
+  await cp(folder, crashed, { recursive: true });
+  await database.close();
+  expect(await journal(folder)).toHaveLength(1);
+
+  const whole = await journal(crashed);
+  expect(whole.length).toBeGreaterThan(2);
+  await removeUsedJournal(crashed);
+  expect(await journal(crashed)).toEqual(whole);
+  for (const embeddedDbPath of [folder, crashed]) {
+    const next = await createDatabase({ databaseClient: 'embedded', embeddedDbPath });
+    expect((await next.query('SELECT body FROM notes')).rows).toEqual([{ body: 'kept' }]);
+    await next.close();
+  }
+});
+
+test('the embedded engine leaves alone what is no database of its own', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'embedded-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const open = () => createDatabase({ databaseClient: 'embedded', embeddedDbPath: folder });
+  await writeFile(join(folder, 'customers'), 'valuable');
+  await expect(open()).rejects.toThrow('PG_VERSION is missing');
+  await writeFile(join(folder, 'PG_VERSION'), '17\n');
+  await expect(open()).rejects.toThrow('another version of its engine');
+  expect((await readdir(folder)).sort()).toEqual(['PG_VERSION', 'customers']);
 });
 
 test('a timestamp that is no time is refused', () => {

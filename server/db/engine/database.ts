@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { folderContent } from './database-folder.ts';
 import type { SqlValue } from './parameter-values.ts';
 
 type DatabaseKind = 'embedded' | 'postgres' | 'mysql';
@@ -40,6 +41,12 @@ export interface DatabaseSettings {
   embeddedDbPath: string;
 }
 
+const folderRefusals = {
+  'other files':
+    'The database folder holds files, but no database: PG_VERSION is missing. Restore the folder from a backup, or move it away',
+  'other version': 'The database was made by another version of its engine, which this program cannot open',
+};
+
 /** Opens the chosen engine. The two servers are first spoken to by the first statement. */
 export async function createDatabase(settings: DatabaseSettings): Promise<Database> {
   if (settings.databaseClient === 'mysql') {
@@ -50,6 +57,8 @@ export async function createDatabase(settings: DatabaseSettings): Promise<Databa
     const { createPostgresPool, PostgresDatabase } = await import('./postgres-database.ts');
     return new PostgresDatabase(createPostgresPool(settings.databaseUrl ?? ''));
   }
+  const content = await folderContent(settings.embeddedDbPath);
+  if (content === 'other files' || content === 'other version') throw new Error(folderRefusals[content]);
   await mkdir(dirname(settings.embeddedDbPath), { recursive: true });
   const { EmbeddedDatabase } = await import('./embedded-database.ts');
   const database = new EmbeddedDatabase(settings.embeddedDbPath);

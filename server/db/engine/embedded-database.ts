@@ -4,6 +4,7 @@ import { PGlite, type Transaction } from '@electric-sql/pglite';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 import { hasErrorCode } from '../../../tools/error-code.ts';
 import type { Database, DatabaseTransaction, QueryResult } from './database.ts';
+import { removeUsedJournal } from './embedded-journal.ts';
 import { postgresParams, type SqlValue } from './parameter-values.ts';
 import { postgresParsers } from './postgres-values.ts';
 
@@ -95,6 +96,7 @@ class EmbeddedStatements implements DatabaseTransaction {
 export class EmbeddedDatabase extends EmbeddedStatements implements Database {
   readonly breakdown: Promise<Error>;
   readonly #engine: PGlite;
+  readonly #folder: string;
 
   /** Creates or opens the folder; `memory://` keeps the data in memory only. */
   constructor(folder: string) {
@@ -103,6 +105,7 @@ export class EmbeddedDatabase extends EmbeddedStatements implements Database {
     super(engine);
     this.breakdown = engine.breakdown.promise;
     this.#engine = engine;
+    this.#folder = folder;
   }
 
   async ready(): Promise<void> {
@@ -117,7 +120,9 @@ export class EmbeddedDatabase extends EmbeddedStatements implements Database {
     return this.#engine.transaction((transaction) => callback(new EmbeddedStatements(transaction)));
   }
 
-  close(): Promise<void> {
-    return this.#engine.close();
+  async close(): Promise<void> {
+    await this.#engine.close();
+    // What can't be removed now is so the next time.
+    await removeUsedJournal(this.#folder).catch(() => {});
   }
 }
