@@ -37,13 +37,18 @@ async function start(): Promise<void> {
   delete process.env.WORKBENCH_LAUNCH_ID;
   listenForStop();
 
-  runtime = await createAppRuntime(config);
+  runtime = await createAppRuntime(config, tellShell);
   if (stopping) return;
   runtime.database.breakdown?.then(giveUp);
   const port = await listenWithFallback(runtime.server, requestedPort, host);
   await writeRuntime({ ...launch, apiPid: process.pid, apiPort: port });
   const message = port === requestedPort ? 'API listening' : 'API 端口被占用，已顺延';
   logger.info({ host, requestedPort, port }, message);
+}
+
+/** The shell gives up a server that isn't ready in time, unless it knows better. The database may keep this process busy. */
+async function tellShell(news: 'upgrading' | 'upgraded'): Promise<void> {
+  if (process.connected) await new Promise((resolve) => process.send?.(news, resolve));
 }
 
 /** For a server that no shell has started: it keeps others off the data root itself. */

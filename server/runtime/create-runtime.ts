@@ -2,7 +2,7 @@ import { type Logger, pino } from 'pino';
 import type { AppConfig } from '../config.ts';
 import type { Database } from '../db/engine/database.ts';
 import { tidyTables } from '../db/engine/tidy-tables.ts';
-import { migrate } from '../db/migrations/migrate.ts';
+import { migrate, type UpgradeListener } from '../db/migrations/migrate.ts';
 import { openDatabase } from '../db/open-database.ts';
 import { Repository } from '../db/repository.ts';
 import { seed } from '../db/seeding/default-preferences.ts';
@@ -32,12 +32,14 @@ const secretFields = [
 export type AppRuntime = Awaited<ReturnType<typeof createAppRuntime>>;
 
 /** Builds the whole server, ready to listen. When a step fails, what was begun is closed again. */
-export async function createAppRuntime(config: AppConfig) {
+export async function createAppRuntime(config: AppConfig, tellUpgrade?: UpgradeListener) {
   refuseUnsafeProduction(config);
   const isTest = config.nodeEnv === 'test';
   const logger = pino({ enabled: !isTest, redact: { paths: secretFields, censor: '[Redacted]' } }, logOutput);
   const database = await openDatabase(config);
-  const { base, features } = await orClose(buildServer({ config, logger, database }), () => database.close());
+  const { base, features } = await orClose(buildServer({ config, logger, database }, tellUpgrade), () =>
+    database.close(),
+  );
 
   let closing: Promise<void> | undefined;
   const tidying = setInterval(
@@ -54,7 +56,11 @@ export async function createAppRuntime(config: AppConfig) {
 }
 
 /** Everything at its place, and nothing at work. */
-export async function buildServer(given: { config: AppConfig; logger: Logger; database: Database }) {
+export async function buildServer(
+  given: { config: AppConfig; logger: Logger; database: Database },
+  tellUpgrade?: UpgradeListener,
+) {
+  if (given.config.autoMigrate) await migrate(given.database, tellUpgrade);
   await prepareDatabase(given.database, given.config);
   const base = await buildFoundation(given);
   const features = await buildFeatures(base);
@@ -63,7 +69,6 @@ export async function buildServer(given: { config: AppConfig; logger: Logger; da
 }
 
 async function prepareDatabase(database: Database, config: AppConfig): Promise<void> {
-  if (config.autoMigrate) await migrate(database);
   const repository = new Repository(database);
   await seed(database);
   await retireTranslationProvider(database);

@@ -2,16 +2,15 @@ import type { Database } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import { createMysqlTables } from '../engine/mysql-schema.ts';
 import { communicationTables } from '../schema/table-catalogue.ts';
-import type { SchemaVersion } from './schema-version.ts';
-import { versionsFor } from './versions.ts';
+import type { Ledger, SchemaVersion } from './schema-version.ts';
 
 const ledger = 'communication_schema_migrations';
 
 /**
- * Brings a MySQL database to the newest schema version. The database may be shared: tables of ours in a database
- * without our ledger belong to somebody else, and nothing is written there.
+ * The database may be shared: tables of ours in a database without our ledger belong to somebody else, and nothing is
+ * written there.
  */
-export async function migrateMysql(database: Database): Promise<void> {
+export async function openMysqlLedger(database: Database): Promise<Ledger> {
   const tables = await tableNames(database);
   if (!tables.has(ledger)) {
     const foreign = communicationTables.filter(({ name }) => tables.has(name)).map(({ name }) => name);
@@ -28,18 +27,19 @@ export async function migrateMysql(database: Database): Promise<void> {
     );
   }
   const { rows } = await database.query(`SELECT version FROM ${ledger}`);
-  const applied = new Set(rows.map((row) => Number(row.version)));
-  for (const migration of versionsFor('mysql')) {
-    if (applied.has(migration.version)) continue;
-    try {
-      await applyVersion(database, migration);
-    } catch (error) {
-      // The server finishes the last statement of a run that was killed. On a large table this run has asked
-      // whether the change is needed, waited for it, and found it made. Asked again, the version passes over it.
-      if (!isMadeAlready(error)) throw error;
-      await applyVersion(database, migration);
-    }
-  }
+  return {
+    passed: new Set(rows.map((row) => Number(row.version))),
+    async pass(version) {
+      try {
+        await applyVersion(database, version);
+      } catch (error) {
+        // The server finishes the last statement of a run that was killed. On a large table this run has asked
+        // whether the change is needed, waited for it, and found it made. Asked again, the version passes over it.
+        if (!isMadeAlready(error)) throw error;
+        await applyVersion(database, version);
+      }
+    },
+  };
 }
 
 function applyVersion(database: Database, { version, name, apply }: SchemaVersion): Promise<void> {

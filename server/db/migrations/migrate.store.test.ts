@@ -35,12 +35,14 @@ describe.skipIf(inject('engine') === 'mariadb')('the schema on the PostgreSQL en
     expect(reads).toHaveBeenCalledTimes(1);
     expect(writes).not.toHaveBeenCalled();
 
-    // A gap is filled, and what newer software wrote is left alone.
+    // Gaps are filled, and what newer software wrote is left alone.
     await database.exec(`
-      DELETE FROM schema_migrations WHERE version IN (11, 39);
+      DROP INDEX messages_live_idx;
+      DELETE FROM schema_migrations WHERE version IN (11, 39, 44);
       INSERT INTO schema_migrations VALUES (1000, 'from_newer_software', CURRENT_TIMESTAMP)`);
     await migrate(database);
     expect(await appliedVersions(database)).toEqual([...everyVersion, 1000]);
+    expect(await column(database, `SELECT to_regclass('messages_live_idx') IS NOT NULL`)).toEqual([true]);
   });
 
   test('a version that fails leaves nothing and is repeated by the next run', async () => {

@@ -1,15 +1,24 @@
-import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import type { Database } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
-import { migrateMysql } from './migrate-mysql.ts';
-import type { SchemaVersion } from './schema-version.ts';
+import { openMysqlLedger } from './migrate-mysql.ts';
+import type { Ledger } from './schema-version.ts';
 import { versionsFor } from './versions.ts';
 
-/**
- * Brings a database to the newest schema version. Each version commits together with its row in the ledger, so a
- * version that fails or is interrupted leaves nothing and is tried again by the next run.
- */
-export async function migrate(database: Database): Promise<void> {
-  if (database.kind === 'mysql') return migrateMysql(database);
+/** Hears that an older database is brought up to date, which may take minutes, and that it is done. */
+export type UpgradeListener = (news: 'upgrading' | 'upgraded') => Promise<void>;
+
+/** Brings a database to the newest schema version. A version that fails or is interrupted is tried again by the next run. */
+export async function migrate(database: Database, tell?: UpgradeListener): Promise<void> {
+  const { passed, pass } = await (database.kind === 'mysql' ? openMysqlLedger : openLedger)(database);
+  const missing = versionsFor(database.kind).filter(({ version }) => !passed.has(version));
+  const isUpgrade = passed.size > 0 && missing.length > 0;
+  if (isUpgrade) await tell?.('upgrading');
+  for (const version of missing) await pass(version);
+  if (isUpgrade) await tell?.('upgraded');
+}
+
+/** Each version commits together with its row, so that one that fails leaves nothing. */
+async function openLedger(database: Database): Promise<Ledger> {
   await database.exec(`
     CREATE TABLE IF NOT EXISTS schema_migrations (
       version INTEGER PRIMARY KEY,
@@ -17,22 +26,15 @@ export async function migrate(database: Database): Promise<void> {
       applied_at TIMESTAMPTZ NOT NULL
     )`);
   const { rows } = await database.query<{ version: number }>('SELECT version FROM schema_migrations');
-  const applied = new Set(rows.map(({ version }) => version));
-  for (const migration of versionsFor(database.kind)) {
-    if (applied.has(migration.version)) continue;
-    await database.transaction((transaction) => applyMigration(transaction, migration));
-  }
-}
-
-/** Runs one version inside the caller's transaction and records it. */
-async function applyMigration(
-  transaction: DatabaseTransaction,
-  { version, name, apply }: SchemaVersion,
-): Promise<void> {
-  await apply(transaction);
-  await transaction.query('INSERT INTO schema_migrations (version, name, applied_at) VALUES ($1, $2, $3)', [
-    version,
-    name,
-    databaseTimestamp(new Date()),
-  ]);
+  return {
+    passed: new Set(rows.map(({ version }) => version)),
+    pass: ({ version, name, apply }) =>
+      database.transaction(async (transaction) => {
+        await apply(transaction);
+        await transaction.query(
+          'INSERT INTO schema_migrations (version, name, applied_at) VALUES ($1, $2, $3)',
+          [version, name, databaseTimestamp(new Date())],
+        );
+      }),
+  };
 }

@@ -7,3 +7,9 @@ export interface SchemaVersion {
   /** On MySQL it runs again from its start after an interruption, and meets what it has done. */
   apply(transaction: DatabaseTransaction): Promise<void>;
 }
+
+/** The versions that a database has passed, and how it passes another one. */
+export interface Ledger {
+  passed: ReadonlySet<number>;
+  pass(version: SchemaVersion): Promise<void>;
+}
