@@ -10,10 +10,17 @@ interface AttachmentDropNeeds {
   onError: (text: string) => void;
 }
 
-/**
- * Takes files that are dropped on the zone or pasted into it. `handlers` belong on the zone. A file that is dropped
- * beside it does nothing: the browser would leave the page to open it.
- */
+/** A file that is dropped beside every zone does nothing: the browser would leave the page to open it. */
+function refuse(event: DragEvent): void {
+  if (!event.dataTransfer || !holdsFiles(event.dataTransfer)) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'none';
+}
+// Before any other handler on the page; the zones come after it.
+window.addEventListener('dragover', refuse, true);
+window.addEventListener('drop', refuse, true);
+
+/** Takes files that are dropped on the zone or pasted into it. `handlers` belong on the zone. */
 export function useAttachmentDrop<Zone extends HTMLElement>({
   enabled,
   onFiles,
@@ -29,15 +36,13 @@ export function useAttachmentDrop<Zone extends HTMLElement>({
 
   const onDragOver = useEffectEvent((event: DragEvent) => {
     if (!event.dataTransfer || !holdsFiles(event.dataTransfer)) return;
-    event.preventDefault();
     const isTarget = enabled && isInside(zone.current, event.target);
-    event.dataTransfer.dropEffect = isTarget ? 'copy' : 'none';
+    if (isTarget) event.dataTransfer.dropEffect = 'copy';
     setIsDragging(isTarget);
   });
 
   const onDrop = useEffectEvent((event: DragEvent) => {
     if (!event.dataTransfer || !holdsFiles(event.dataTransfer)) return;
-    event.preventDefault();
     if (isInside(zone.current, event.target)) add(filesOf(event.dataTransfer));
   });
 
@@ -56,7 +61,6 @@ export function useAttachmentDrop<Zone extends HTMLElement>({
       end();
       onDrop(event);
     };
-    // Before any other handler: nothing on the page may let the browser open the file.
     window.addEventListener('dragover', over, true);
     window.addEventListener('drop', drop, true);
     return () => {
