@@ -1,3 +1,4 @@
+import { importedChatNote, isImportedChat } from '../../shared/conversations/imported-chat.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import type { Repository } from '../db/repository.ts';
@@ -23,12 +24,9 @@ export async function targetConversation(
   return conversation;
 }
 
-/** A chat from an export is there to be read. Asked before a message is stored: no retry could ever send it. */
-export function requireAddress({ providerConversationId }: Conversation): void {
-  if (!providerConversationId.startsWith('imported-file:')) return;
-  const message =
-    '这是导入的聊天记录，不能直接发送。请点“新建聊天”，添加客户的 WhatsApp 号码后在新会话中发送。';
-  throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, message);
+/** Asked before a message is stored: no retry could ever send it. */
+export function requireAddress(conversation: Conversation): void {
+  if (isImportedChat(conversation)) throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, importedChatNote);
 }
 
 interface SendSteps {

@@ -16,7 +16,12 @@ test('a search finds a message by its own words first, then by a finished transl
   expect(hit?.label).toBe('原文');
   expect(hit?.excerpt).toHaveLength(140);
   expect(hit?.excerpt.indexOf('CIF')).toBe(25);
-  expect(messageSearchExcerpt(message, '汉堡')).toEqual({ label: '译文', excerpt: '请报汉堡到岸价' });
+  expect(hit?.isCut).toEqual({ before: true, behind: true });
+  expect(messageSearchExcerpt(message, '汉堡')).toEqual({
+    label: '译文',
+    excerpt: '请报汉堡到岸价',
+    isCut: { before: false, behind: false },
+  });
   const cheerful = { ...message, body: `${'👍'.repeat(20)}ok${'👍'.repeat(80)}` };
   expect(messageSearchExcerpt(cheerful, 'ok')?.excerpt).toBe(`${'👍'.repeat(12)}ok${'👍'.repeat(56)}`);
   expect(messageSearchExcerpt(message, ' ')).toBeUndefined();

@@ -3,6 +3,8 @@ import type { Message } from '../types.ts';
 interface MessageHit {
   label: '原文' | '译文';
   excerpt: string;
+  /** Whether the text goes on before and behind the excerpt: one that begins with "200" may come from "1,200". */
+  isCut: { before: boolean; behind: boolean };
 }
 
 type Searched = Pick<Message, 'body' | 'revokedAt' | 'translations'>;
@@ -18,7 +20,9 @@ export function messageSearchExcerpt(message: Searched, search: string): Message
     const place = text.toLowerCase().indexOf(wanted);
     if (place === -1) continue;
     const start = Math.max(0, place - 25);
-    return { label, excerpt: withoutHalves(text.slice(start, start + 140)) };
+    const end = start + 140;
+    const isCut = { before: start > 0, behind: end < text.length };
+    return { label, excerpt: withoutHalves(text.slice(start, end)), isCut };
   }
   return undefined;
 }

@@ -44,6 +44,46 @@ test('what a customer writes counts as unread until it has really been seen', as
   await expect.poll(() => page.getByRole('list', { name: '会话列表' }).getByRole('listitem').count()).toBe(1);
 });
 
+test('by keyboard a chat is found and answered; an unread mark is taken back by whoever sees its end', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  await page.getByRole('button', { name: '新建聊天' }).click();
+  await page.getByRole('button', { name: '添加新联系人' }).click();
+  await page.getByLabel('新增客户名称').fill('Nora Lind');
+  await page.getByLabel('新增客户号码').fill('+46101380000');
+  await page.keyboard.press('Enter');
+  await page.getByRole('region', { name: 'Nora Lind 的聊天' }).waitFor();
+  const row = page.locator('li', { hasText: 'Nora Lind' });
+  async function markUnread() {
+    await row.hover();
+    await row.getByRole('button', { name: 'Nora Lind 会话菜单' }).click();
+    await page.getByRole('menuitem', { name: '标记未读' }).click();
+    await row.getByLabel('1 条未读').waitFor();
+  }
+
+  // First a chat in which nobody has written yet, then one with the user's own words only.
+  for (const text of ['Hello Nora', 'Any news?']) {
+    await markUnread();
+    await page.getByRole('textbox', { name: '统一搜索' }).fill('nora');
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await field(page).and(page.locator(':focus')).waitFor();
+    await row.getByLabel('1 条未读').waitFor({ state: 'detached' });
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+    await sent(page).getByText(text).waitFor();
+  }
+
+  await page.getByRole('button', { name: '搜聊天记录' }).click();
+  await page.getByRole('textbox', { name: '统一搜索' }).fill('n');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await page
+    .getByRole('button', { name: /Any news/ })
+    .and(page.locator(':focus'))
+    .waitFor();
+});
+
 test('two chats send side by side, and a text whose answer was lost arrives once', async () => {
   const { open } = await openWorkbench();
   const page = await open();

@@ -1,5 +1,5 @@
-import type { ReactNode } from 'react';
-import type { AccountStatus } from '../../shared/types.ts';
+import type { Account, AccountStatus } from '../../shared/types.ts';
+import { AppLink } from '../shell/app-link.tsx';
 import { Badge, type Tone } from '../ui/badge.tsx';
 
 export const accountStatuses: Record<AccountStatus, { label: string; tone?: Tone }> = {
@@ -13,17 +13,25 @@ export const accountStatuses: Record<AccountStatus, { label: string; tone?: Tone
   degraded: { label: '异常', tone: 'attention' },
 };
 
-interface AccountStatusBadgeProps {
-  status: AccountStatus;
-  /** Stands in place of the word, which is then the tooltip only. */
-  children?: ReactNode;
-}
-
-export function AccountStatusBadge({ status, children }: AccountStatusBadgeProps) {
+export function AccountStatusBadge({ status }: { status: AccountStatus }) {
   const { label, tone } = accountStatuses[status];
   return (
     <Badge form="plain" tone={tone} data-status={status} title={label}>
-      {children ?? label}
+      {label}
     </Badge>
+  );
+}
+
+/** The account's name with its state, and the way to bring it online. An account that is online needs no word. */
+export function NamedAccountStatus({ account: { name, status } }: { account: Account }) {
+  const { label, tone } = accountStatuses[status];
+  const isOnline = status === 'connected';
+  return (
+    <span className="row">
+      <Badge form="plain" tone={tone} data-status={status} title={label}>
+        {isOnline ? name : `${name} · ${label}`}
+      </Badge>
+      {!isOnline && <AppLink href="?view=accounts">账号与登录</AppLink>}
+    </span>
   );
 }

@@ -2,6 +2,7 @@ import { type UseQueryResult, useMutation } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkflowPatch } from '../../shared/conversations/conversation-inputs.ts';
+import { importedChatNote, isImportedChat } from '../../shared/conversations/imported-chat.ts';
 import type { Account, Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useCapabilities } from '../api/queries.ts';
@@ -9,10 +10,12 @@ import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork, refreshCustomerWorkSoon } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
+import { NewChatButton } from '../contacts/new-chat-button.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
-import { useMessagesWithUnsent } from '../sending/use-outbox.ts';
+import { useMessagesWithUnsent, useNewestSend } from '../sending/use-outbox.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
+import { StatusLine } from '../ui/notes.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import { Composer } from './composer/composer.tsx';
 import { customerLanguage } from './composer/customer-language.ts';
@@ -44,6 +47,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
   });
 
   const shownMessages = useMessagesWithUnsent(conversation, messages.data);
+  const newestSend = useNewestSend(conversation);
 
   function refresh() {
     queryClient.invalidateQueries({ queryKey: queryKeys.messages(id) });
@@ -74,6 +78,9 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
       {(messages.data || !messages.error) && (
         <MessageList
           account={account}
+          conversationId={id}
+          isUnread={conversation.unreadCount > 0}
+          newestSend={newestSend}
           messages={shownMessages ?? []}
           loading={messages.isLoading}
           highlightedIds={highlightedIds}
@@ -84,14 +91,21 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
           onRevoked={refresh}
         />
       )}
-      <Composer
-        account={account}
-        conversation={conversation}
-        choice={choice}
-        customerLanguage={customerLanguage(messages.data ?? [])}
-        providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
-        onSent={refresh}
-      />
+      {isImportedChat(conversation) ? (
+        <footer className={styles.readOnly}>
+          <StatusLine>{importedChatNote}</StatusLine>
+          <NewChatButton accountId={account.id} />
+        </footer>
+      ) : (
+        <Composer
+          account={account}
+          conversation={conversation}
+          choice={choice}
+          customerLanguage={customerLanguage(messages.data ?? [])}
+          providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
+          onSent={refresh}
+        />
+      )}
       {nextStepFor && (
         <NextStepDialog
           message={nextStepFor}

@@ -3,6 +3,9 @@ import { sortConversations } from '../../shared/conversations/conversation-workf
 import type { Conversation } from '../../shared/types.ts';
 import { useShell } from '../shell/shell-context.ts';
 
+/** An answer can come late: what is being typed by now is for another customer. The keys also go through search hits. */
+const elsewhere = 'input:focus-visible, textarea:focus-visible, [data-search-hits] :focus-visible';
+
 /**
  * Which conversation is open: the one that was asked for through `showConversation`, else the first of the list. A
  * narrow window shows either the list or the open conversation.
@@ -23,9 +26,7 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
     if (!listed) return;
     if (requestedId && listed.some(({ id }) => id === requestedId)) {
       setSelectedId(requestedId);
-      // An answer can come late: what is being typed by now is for another customer. And who walks through the list by
-      // keyboard stays there.
-      const isElsewhere = document.activeElement?.matches(':focus-visible');
+      const isElsewhere = document.activeElement?.matches(elsewhere);
       setChoice(isElsewhere ? undefined : { id: requestedId });
       setIsListOpen(false);
       settle();

@@ -10,6 +10,11 @@ export function useOutbox({ accountId, id }: Conversation): OutboxState & { outb
   return { ...useSyncExternalStore(outbox.subscribe, outbox.read), outbox };
 }
 
+/** The last message that the user sent here and that is still on its way. */
+export function useNewestSend({ accountId, id }: Conversation): string | undefined {
+  return usePart(outgoingSends.outbox(accountId, id), 'line').at(-1)?.id;
+}
+
 /** The messages of a conversation, and behind them the texts that the user has sent and the server has no row of yet. */
 export function useMessagesWithUnsent(
   conversation: Conversation,

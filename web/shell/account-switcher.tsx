@@ -1,4 +1,5 @@
 import { Check, Plus } from 'lucide-react';
+import { accountStatuses } from '../accounts/account-status-badge.tsx';
 import { useAccounts } from '../api/queries.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { Badge } from '../ui/badge.tsx';
@@ -23,7 +24,12 @@ export function AccountSwitcher() {
         // Beside the navigation, not over it.
         distance={40}
         button={
-          <button type="button" className={styles.switch} aria-label="切换账号" title={selected?.name}>
+          <button
+            type="button"
+            className={styles.switch}
+            aria-label="切换账号"
+            title={selected && `${selected.name} · ${accountStatuses[selected.status].label}`}
+          >
             <Avatar
               name={selected?.name ?? '我'}
               jid={selected?.phone || selected?.id || 'self'}

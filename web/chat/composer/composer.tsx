@@ -3,7 +3,7 @@ import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type SubmitEvent, useRef } from 'react';
 import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
-import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
+import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
@@ -199,7 +199,7 @@ export function Composer({
       </div>
       <div className="spread note">
         <span role="status">{sendNote(isUsable, isChoiceOpen, sendLanguage)}</span>
-        <AccountStatusBadge status={account.status}>{account.name}</AccountStatusBadge>
+        <NamedAccountStatus account={account} />
       </div>
     </form>
   );

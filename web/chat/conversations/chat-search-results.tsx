@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react';
 import { messageSearchExcerpt } from '../../../shared/messages/message-search.ts';
 import type { Message } from '../../../shared/types.ts';
 import { formatLocalDateTime } from '../../format/dates.ts';
@@ -25,14 +26,19 @@ export function ChatSearchResults({ contactName, messages, query, onChoose }: Ch
       )}
       {hits?.length === 0 && <p className="soft">已加载记录中没有匹配消息，可清空条件后向上加载更早记录。</p>}
       {hits && hits.length > 0 && (
-        <ul className={styles.hits}>
-          {hits.map(({ id, occurredAt, label, excerpt }) => (
+        <ul className={styles.hits} data-search-hits onKeyDown={moveFocus}>
+          {hits.map(({ id, occurredAt, label, excerpt, isCut }) => (
             <li key={id}>
               <button type="button" className={styles.hit} onClick={() => onChoose(id)}>
                 <span className="note">
                   {formatLocalDateTime(occurredAt)} · {label}：
                 </span>
-                <span className="two-lines" dir="auto">
+                <span
+                  className={`two-lines ${styles.excerpt}`}
+                  dir="auto"
+                  data-cut-before={isCut.before || undefined}
+                  data-cut-behind={isCut.behind || undefined}
+                >
                   {excerpt}
                 </span>
               </button>
@@ -42,6 +48,14 @@ export function ChatSearchResults({ contactName, messages, query, onChoose }: Ch
       )}
     </Fold>
   );
+}
+
+function moveFocus(event: KeyboardEvent): void {
+  const hit = (event.target as Element).closest('li');
+  const next = { ArrowDown: hit?.nextElementSibling, ArrowUp: hit?.previousElementSibling }[event.key];
+  if (!next) return;
+  event.preventDefault();
+  next.querySelector('button')?.focus();
 }
 
 function findHits(messages: readonly Message[], query: string) {

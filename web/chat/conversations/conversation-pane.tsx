@@ -1,6 +1,6 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import { MessagesSquare } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { type KeyboardEvent, useMemo, useState } from 'react';
 import { sortConversations } from '../../../shared/conversations/conversation-workflow.ts';
 import type { Account, Conversation, Message } from '../../../shared/types.ts';
 import { NewChatButton } from '../../contacts/new-chat-button.tsx';
@@ -68,7 +68,7 @@ export function ConversationPane({
   }
 
   return (
-    <aside className={styles.pane} aria-label="会话">
+    <aside className={styles.pane} aria-label="会话" onKeyDown={enterHits}>
       <header className={styles.head}>
         <div className="spread">
           <h1 className="title">聊天</h1>
@@ -138,6 +138,16 @@ export function ConversationPane({
       )}
     </aside>
   );
+}
+
+/** From the search field the arrow key leads to the first hit, or to the row at which the Tab key stops. */
+function enterHits(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'ArrowDown' || !(event.target instanceof HTMLInputElement)) return;
+  event.preventDefault();
+  const { target, currentTarget: pane } = event;
+  const row = target.value ? '[aria-posinset="1"] button' : '[aria-posinset] button[tabindex="0"]';
+  const hit = pane.querySelector('[data-search-hits] button') ?? pane.querySelector(row);
+  if (hit instanceof HTMLElement) hit.focus();
 }
 
 function emptyWords(filter: ConversationFilter, search: string) {

@@ -14,6 +14,7 @@ import styles from './message-list.module.css';
 import { MessageMenu } from './message-menu.tsx';
 import { MessageRow } from './message-row.tsx';
 import { RevokeDialog } from './revoke-dialog.tsx';
+import { readMarker } from './seen-messages.ts';
 import { TranslateButton, TranslationBlock } from './translation-block.tsx';
 import { useCopying } from './use-copying.ts';
 import { useMarkVisibleRead } from './use-mark-visible-read.ts';
@@ -24,6 +25,11 @@ const USUAL_HEIGHT = 78;
 
 interface MessageListProps {
   account: Account;
+  conversationId: string;
+  /** The list of chats shows a mark. */
+  isUnread: boolean;
+  /** Named anew with each message that the user sends. */
+  newestSend: string | undefined;
   /** Oldest first. */
   messages: readonly Message[];
   loading: boolean;
@@ -32,32 +38,37 @@ interface MessageListProps {
   onRevoked: () => void;
 }
 
-export function MessageList({ loading, messages, ...rest }: MessageListProps) {
-  const [newest] = messages.slice(-1);
-  if (newest) return <Messages messages={messages} conversationId={newest.conversationId} {...rest} />;
+export function MessageList({ loading, ...rest }: MessageListProps) {
+  const [empty, setEmpty] = useState<HTMLDivElement | null>(null);
+  const { conversationId, isUnread } = rest;
+  useMarkVisibleRead(empty, conversationId);
+  if (rest.messages.length > 0) return <Messages {...rest} />;
   return (
-    <div className={styles.placeholder}>
+    <div ref={setEmpty} className={styles.placeholder}>
       {loading ? (
         <StatusLine busy>加载聊天记录</StatusLine>
       ) : (
-        <EmptyState
-          icon={<MessagesSquare size={24} />}
-          title="暂无消息"
-          description="发送第一条消息后，聊天记录会显示在这里。"
-        />
+        <>
+          <EmptyState
+            icon={<MessagesSquare size={24} />}
+            title="暂无消息"
+            description="发送第一条消息后，聊天记录会显示在这里。"
+          />
+          {isUnread && <span className={styles.end} {...readMarker(conversationId)} />}
+        </>
       )}
     </div>
   );
 }
 
-interface MessagesProps extends Omit<MessageListProps, 'loading'> {
-  conversationId: string;
-}
+type MessagesProps = Omit<MessageListProps, 'loading'>;
 
 /** Stays at the newest message while the user is there. Draws the messages in sight only: there may be thousands. */
 function Messages({
   account,
   conversationId,
+  isUnread,
+  newestSend,
   messages,
   highlightedIds = [],
   onSetNextStep,
@@ -89,7 +100,7 @@ function Messages({
     // Older messages can come in above those that are being read.
     anchorTo: 'end',
   });
-  useStickToBottom(list, highlightedIds.length > 0);
+  useStickToBottom(list, { isPaused: highlightedIds.length > 0, newestSend });
 
   useLayoutEffect(() => {
     if (list) rows.scrollToEnd();
@@ -140,6 +151,7 @@ function Messages({
             );
           })}
         </div>
+        {isUnread && <span className={styles.end} {...readMarker(messages.at(-1)?.id ?? '')} />}
       </div>
       {menu && (
         <MessageMenu

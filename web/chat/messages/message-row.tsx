@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { Message } from '../../../shared/types.ts';
-import { formatLocalClock } from '../../format/dates.ts';
+import { formatLocalClock, formatLocalDateTime } from '../../format/dates.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { MessageMediaCard } from '../attachments/message-media-card.tsx';
 import styles from './message-row.module.css';
@@ -98,7 +98,9 @@ export function MessageRow({
         )}
       </div>
       <p className={styles.meta}>
-        {formatLocalClock(occurredAt)}
+        <time dateTime={occurredAt} title={formatLocalDateTime(occurredAt)}>
+          {formatLocalClock(occurredAt)}
+        </time>
         {isOutgoing && !revokedAt && <MessageState message={message} isUnrecorded={isUnrecorded} />}
         {note}
       </p>

@@ -1,4 +1,4 @@
-/** Below every message of the customer stands an element that carries the message's id under this name. */
+/** Below every message of the customer, and at the end of a chat, stands an element with an id under this name. */
 const marker = 'data-read-marker';
 
 export const readMarker = (messageId: string) => ({ [marker]: messageId });

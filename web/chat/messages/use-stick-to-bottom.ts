@@ -3,8 +3,17 @@ import { useEffectEvent, useLayoutEffect, useRef } from 'react';
 /** From how near the end counts as being there. */
 const END_PX = 24;
 
+interface StickToBottomNeeds {
+  isPaused: boolean;
+  /** Named anew with each message that the user sends: they want to see it, wherever they were reading. */
+  newestSend: string | undefined;
+}
+
 /** Keeps the end of a list in sight while the user is there, whatever comes, grows or takes room from it. */
-export function useStickToBottom(list: HTMLElement | null, isPaused: boolean): void {
+export function useStickToBottom(
+  list: HTMLElement | null,
+  { isPaused, newestSend }: StickToBottomNeeds,
+): void {
   const isAtEnd = useRef(true);
 
   const stick = useEffectEvent(() => {
@@ -17,6 +26,12 @@ export function useStickToBottom(list: HTMLElement | null, isPaused: boolean): v
     // The browser tells late of a move: meanwhile more may have come, which is no sign that the user has left the end.
     if (isNear || isPaused || !hasGrown) isAtEnd.current = isNear;
   });
+
+  useLayoutEffect(() => {
+    if (!list || !newestSend) return;
+    isAtEnd.current = true;
+    list.scrollTop = list.scrollHeight;
+  }, [list, newestSend]);
 
   useLayoutEffect(() => {
     if (!list) return;
