@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { percent, requiredText, text } from '../field-schemas.ts';
 import { idSchema } from '../ids.ts';
 
 // The settings document of an owner: who the seller is, what must not be said, and how prices are made.
@@ -7,10 +8,6 @@ import { idSchema } from '../ids.ts';
 export function fitsTextColumn(value: unknown): boolean {
   return new TextEncoder().encode(JSON.stringify(value)).length <= 60_000;
 }
-
-const text = (limit: number) => z.string().trim().max(limit);
-const requiredText = (limit: number) => text(limit).min(1);
-const percent = (limit: number) => z.number().min(0).max(limit);
 
 const webAddress = (accepts: (value: string) => boolean) =>
   z.string().trim().refine(accepts, '请填写不含用户名或密码的 HTTP(S) 地址');
@@ -44,7 +41,19 @@ const privacySchema = z.strictObject({
   excludeContactDetails: z.boolean(),
 });
 
-const profitModeSchema = z.enum(['markup', 'margin', 'none']);
+export const profitModeSchema = z.enum(['markup', 'margin', 'none']);
+
+/** At a margin of 100 % there is none. */
+export function hasPrice({
+  profitMode,
+  profitRate,
+}: {
+  profitMode: string;
+  profitRate: number | null;
+}): boolean {
+  return profitMode !== 'margin' || profitRate !== 100;
+}
+export const hasNoPrice = { path: ['profitRate'], message: '售价毛利率必须小于 100%' };
 
 export const pricingSettingsSchema = z
   .strictObject({
@@ -53,10 +62,7 @@ export const pricingSettingsSchema = z
     minProfitRate: percent(100).nullable().default(null),
     importProviderId: idSchema.nullable().default(null),
   })
-  .refine(({ profitMode, profitRate }) => profitMode !== 'margin' || profitRate !== 100, {
-    path: ['profitRate'],
-    message: '售价毛利率必须小于 100%',
-  });
+  .refine(hasPrice, hasNoPrice);
 
 const shippingOriginSchema = z.strictObject({
   name: requiredText(120),
