@@ -16,7 +16,7 @@ export function settingsRoutes({ workbench }: { workbench: WorkbenchRepository }
     '/settings/appearance',
     asyncRoute(async (request, response) => {
       const { theme } = appearanceInputSchema.parse(request.body);
-      response.json(await workbench.saveAppearance(ownerOf(request), theme));
+      response.json(await workbench.saveSections(ownerOf(request), { appearance: theme }));
     }),
   );
   return router;

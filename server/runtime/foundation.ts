@@ -10,7 +10,7 @@ import { loadStandaloneAuth } from '../../tools/runtime/standalone-auth.ts';
 import type { AppConfig } from '../config.ts';
 import type { Database } from '../db/engine/database.ts';
 import { Repository } from '../db/repository.ts';
-import { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
+import { workbenchRepository } from '../db/settings/workbench-repository.ts';
 import { RealtimeHub } from '../http/realtime-hub.ts';
 import { acceptWebBase } from '../http/request-frame.ts';
 import { NetworkProxyService } from '../network/proxy-service.ts';
@@ -45,7 +45,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
   const recordFile = (name: string) => (isTest ? undefined : join(projectRoot, '.data/config', name));
 
   const repository = new Repository(database);
-  const workbench = new WorkbenchRepository(database);
+  const workbench = workbenchRepository(database);
   const encryption = await EncryptionService.create(config);
   const media = new MediaStorageService(config.mediaStoragePath);
   await media.initialize();

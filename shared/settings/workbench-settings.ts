@@ -109,7 +109,7 @@ export const settingsInputSchema = z
 type SellerIdentity = z.infer<typeof identitySchema>;
 type PrivacySettings = z.infer<typeof privacySchema>;
 type PricingSettings = z.infer<typeof pricingSettingsSchema>;
-type BusinessPricing = z.infer<typeof businessPricingSchema>;
+export type BusinessPricing = z.infer<typeof businessPricingSchema>;
 export type ThemePreference = z.infer<typeof themePreferenceSchema>;
 
 /** The document as the server answers it; the model's key and the permissions of the server stay there. */

@@ -1,4 +1,5 @@
 import { DomainError } from '../../../shared/domain-error.ts';
+import type { QuantityPricingContext } from '../../../shared/quotation/quantity-tiers.ts';
 import {
   defaultWorkbenchSettings,
   fitsTextColumn,
@@ -13,6 +14,8 @@ export interface SettingsDocument extends Partial<Omit<WorkbenchSettings, 'model
   model?: Omit<WorkbenchSettings['model'], 'hasApiKey'>;
   /** Whether model services may stand in private networks. */
   allowPrivateAiEndpoints?: boolean;
+  /** Sale tiers that were generated, by product. */
+  quantityPricing?: Record<string, QuantityPricingContext>;
 }
 
 export const settingsDocuments = { getPrivateAiEndpointsAllowed, savePrivateAiEndpointsAllowed };
@@ -21,9 +24,10 @@ export const settingsDocuments = { getPrivateAiEndpointsAllowed, savePrivateAiEn
 export async function readSettingsDocument(
   handle: DatabaseTransaction,
   owner: string,
+  lock: 'FOR UPDATE' | '' = '',
 ): Promise<SettingsDocument | null> {
   requireOwner(owner);
-  return select(handle, owner);
+  return select(handle, owner, lock);
 }
 
 /**
@@ -34,14 +38,13 @@ export async function changeSettingsDocument(
   transaction: DatabaseTransaction,
   owner: string,
   change: (document: SettingsDocument) => SettingsDocument | Promise<SettingsDocument>,
+  tooLarge = new DomainError('SETTINGS_TOO_LARGE', 422, '设置内容过长，请缩短后保存'),
 ): Promise<SettingsDocument> {
   requireOwner(owner);
   const stored = await select(transaction, owner, 'FOR UPDATE');
   const current = stored ?? startingDocument();
   const document = { ...current, ...(await change(current)) };
-  if (!fitsTextColumn(document)) {
-    throw new DomainError('SETTINGS_TOO_LARGE', 422, '设置内容过长，请缩短后保存');
-  }
+  if (!fitsTextColumn(document)) throw tooLarge;
   await transaction.query(
     stored
       ? 'UPDATE workbench_settings SET settings_json = $2, updated_at = $3 WHERE owner_user_id = $1'
@@ -55,7 +58,7 @@ export async function changeSettingsDocument(
 async function select(
   handle: DatabaseTransaction,
   owner: string,
-  lock: 'FOR UPDATE' | '' = '',
+  lock: 'FOR UPDATE' | '',
 ): Promise<SettingsDocument | null> {
   const { rows } = await handle.query<{ settings_json: string }>(
     `SELECT settings_json FROM workbench_settings WHERE owner_user_id = $1 ${lock}`,

@@ -1,7 +1,6 @@
 import {
   businessPricingSchema,
   defaultWorkbenchSettings,
-  type ThemePreference,
   themePreferenceSchema,
   type WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
@@ -10,6 +9,8 @@ import { retryTransaction } from '../engine/retry-transaction.ts';
 import { requireOwner } from '../records.ts';
 import { changeSettingsDocument, type SettingsDocument } from './settings-document.ts';
 
+export const settingsSections = { getSettings, saveSections, saveSettings };
+
 interface SettingsRow {
   settings_json: string;
   model_api_key_cipher: string | null;
@@ -17,7 +18,7 @@ interface SettingsRow {
 }
 
 /** The settings as a page may see them. What older rows lack reads as its default. */
-export async function getSettings(handle: DatabaseTransaction, owner: string): Promise<WorkbenchSettings> {
+async function getSettings(handle: DatabaseTransaction, owner: string): Promise<WorkbenchSettings> {
   requireOwner(owner);
   const { rows } = await handle.query<SettingsRow>(
     'SELECT settings_json, model_api_key_cipher, updated_at FROM workbench_settings WHERE owner_user_id = $1',
@@ -39,13 +40,32 @@ export async function getSettings(handle: DatabaseTransaction, owner: string): P
   };
 }
 
-export async function saveAppearance(
+/** Replaces the sections given, and no other. */
+async function saveSections(
   database: Database,
   owner: string,
-  appearance: ThemePreference,
+  sections: Partial<Pick<WorkbenchSettings, 'identity' | 'privacy' | 'pricing' | 'business' | 'appearance'>>,
 ): Promise<WorkbenchSettings> {
   await retryTransaction(database, (transaction) =>
-    changeSettingsDocument(transaction, owner, () => ({ appearance })),
+    changeSettingsDocument(transaction, owner, () => sections),
   );
+  return getSettings(database, owner);
+}
+
+/** The whole document. The key comes sealed; null removes the stored one, and without a value it stays. */
+async function saveSettings(
+  database: Database,
+  owner: string,
+  document: SettingsDocument,
+  modelKey?: string | null,
+): Promise<WorkbenchSettings> {
+  await retryTransaction(database, async (transaction) => {
+    await changeSettingsDocument(transaction, owner, () => document);
+    if (modelKey === undefined) return;
+    await transaction.query(
+      'UPDATE workbench_settings SET model_api_key_cipher = $2 WHERE owner_user_id = $1',
+      [owner, modelKey],
+    );
+  });
   return getSettings(database, owner);
 }

@@ -1,20 +1,13 @@
-import type { ThemePreference, WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
+import { bindStores } from '../bind-stores.ts';
 import type { Database } from '../engine/database.ts';
-import { getSettings, saveAppearance } from './settings-sections.ts';
+import { productImportInbox } from '../products/product-import-inbox.ts';
+import { products } from '../products/product-rows.ts';
+import { quantityPricing } from '../products/quantity-pricing.ts';
+import { settingsSections } from './settings-sections.ts';
 
-/** What belongs to an owner's business rather than to a conversation. */
-export class WorkbenchRepository {
-  readonly #database: Database;
+export type WorkbenchRepository = ReturnType<typeof workbenchRepository>;
 
-  constructor(database: Database) {
-    this.#database = database;
-  }
-
-  getSettings(owner: string): Promise<WorkbenchSettings> {
-    return getSettings(this.#database, owner);
-  }
-
-  saveAppearance(owner: string, theme: ThemePreference): Promise<WorkbenchSettings> {
-    return saveAppearance(this.#database, owner, theme);
-  }
+/** What belongs to an owner's business rather than to a conversation: settings and products. */
+export function workbenchRepository(database: Database) {
+  return bindStores(database, settingsSections, products, quantityPricing, productImportInbox);
 }

@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { now, requireOwner } from '../records.ts';
+import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
+
+export const products = { listProducts, getProduct, createProduct, updateProduct, deleteProduct };
+
+interface ProductRow {
+  id: string;
+  data_json: string;
+  created_at: string;
+  updated_at: string;
+}
+
+/** The last changed first. */
+async function listProducts(handle: DatabaseTransaction, owner: string): Promise<Product[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<ProductRow>(
+    'SELECT * FROM workbench_products WHERE owner_user_id = $1 ORDER BY updated_at DESC, id',
+    [owner],
+  );
+  return rows.map(productOf);
+}
+
+async function getProduct(handle: DatabaseTransaction, owner: string, id: string): Promise<Product | null> {
+  return selectProduct(handle, owner, id);
+}
+
+/** The input has passed its schema. */
+export async function createProduct(
+  handle: DatabaseTransaction,
+  owner: string,
+  input: ProductInput,
+): Promise<Product> {
+  requireOwner(owner);
+  const product = { ...input, id: randomUUID(), createdAt: now(), updatedAt: now() };
+  await handle.query(
+    `INSERT INTO workbench_products (id, owner_user_id, data_json, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5)`,
+    [product.id, owner, JSON.stringify(input), product.createdAt, product.updatedAt],
+  );
+  return product;
+}
+
+/** Null without such a product. Tiers that were generated as sale prices can't be changed by hand. */
+async function updateProduct(
+  database: Database,
+  owner: string,
+  id: string,
+  input: ProductInput,
+): Promise<Product | null> {
+  await database.transaction(async (transaction) => {
+    const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
+    const stored = await selectProduct(transaction, owner, id, 'FOR UPDATE');
+    if (!stored) return;
+    if (settings?.quantityPricing?.[id] && !isDeepStrictEqual(input.qtyTiers, stored.qtyTiers)) {
+      throw new DomainError(
+        'SALE_TIERS_MANAGED',
+        422,
+        '销售阶梯请在报价预览中重新生成，不能作为成本阶梯修改',
+      );
+    }
+    await writeProduct(transaction, owner, id, input);
+  });
+  return getProduct(database, owner, id);
+}
+
+/** False without such a product. */
+async function deleteProduct(database: Database, owner: string, id: string): Promise<boolean> {
+  return database.transaction(async (transaction) => {
+    const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
+    if (!(await selectProduct(transaction, owner, id, 'FOR UPDATE'))) return false;
+    if (settings?.quantityPricing?.[id]) {
+      const { [id]: _, ...quantityPricing } = settings.quantityPricing;
+      await changeSettingsDocument(transaction, owner, () => ({ quantityPricing }));
+    }
+    await transaction.query('DELETE FROM workbench_products WHERE id = $1 AND owner_user_id = $2', [
+      id,
+      owner,
+    ]);
+    return true;
+  });
+}
+
+/** Whoever locks a product and the owner's settings locks the settings first. */
+export async function selectProduct(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+  lock: 'FOR UPDATE' | '' = '',
+): Promise<Product | null> {
+  requireOwner(owner);
+  const { rows } = await handle.query<ProductRow>(
+    `SELECT * FROM workbench_products WHERE id = $1 AND owner_user_id = $2 ${lock}`,
+    [id, owner],
+  );
+  return rows[0] ? productOf(rows[0]) : null;
+}
+
+export async function writeProduct(
+  transaction: DatabaseTransaction,
+  owner: string,
+  id: string,
+  input: ProductInput,
+): Promise<void> {
+  await transaction.query(
+    'UPDATE workbench_products SET data_json = $3, updated_at = $4 WHERE id = $1 AND owner_user_id = $2',
+    [id, owner, JSON.stringify(input), now()],
+  );
+}
+
+function productOf({ id, data_json, created_at, updated_at }: ProductRow): Product {
+  return { ...emptyProduct, ...JSON.parse(data_json), id, createdAt: created_at, updatedAt: updated_at };
+}
