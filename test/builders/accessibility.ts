@@ -9,7 +9,8 @@ const focusGuards = '[data-base-ui-focus-guard]';
 
 /** What would keep somebody from using this part of the page as it is shown now, each with where it is. */
 export async function accessibilityFaults(page: Page, part = 'body'): Promise<string[]> {
-  await page.evaluate(axe.source);
+  // Reading the scanner takes as long as a scan, and a page keeps it.
+  if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axe.source);
   const context = JSON.stringify({ include: part, exclude: focusGuards });
   const { violations } = await page.evaluate<AxeResults>(`axe.run(${context})`);
   return violations

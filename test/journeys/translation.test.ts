@@ -1,50 +1,14 @@
-import type { Page } from 'playwright';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
-import { addMessages } from '../builders/crowd.ts';
+import {
+  field,
+  message,
+  models,
+  openChat,
+  openTranslating,
+  receive,
+} from '../builders/translating-workbench.ts';
 import { openWorkbench } from '../builders/workbench.ts';
-import { startModelServer } from '../stand-ins/model-server.ts';
-
-const models = await startModelServer();
-beforeEach(() => models.reset());
-afterAll(() => models.close());
-
-type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
-
-const field = (page: Page) => page.getByRole('textbox', { name: '消息输入框' });
-const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
-
-async function openChat(page: Page, name: string) {
-  await page.getByRole('button', { name, exact: true }).click();
-  await page.getByRole('region', { name: `${name} 的聊天` }).waitFor();
-}
-
-async function receive({ runtime }: Pick<Workbench, 'runtime'>, name: string, body: string) {
-  const chats = await runtime.repository.listConversations();
-  const chat = chats.find(({ contactName }) => contactName === name);
-  if (!chat) throw new Error(`Nobody is called ${name}`);
-  const { accountId, contactPhone: phone } = chat;
-  await runtime.demo.simulateInbound({ accountId, displayName: name, phone, body });
-}
-
-/** The owner of the demo reads through the model server, whatever was set up before. */
-async function openTranslating(prepare?: (page: Page) => Promise<unknown>) {
-  const workbench = await openWorkbench();
-  const page = await workbench.open('', prepare);
-  await page.evaluate(async (baseUrl) => {
-    const ask = (method: string, path: string, body: object) =>
-      fetch(`/quendral/api/v1${path}`, {
-        method,
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify(body),
-      });
-    await ask('PUT', '/ai/endpoint-access', { allowPrivateAiEndpoints: true });
-    await ask('POST', '/ai/providers', { name: 'Ours', baseUrl, apiKey: 'key', model: 'm-1' });
-    await ask('PUT', '/translation/preferences', { providerId: null, autoTranslate: true });
-  }, models.url);
-  await page.reload();
-  return { ...workbench, page };
-}
 
 test('a model is added in three steps, and from then on customers are read in Chinese', async () => {
   const workbench = await openWorkbench();
@@ -179,72 +143,4 @@ test('a text is translated into the customer’s language before it is sent', as
   await page.keyboard.press('Enter');
   await page.getByLabel('已发送消息正文').getByText('价格不变').waitFor();
   expect(models.calls({ textIncludes: '价格不变' })).toHaveLength(1);
-});
-
-test('only what stays in sight is translated, however fast the user scrolls and moves between chats', async () => {
-  const { page, runtime } = await openTranslating((fresh) => fresh.clock.install());
-  for (const name of ['Carmen Ruiz', 'Oliver Bennett']) await addMessages(runtime, name, 1000);
-  await page.goto(new URL('?view=contacts', page.url()).href);
-  await page.getByRole('button', { name: 'Carmen Ruiz', exact: true }).waitFor();
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
-  models.reset();
-  const asked = () => models.calls().map(({ userText }) => userText.split('\n\n')[1]);
-
-  for (const name of ['Oliver Bennett', 'Carmen Ruiz']) {
-    await openChat(page, name);
-    await message(page, `${name} 1000`).waitFor();
-    await page.clock.runFor(200);
-  }
-  expect(asked()).toEqual([]);
-  await page.clock.runFor(300);
-  await message(page, '[译] Carmen Ruiz 1000').waitFor();
-  await expect.poll(() => page.getByText('正在翻译').count()).toBe(0);
-  expect(asked().length).toBeLessThan(15);
-  expect(asked().filter((text) => !text?.startsWith('Carmen'))).toEqual([]);
-
-  models.reset();
-  await page.mouse.move(800, 300);
-  for (let step = 0; step < 40; step++) {
-    await page.mouse.wheel(0, -2000);
-    await page.clock.runFor(50);
-  }
-  await message(page, 'Carmen Ruiz 1').first().waitFor();
-  expect(asked()).toEqual([]);
-  const drawn = (await page.getByRole('article').allTextContents()).join();
-  await page.clock.runFor(300);
-  await page.getByText('[译]').first().waitFor();
-  await expect.poll(() => page.getByText('正在翻译').count()).toBe(0);
-  expect(asked().length).toBeLessThan(15);
-  expect(asked().filter((text) => !drawn.includes(text ?? ''))).toEqual([]);
-});
-
-test('a model service that hangs keeps the user from nothing', async () => {
-  const { page, runtime } = await openTranslating();
-  models.always({ hang: true });
-  // Every chat that is opened asks for what is in sight, and a browser has few connections.
-  for (const name of ['Oliver Bennett', 'Carmen Ruiz', 'Oliver Bennett', 'Carmen Ruiz']) {
-    await addMessages(runtime, name, 20);
-    await openChat(page, name);
-    await models.nextCall({ textIncludes: name });
-    await models.nextCall({ textIncludes: name });
-  }
-  await field(page).fill('Still here');
-  await field(page).press('Enter');
-  await page.getByLabel('已发送消息正文').getByText('Still here').waitFor();
-});
-
-test('a request that had not left the page when the user went elsewhere is made again', async () => {
-  const { page, runtime } = await openTranslating();
-  const account = (await runtime.repository.listAccounts()).find(({ name }) => name === '欧洲销售');
-  const sofia = { accountId: account?.id ?? '', displayName: 'Sofia', phone: '+351210550147' };
-  await runtime.demo.simulateInbound({ ...sofia, body: '你好' });
-  await addMessages(runtime, 'Sofia', 1);
-  let isLeaving = true;
-  await page.route('**/messages/*/translations', (route) => (isLeaving ? undefined : route.continue()));
-  await openChat(page, 'Sofia');
-  await page.getByText('正在翻译').waitFor();
-  await page.getByRole('button', { name: '设置' }).click();
-  isLeaving = false;
-  await page.getByRole('button', { name: '会话', exact: true }).click();
-  await message(page, '[译] Sofia 1').waitFor();
 });

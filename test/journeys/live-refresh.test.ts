@@ -1,0 +1,105 @@
+import type { Route } from 'playwright';
+import { expect, test } from 'vitest';
+import { openWorkbench } from '../builders/workbench.ts';
+
+test('a cut connection is told, and what changed meanwhile is there when it is back', async () => {
+  const { open, cutConnections, runtime } = await openWorkbench();
+  const page = await open('?view=accounts');
+  // "5" is the last word of the change from requests to a socket; a cut in the middle is noticed much later.
+  const connected = page
+    .waitForEvent('websocket')
+    .then((socket) => socket.waitForEvent('framesent', ({ payload }) => payload === '5'));
+  await page.getByText('当前使用').waitFor();
+  await connected;
+  const sections = page.getByRole('navigation', { name: '设置分区' });
+  const told = page.getByRole('region', { name: '提醒' }).getByText('连接中断');
+  await page.route('**/api/v1/network', (route) => route.abort());
+  await sections.getByText('接入与端口').click();
+  await page.locator('#network').getByText('连接中断').waitFor();
+  await cutConnections(async () => {
+    await runtime.database.query("UPDATE channel_accounts SET name = '新的名字'", []);
+    await told.waitFor();
+    await page.unrouteAll();
+  });
+  // What could not be read is read again, without another click.
+  await page.locator('#network').getByText('来源').first().waitFor();
+  await told.waitFor({ state: 'hidden' });
+  await sections.getByText('账号与登录').click();
+  await page.getByRole('heading', { name: '新的名字' }).first().waitFor();
+});
+
+test('a list that was on its way when a customer wrote is read again, and one that never comes holds nothing up', async () => {
+  const { open, cutConnections, runtime } = await openWorkbench();
+  const page = await open();
+  const [chat] = (await runtime.repository.listConversations()).filter(
+    ({ contactName }) => contactName === 'Carmen Ruiz',
+  );
+  const { accountId = '', contactPhone: phone = '' } = chat ?? {};
+  const carmen = { accountId, phone, displayName: 'Carmen Ruiz' };
+  const last = (body: string) => page.getByRole('list', { name: '会话列表' }).getByText(body);
+  /** Keeps the next answer back, until the result is called. */
+  async function holdList() {
+    const { promise: released, resolve: release } = Promise.withResolvers<void>();
+    let isHeld = false;
+    const hold = async (route: Route) => {
+      const response = await route.fetch();
+      isHeld = true;
+      await released;
+      await route.fulfill({ response });
+    };
+    await page.route(/conversations\?/, hold, { times: 1 });
+    // The page may still be connecting; an event too many would have the list read again in any case.
+    function ask() {
+      if (!isHeld) runtime.publish('conversation.history.updated', accountId, { conversations: 1 });
+      return isHeld;
+    }
+    await expect.poll(ask, { interval: 1000 }).toBe(true);
+    return release;
+  }
+
+  await page.waitForLoadState('networkidle');
+  const release = await holdList();
+  await page.getByRole('button', { name: '设置' }).click();
+  const told = page.waitForRequest(/accounts$/);
+  await runtime.demo.simulateInbound({ ...carmen, body: '第一条' });
+  await told;
+  release();
+  await page.getByRole('button', { name: '会话', exact: true }).click();
+  // Otherwise it comes with the next poll, after 30 seconds.
+  await last('第一条').waitFor({ timeout: 15_000 });
+
+  await holdList();
+  await cutConnections(() => runtime.demo.simulateInbound({ ...carmen, body: '第二条' }));
+  await last('第二条').waitFor();
+});
+
+test('a storm of events asks for each list a few times, and for none that is not shown', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open();
+  const asked = new Map<string, number>();
+  page.on('request', (request) => {
+    const path = new URL(request.url()).pathname.replace('/quendral/api/v1/', '');
+    asked.set(path, (asked.get(path) ?? 0) + 1);
+  });
+  const [account] = await runtime.repository.listAccounts('u_admin');
+  async function thousandEvents() {
+    await page.waitForLoadState('networkidle');
+    asked.clear();
+    for (let sent = 0; sent < 1000; sent += 50) {
+      for (let event = 0; event < 50; event++)
+        runtime.publish('history.sync.changed', account?.id ?? null, null);
+      await page.waitForTimeout(45);
+    }
+    await page.waitForTimeout(500);
+    // On a busy machine the storm lasts longer.
+    expect(Math.max(...asked.values())).toBeLessThan(100);
+  }
+
+  await thousandEvents();
+  await expect.poll(() => asked.get('conversations')).toBeGreaterThan(1);
+  await page.getByRole('button', { name: '设置' }).click();
+  await page.getByText('当前使用').waitFor();
+  await thousandEvents();
+  await expect.poll(() => asked.get('accounts')).toBeGreaterThan(1);
+  expect(asked.has('conversations')).toBe(false);
+});
