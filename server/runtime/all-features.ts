@@ -9,6 +9,7 @@ import { intelligenceFeature } from './features/intelligence.ts';
 import { messagesFeature } from './features/messages.ts';
 import { networkFeature } from './features/network.ts';
 import { operationsFeature } from './features/operations.ts';
+import { productsFeature } from './features/products.ts';
 import { runtimeFeature } from './features/runtime.ts';
 import { settingsFeature } from './features/settings.ts';
 import { translationFeature } from './features/translation.ts';
@@ -29,6 +30,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(runtimeFeature(base));
   add(operationsFeature(base));
   add(settingsFeature(base));
+  add(productsFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));
   add(conversationsFeature(base));

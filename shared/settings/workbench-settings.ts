@@ -35,7 +35,7 @@ export const identitySchema = z.strictObject({
   website: optionalHttpUrlSchema.default(''),
 });
 
-const privacySchema = z.strictObject({
+export const privacySchema = z.strictObject({
   prohibited: z.array(requiredText(500)).max(100),
   excludePriceScreenshots: z.boolean(),
   excludeContactDetails: z.boolean(),
@@ -100,9 +100,9 @@ export const settingsInputSchema = z
     model: modelFormSchema,
     identity: identitySchema,
     privacy: privacySchema,
-    pricing: pricingSettingsSchema.optional(),
-    appearance: themePreferenceSchema.optional(),
-    business: businessPricingSchema.optional(),
+    pricing: pricingSettingsSchema.exactOptional(),
+    appearance: themePreferenceSchema.exactOptional(),
+    business: businessPricingSchema.exactOptional(),
   })
   .refine(fitsTextColumn, '设置内容过长，请缩短后再保存');
 

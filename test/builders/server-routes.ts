@@ -26,6 +26,7 @@ export async function serverRoutes(
     SESSION_MASTER_KEY: Buffer.alloc(32, 1).toString('base64'),
     MEDIA_STORAGE_PATH: tmpdir(),
     AVATAR_STORAGE_PATH: tmpdir(),
+    WORKBENCH_IMPORTS_PATH: tmpdir(),
     WA_WEB_PROXY_URL: nobody,
     META_PROXY_URL: nobody,
   });

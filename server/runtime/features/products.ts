@@ -1,0 +1,20 @@
+import { productImageRoutes } from '../../routes/products/product-images.ts';
+import { productImportInboxRoutes } from '../../routes/products/product-import-inbox.ts';
+import { productRoutes } from '../../routes/products/products.ts';
+import { ProductImageStore } from '../../services/products/product-image-store.ts';
+import type { Feature } from '../feature.ts';
+import type { Foundation } from '../foundation.ts';
+
+/** Later features show and send the pictures too. */
+export function productsFeature(base: Foundation): Feature & { productImages: ProductImageStore } {
+  const importsFolder = base.config.workbenchImportsPath;
+  const productImages = new ProductImageStore(importsFolder);
+  const needs = { ...base, productImages, importsFolder };
+  return {
+    name: 'products',
+    productImages,
+    routes: {
+      '/api/v1/workbench': [productImageRoutes(needs), productRoutes(needs), productImportInboxRoutes(needs)],
+    },
+  };
+}
