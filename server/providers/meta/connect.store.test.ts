@@ -7,6 +7,7 @@ import { type GraphAnswer, GraphApi } from '../../../test/stand-ins/graph-api.ts
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { startHttpProxy } from '../../../test/stand-ins/proxies.ts';
 import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
+import { failureWords, refusalWords } from '../../../web/api/refusal-words.ts';
 import { NetworkProxyService } from '../../network/proxy-service.ts';
 import { EncryptionService } from '../../security/encryption.ts';
 
@@ -69,6 +70,8 @@ test.each<[part: 'number' | 'business', answer: GraphAnswer, code: string, words
     status: isFault ? 'credential_invalid' : 'degraded',
     lastError: message,
   });
+  // The account keeps no code, and its page says the same all the same.
+  expect(failureWords((await account())?.lastError ?? '')).toBe(refusalWords({ code }));
   // What an earlier check has learned of the number stays.
   expect(await credential()).toMatchObject({
     sendingEnabled: false,
