@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { stableId } from './crm/stable-id.ts';
+import { insertIfAbsent } from './engine/conditional-writes.ts';
 import type { DatabaseTransaction } from './engine/database.ts';
 import { dbTime, now } from './records.ts';
 
@@ -16,4 +18,23 @@ export async function audit(
      VALUES ($1, $2, $3, $4, $5, $6, $7)`,
     [randomUUID(), action, targetType, targetId, result, JSON.stringify(details), dbTime(now())],
   );
+}
+
+/** Notes what can happen to its target only once, however often a restart repeats it. */
+export function auditOnce(
+  handle: DatabaseTransaction,
+  action: string,
+  target: { type: string; id: string },
+  details: Record<string, unknown>,
+): Promise<void> {
+  const row = {
+    id: stableId(`${action}:${target.id}`),
+    action,
+    target_type: target.type,
+    target_id: target.id,
+    result: 'success',
+    details_json: JSON.stringify(details),
+    created_at: dbTime(now()),
+  };
+  return insertIfAbsent(handle, 'audit_logs', row, ['id']);
 }

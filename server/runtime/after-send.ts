@@ -1,3 +1,5 @@
+import { auditOnce } from '../db/audit-log.ts';
+import type { Database } from '../db/engine/database.ts';
 import type { Repository } from '../db/repository.ts';
 import type { MediaStorageService } from '../services/messages/media-storage.ts';
 import type { AfterSendStep } from '../services/sending/queue-state.ts';
@@ -5,6 +7,7 @@ import type { AfterSendStep } from '../services/sending/queue-state.ts';
 const DAY_MS = 86_400_000;
 
 interface AfterSendNeeds {
+  database: Database;
   repository: Repository;
   media: MediaStorageService;
   now: () => number;
@@ -33,12 +36,13 @@ function keepAttachment({ repository, media, now }: AfterSendNeeds): AfterSendSt
   };
 }
 
-function noteAttachment({ repository }: AfterSendNeeds): AfterSendStep {
+function noteAttachment({ database, repository }: AfterSendNeeds): AfterSendStep {
   return async (send, message) => {
     if (send.kind !== 'media') return message;
     const owner = await ownerOfAccount(repository, message.accountId);
     const { mode, days } = await repository.getMediaRetentionPolicy(owner);
-    await repository.audit('message.media.sent', 'message', message.id, 'success', {
+    const target = { type: 'message', id: message.id };
+    await auditOnce(database, 'message.media.sent', target, {
       kind: send.command.kind,
       sizeBytes: send.command.buffer.length,
       retained: mode === 'days',

@@ -12,6 +12,8 @@ import { sessionToken } from '../../test/builders/session-token.ts';
 import { GraphApi } from '../../test/stand-ins/graph-api.ts';
 import { loadConfig } from '../config.ts';
 import { openDatabase } from '../db/open-database.ts';
+import type { MediaContent } from '../providers/channel-provider.ts';
+import { afterSendSteps } from './after-send.ts';
 import { closeRuntime, endConnections } from './close-runtime.ts';
 import { buildServer, createAppRuntime } from './create-runtime.ts';
 import { sweepExpiredMedia } from './expired-media.ts';
@@ -77,17 +79,17 @@ test('keeps sent attachments as long as their owner wants', async () => {
   const { id: accountId, ownerUserId } = await buildAccount(database, { provider: 'demo' });
   await channels.connect(accountId);
   const conversation = await buildConversation(database, await buildContact(database, { accountId }));
-  const send = (clientMessageId: string) =>
-    channels.sendMedia({
-      accountId,
-      conversationId: conversation.id,
-      clientMessageId,
-      kind: 'file',
-      fileName: 'a.pdf',
-      mimeType: 'application/pdf',
-      buffer: Buffer.from('the bytes'),
-      caption: '',
-    });
+  const upload = (clientMessageId: string): MediaContent => ({
+    accountId,
+    conversationId: conversation.id,
+    clientMessageId,
+    kind: 'file',
+    fileName: 'a.pdf',
+    mimeType: 'application/pdf',
+    buffer: Buffer.from('the bytes'),
+    caption: '',
+  });
+  const send = (clientMessageId: string) => channels.sendMedia(upload(clientMessageId));
   const copyOf = async (id: string) => {
     const copy = await repository.getMessageMediaStorage(id);
     return copy && media.resolve(copy.storageKey);
@@ -98,6 +100,9 @@ test('keeps sent attachments as long as their owner wants', async () => {
   await repository.updateMediaRetentionPolicy('immediate', 0, ownerUserId);
   const unkept = await send('upload-3');
   expect(await copyOf(unkept.id)).toBeNull();
+  // A server that was killed before it had noted that all this is done does it again.
+  const again = { kind: 'media', command: upload('upload-3') } as const;
+  for (const step of afterSendSteps(runtime)) await step(again, unkept);
   const { rows } = await database.query<{ details_json: string }>(
     `SELECT details_json FROM audit_logs WHERE action = 'message.media.sent' ORDER BY created_at`,
   );

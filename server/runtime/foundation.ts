@@ -73,7 +73,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
   const translation = new TranslationService({ config, repository, encryption, publish });
   const hooks: Hooks = {
     inbound: [],
-    afterSend: afterSendSteps({ repository, media, now }),
+    afterSend: afterSendSteps({ database, repository, media, now }),
     beforeAccountRemoval: [(_owner, accountId) => avatars.forgetAccount(accountId)],
   };
 

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../error-code.ts';
 
 const WINDOWS_RENAME_LIMIT_MS = 1000;
+const draftEnding = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 const newPrivateFile = { flag: 'wx', mode: 0o600, flush: true };
 
 /** Replaces a file as a whole: whatever happens, a reader finds the old content or the new one. */
@@ -50,6 +51,15 @@ function createWithoutLink(path: string, content: string): boolean {
 
 function draftOf(path: string): string {
   return `${path}.${randomUUID()}.tmp`;
+}
+
+/** Removes what killed writers have left of a file that nobody writes right now. As well as it can. */
+export async function removeDrafts(path: string): Promise<void> {
+  const folder = dirname(path);
+  const start = `${basename(path)}.`;
+  const isDraft = (name: string) => name.startsWith(start) && draftEnding.test(name.slice(start.length));
+  const names = await readdir(folder).catch(() => []);
+  await Promise.all(names.filter(isDraft).map((name) => rm(join(folder, name)).catch(() => {})));
 }
 
 /** On Windows a virus scanner or a backup program may hold the target for a moment. */

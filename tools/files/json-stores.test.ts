@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, test } from 'vitest';
@@ -20,6 +21,19 @@ async function blockWrites() {
   await rm(join(folder, 'config'), { recursive: true });
   await writeFile(join(folder, 'config'), '');
 }
+
+test.each([
+  ['OwnerJsonFile', () => new OwnerJsonFile({ path: file, parse: String, unreadable: '' }).load()],
+  ['LocalRecords', () => new LocalRecords(file).all()],
+])('%s removes what killed writers have left of its file, and nothing else', async (_, load) => {
+  await mkdir(join(folder, 'config'));
+  const kept = ['other.json', `other.json.${randomUUID()}.tmp`, 'store.json.old.tmp'].sort();
+  for (const name of [...kept, `store.json.${randomUUID()}.tmp`]) {
+    await writeFile(join(folder, 'config', name), '');
+  }
+  await load();
+  expect((await readdir(join(folder, 'config'))).sort()).toEqual(kept);
+});
 
 describe('OwnerJsonFile', () => {
   interface Entry {

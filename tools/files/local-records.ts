@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { hasErrorCode } from '../error-code.ts';
 import { TaskChains } from '../task-chains.ts';
-import { writeFileAtomically } from './atomic-file.ts';
+import { removeDrafts, writeFileAtomically } from './atomic-file.ts';
 
 /** Records by id in one JSON file, read on first use. A file that can't be read is never overwritten. */
 export class LocalRecords<Value> {
@@ -46,6 +46,7 @@ export class LocalRecords<Value> {
 
   async #read(): Promise<void> {
     if (this.#path === undefined) return;
+    await removeDrafts(this.#path);
     const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
       if (hasErrorCode(error, 'ENOENT')) return '{}';
       throw error;

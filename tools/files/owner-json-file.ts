@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { hasErrorCode } from '../error-code.ts';
 import { TaskChains } from '../task-chains.ts';
-import { writeFileAtomically } from './atomic-file.ts';
+import { removeDrafts, writeFileAtomically } from './atomic-file.ts';
 
 interface OwnerJsonFileOptions<Entry> {
   /** Without a path the entries live in memory only. */
@@ -29,6 +29,7 @@ export class OwnerJsonFile<Entry> {
   async load(): Promise<void> {
     const { path, parse, unreadable } = this.#options;
     if (path === undefined) return;
+    await removeDrafts(path);
     try {
       const owners = Object.entries(ownersOf(JSON.parse(await readFile(path, 'utf8'))));
       this.#owners = new Map(owners.map(([owner, value]) => [owner, parse(value)]));
