@@ -1,5 +1,5 @@
-// What waits in the send queue must not slow down the next message: a text costs at most twice as much while 200 wait,
-// and ten texts at once beside a waiting attachment of 25 MB write the queue's file at most three times.
+// What the send queue holds must not slow down the next message: a text costs at most twice as much beside 200 texts or
+// four attachments of 25 MB, and ten texts at once write the queue's file at most three times.
 import { mkdtempSync, rmSync, watch } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -21,7 +21,11 @@ const HOUR_MS = 3_600_000;
 const folder = mkdtempSync(join(tmpdir(), 'send-admission-'));
 const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath: join(folder, 'database') });
 await migrate(database);
-const isWithinLimits = [await compareCosts(), await countWrites()];
+const isWithinLimits = [
+  await compareCosts('200 texts', (chat) => textsFor(chat, 200)),
+  await compareCosts('four attachments of 25 MB', (chat) => textsFor(chat, 4).map(withFile)),
+  await countWrites(),
+];
 await database.close();
 rmSync(folder, { recursive: true });
 process.exit(isWithinLimits.includes(false) ? 1 : 0);
@@ -64,9 +68,20 @@ function textsFor(chat: Conversation, count: number): OutgoingSend[] {
   return Array.from({ length: count }, () => ({ kind: 'text', command: textFor(chat) }));
 }
 
-async function compareCosts(): Promise<boolean> {
-  const [empty, full] = [await startQueue('empty'), await startQueue('full')];
-  await full.accept(textsFor(await buildRestingChat(), 200));
+function withFile({ command }: OutgoingSend): OutgoingSend {
+  const file = { kind: 'file', fileName: 'film.zip', mimeType: 'application/zip', caption: '' } as const;
+  return {
+    kind: 'media',
+    command: { ...command, ...file, buffer: Buffer.alloc(MEDIA_UPLOAD_LIMIT_BYTES, 'film') },
+  };
+}
+
+async function compareCosts(
+  others: string,
+  waiting: (chat: Conversation) => OutgoingSend[],
+): Promise<boolean> {
+  const [empty, full] = [await startQueue(`without ${others}`), await startQueue(others)];
+  await full.accept(waiting(await buildRestingChat()));
   const chat = await buildRestingChat();
   const costs = { empty: [] as number[], full: [] as number[] };
   for (let round = 0; round < ROUNDS; round++) {
@@ -78,7 +93,7 @@ async function compareCosts(): Promise<boolean> {
   const [alone, beside] = [median(costs.empty), median(costs.full)];
   const ratio = beside / alone;
   console.log(
-    `One text: ${alone.toFixed(1)} ms into an empty queue, ${beside.toFixed(1)} ms beside 200 that wait. Ratio ${ratio.toFixed(2)}, at most ${COST_LIMIT}.`,
+    `One text: ${alone.toFixed(1)} ms into an empty queue, ${beside.toFixed(1)} ms beside ${others}. Ratio ${ratio.toFixed(2)}, at most ${COST_LIMIT}.`,
   );
   return ratio <= COST_LIMIT;
 }
@@ -86,10 +101,7 @@ async function compareCosts(): Promise<boolean> {
 async function countWrites(): Promise<boolean> {
   const { accept, path } = await startQueue('attachment');
   const chat = await buildRestingChat();
-  const { body: caption, ...target } = textFor(chat);
-  const buffer = Buffer.alloc(MEDIA_UPLOAD_LIMIT_BYTES, 'film');
-  const file = { kind: 'file', fileName: 'film.zip', mimeType: 'application/zip', buffer, caption } as const;
-  await accept([{ kind: 'media', command: { ...target, ...file } }]);
+  await accept(textsFor(chat, 1).map(withFile));
 
   // Each write has a temporary file with a name of its own.
   const drafts = new Set<string>();

@@ -30,6 +30,8 @@ const { queue } = await startSendQueue(database, {
 void queue.send({ kind: 'text', command: textFor(chat) });
 
 function stop(): Promise<never> {
+  // Nothing else keeps the process until it is killed.
+  setInterval(() => {}, 60_000);
   console.log('stopped');
   return new Promise(() => {});
 }

@@ -78,6 +78,7 @@ function refuseRepeat(job: SendJob | undefined): void {
 async function finishAdmission(queue: QueueState, job: SendJob): Promise<void> {
   const { accountId } = job.command;
   try {
+    await queue.file.storeAttachment(job);
     await queue.save();
     const waitMs = await pacingWait(queue, job);
     const hasCompany = queue.jobs.some((other) => other !== job && other.command.accountId === accountId);

@@ -1,11 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { hasErrorCode } from '../../../tools/error-code.ts';
-import { writeFileAtomically } from '../../../tools/files/atomic-file.ts';
+import { removeDrafts, writeFileAtomically } from '../../../tools/files/atomic-file.ts';
 import { detachAttachments } from '../../../tools/files/json-attachments.ts';
 import { TaskChains } from '../../../tools/task-chains.ts';
 import type { MediaContent } from '../../providers/channel-provider.ts';
-import { type SendJob, storedJobSchema } from './send-job.ts';
+import { QueueAttachments } from './queue-attachments.ts';
+import { attachmentLost } from './refusals.ts';
+import { type SendJob, type StoredJob, storedJobSchema } from './send-job.ts';
 
 const sentEntrySchema = z.object({
   owner: z.string(),
@@ -43,15 +45,16 @@ export interface QueueContent {
 /** The queue's file. Everything that must outlive this process is in it before the next step is taken. */
 export class QueueFile {
   readonly #path: string | undefined;
+  readonly #attachments: QueueAttachments;
   readonly #content: () => QueueContent;
   readonly #writes = new TaskChains();
-  readonly #commands = new WeakMap<SendJob['command'], Buffer>();
   #nextWrite: Promise<void> | undefined;
   #isClosed = false;
 
   /** Without a path the queue lives in memory only. */
   constructor(path: string | undefined, content: () => QueueContent) {
     this.#path = path;
+    this.#attachments = new QueueAttachments((path ?? '').replace(/(\.json)?$/, '-attachments'));
     this.#content = content;
   }
 
@@ -59,17 +62,34 @@ export class QueueFile {
     const empty = { jobs: [], failed: [], history: [] };
     if (this.#path === undefined) return empty;
     try {
+      await removeDrafts(this.#path);
       const { version, ...content } = fileSchema.parse(parseContent(await readFile(this.#path)));
-      const { jobs, failed } = content;
-      return {
-        ...content,
-        jobs: jobs.map((job) => ({ ...job, state: job.state ?? 'queued' })),
-        failed: failed.map((job) => ({ ...job, state: job.state ?? 'failed' })),
-      };
+      const jobs = await Promise.all(content.jobs.map((job) => this.#restore(job, 'queued')));
+      const failed = await Promise.all(content.failed.map((job) => this.#restore(job, 'failed')));
+      await this.#attachments.removeUnknown();
+      return { ...content, jobs, failed };
     } catch (cause) {
       if (hasErrorCode(cause, 'ENOENT')) return empty;
       throw new Error('发送队列无法读取；请保留队列文件联系支持', { cause });
     }
+  }
+
+  async #restore(stored: StoredJob, usualState: SendJob['state']): Promise<SendJob> {
+    const job = { ...stored, state: stored.state ?? usualState };
+    if (job.kind !== 'media') return job;
+    const { attachment, ...earlier } = job.command;
+    const command = attachment ? await this.#attachments.restore(earlier, attachment) : earlier;
+    if (command.buffer.length === 0) {
+      return { ...job, command, canResend: false, reason: job.reason ?? attachmentLost };
+    }
+    // An older version kept it in the queue's file. One that can't be stored must not keep the program from starting.
+    if (!attachment) await this.#attachments.store(command).catch(() => {});
+    return { ...job, command };
+  }
+
+  /** Without its attachment no message may count as accepted. */
+  async storeAttachment({ kind, command }: SendJob): Promise<void> {
+    if (this.#path !== undefined && kind === 'media') await this.#attachments.store(command);
   }
 
   /** Ends when the file holds the queue as it is now. Writes that wait for an earlier one are one write. */
@@ -92,49 +112,31 @@ export class QueueFile {
 
   async #writeNow(): Promise<void> {
     if (this.#isClosed) throw new Error('The send queue is closed');
-    if (this.#path !== undefined) await writeFileAtomically(this.#path, this.#encode(this.#content()));
+    if (this.#path === undefined) return;
+    const written = this.#content();
+    await writeFileAtomically(this.#path, this.#encode(written));
+    await this.#attachments.keepOnly([...attachmentsOf(written), ...attachmentsOf(this.#content())]);
   }
 
-  #encode({ jobs, failed, ...rest }: QueueContent): Buffer {
-    const start = JSON.stringify({ ...rest, version: 2 }).slice(0, -1);
-    return Buffer.concat([
-      Buffer.from(`${start},"jobs":[`),
-      ...this.#encodeJobs(jobs),
-      Buffer.from('],"failed":['),
-      ...this.#encodeJobs(failed),
-      Buffer.from(']}'),
-    ]);
-  }
-
-  #encodeJobs(jobs: SendJob[]): Buffer[] {
-    return jobs.flatMap(({ command, ...facts }, index) => [
-      Buffer.from(`${index > 0 ? ',' : ''}{"command":`),
-      this.#encodeCommand(command),
-      Buffer.from(`,${JSON.stringify(facts).slice(1)}`),
-    ]);
-  }
-
-  /** Once for each job: it never changes, and an attachment takes long. */
-  #encodeCommand(command: SendJob['command']): Buffer {
-    const known = this.#commands.get(command);
-    if (known) return known;
-    const encoded = 'buffer' in command ? encodeMedia(command) : Buffer.from(JSON.stringify(command));
-    this.#commands.set(command, encoded);
-    return encoded;
+  #encode({ jobs, failed, ...rest }: QueueContent): string {
+    const toStore = (job: SendJob) => {
+      if (job.kind !== 'media') return job;
+      const { buffer: _, ...command } = job.command;
+      const attachment = this.#attachments.nameOf(job.command);
+      return { ...job, command: { ...command, ...(attachment ? { attachment } : { buffer: '' }) } };
+    };
+    return JSON.stringify({ ...rest, version: 2, jobs: jobs.map(toStore), failed: failed.map(toStore) });
   }
 }
 
-/** Failed attachments stay until the user decides, and together they can be longer than one text may be. */
+function attachmentsOf({ jobs, failed }: QueueContent): MediaContent[] {
+  return [...jobs, ...failed].flatMap((job) => (job.kind === 'media' ? [job.command] : []));
+}
+
+/** In files of older versions the attachments together can be longer than one text may be. */
 function parseContent(file: Buffer): unknown {
   const { text, attachments } = detachAttachments(file);
   return JSON.parse(text, (name, value) =>
-    name === 'buffer' ? (attachments[value]?.toString('latin1') ?? value) : value,
+    name === 'buffer' ? Buffer.from(attachments[value]?.toString('latin1') ?? '', 'base64') : value,
   );
-}
-
-function encodeMedia({ buffer, ...rest }: MediaContent): Buffer {
-  return Buffer.concat([
-    Buffer.from(JSON.stringify(rest).slice(0, -1)),
-    Buffer.from(`,"buffer":"${buffer.toString('base64')}"}`, 'latin1'),
-  ]);
 }

@@ -19,3 +19,6 @@ export function notFound(): DomainError {
 export function withdrawn(): DomainError {
   return new DomainError('SEND_WITHDRAWN', 409, '消息已移除，没有发送');
 }
+
+/** What the user reads of a message whose attachment is not there any more. */
+export const attachmentLost = '原附件未保留，请重新选择文件';

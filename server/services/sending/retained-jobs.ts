@@ -2,7 +2,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
 import type { QueueState } from './queue-state.ts';
-import { inDoubt, notFound, sendingPaused } from './refusals.ts';
+import { attachmentLost, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
 
 /** `retry` is for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
@@ -39,7 +39,7 @@ export async function retry(
   // The channel may confirm the message while the user decides.
   const isSent = action === 'mark-sent' || confirmedSend(message) || job.receipt !== undefined;
   if (!isSent && job.canResend === false) {
-    throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, '原附件未保留，请重新选择文件');
+    throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
   }
   if (!isSent && account.status !== 'connected') {
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');

@@ -21,7 +21,10 @@ const sendSchema = z.discriminatedUnion('kind', [
       kind: z.enum(['image', 'video', 'file']),
       fileName: z.string(),
       mimeType: z.string(),
-      buffer: z.string().transform((text) => Buffer.from(text, 'base64')),
+      /** The file that holds the attachment. */
+      attachment: z.guid().optional(),
+      /** Older versions kept it here. */
+      buffer: z.instanceof(Buffer).default(Buffer.alloc(0)),
       caption: z.string(),
     }),
   }),
@@ -65,6 +68,8 @@ const factsSchema = z.object({
 
 /** A job as the queue's file holds it. The lists of old files tell the state by themselves. */
 export const storedJobSchema = z.intersection(sendSchema, factsSchema.partial({ state: true }));
+
+export type StoredJob = z.infer<typeof storedJobSchema>;
 
 export type DocumentDispatchPermit = z.infer<typeof permitSchema>;
 

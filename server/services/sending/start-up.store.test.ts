@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -72,6 +72,7 @@ test('a stop keeps what waits for the next start, and leaves the file alone afte
   expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'unknown' }]);
 
   await next.queue.close();
+  expect(await readdir(path.replace('.json', '-attachments'))).toEqual([]);
   const content = await readFile(path, 'utf8');
   answer.resolve();
   await expect.poll(() => repository.listMessages(chat.id)).toMatchObject([{ status: 'accepted' }]);
@@ -113,6 +114,34 @@ test('a file of an older version is taken over, with a document whose permit nob
   const written = JSON.parse(await readFile(path, 'utf8'));
   expect(written).toMatchObject({ version: 2, firstSends: { a: 1 }, daily: [2], jobs: [] });
   expect(written.history).toHaveLength(32);
+});
+
+test('a failed attachment that an older version kept moves to a file of its own, and is missed when that one is gone', async () => {
+  const chat = await buildOpenChat(database);
+  const { body: caption, ...target } = textFor(chat, '');
+  const buffer = Buffer.from([0, 255, 128]);
+  const file = { kind: 'file', fileName: 'price.pdf', mimeType: 'application/pdf', caption };
+  const id = `${target.accountId}:${target.clientMessageId}`;
+  const command = { ...target, ...file, buffer: buffer.toString('base64') };
+  const job = { id, owner: 'u_old', kind: 'media', command, createdAt: '2026-01-01T00:00:00.000Z' };
+  await writeFile(path, JSON.stringify({ version: 2, jobs: [], failed: [job] }));
+  const restart = async () => {
+    const { queue } = await startSendQueue(database, { path });
+    const { failed } = await queue.status('u_old');
+    await queue.close();
+    return failed;
+  };
+  for (let start = 1; start <= 2; start++) {
+    expect(await restart()).toMatchObject([{ attachmentName: 'price.pdf', canResend: true }]);
+  }
+  expect(await readFile(path, 'utf8')).not.toContain('buffer');
+  const attachments = path.replace('.json', '-attachments');
+  const names = await readdir(attachments);
+  expect(await Promise.all(names.map((name) => readFile(join(attachments, name))))).toEqual([buffer]);
+
+  await rm(attachments, { recursive: true });
+  const reason = '原附件未保留，请重新选择文件';
+  expect(await restart()).toMatchObject([{ state: 'failed', canResend: false, reason }]);
 });
 
 test.each(['{"version":2', '{"version":3,"jobs":[]}', '{"version":2}'])('%s ends the start', async (text) => {

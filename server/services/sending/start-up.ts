@@ -85,5 +85,6 @@ async function retainedState(queue: QueueState, job: SendJob, message: Message |
   if (wasRefused(message)) return 'failed';
   if (job.state === 'queued' && (await documentBlocked(queue, job))) return 'unknown';
   if (job.state === 'sending' || mayHaveLeft(message)) return 'unknown';
-  return message?.status === 'failed' ? 'failed' : undefined;
+  const hasLostAttachment = job.state === 'queued' && job.canResend === false;
+  return message?.status === 'failed' || hasLostAttachment ? 'failed' : undefined;
 }
