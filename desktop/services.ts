@@ -30,6 +30,8 @@ interface ServicesNeeds {
   beforeStart: () => Promise<void>;
   /** The start takes longer than usual: the page at this address tells why, before there is a server. */
   onDelay?: (webOrigin: string) => void;
+  /** The API server brings an older database up to date. */
+  onUpgrade?: () => void;
   /** From then on nothing starts any more. */
   isQuitting: () => boolean;
   /** Called when the API server has ended without being asked to. */
@@ -152,6 +154,7 @@ export class DesktopServices {
       log('API exited unexpectedly');
       this.#needs.onFailure();
     });
+    api.on('message', (news) => this.#hearOfUpgrade(news));
     if (api.pid) await lock.attachApiPid(api.pid);
     await this.#becomesReady(api, webOrigin, stop);
     await this.#noteStart().catch(() => {});
@@ -190,11 +193,21 @@ export class DesktopServices {
     return webOrigin;
   }
 
+  #hearOfUpgrade(news: unknown): void {
+    if (news === 'upgraded') this.tellDelay(undefined);
+    if (news !== 'upgrading') return;
+    this.#needs.log('upgrading the database');
+    this.#needs.onUpgrade?.();
+    this.tellDelay('正在升级数据，可能需要几分钟，请不要关机');
+  }
+
   async #becomesReady(api: ChildProcess, webOrigin: string, stop: AbortSignal): Promise<void> {
-    const giveUpAt = performance.now() + READY_LIMIT_MS;
+    let giveUpAt = performance.now() + READY_LIMIT_MS;
     for (;;) {
       if (hasEnded(api)) throw new Error('API 启动失败，请查看 .data/logs/desktop-api.log');
       stop.throwIfAborted();
+      // Given up in the middle of an upgrade, it would begin anew at every start.
+      if (this.#delay) giveUpAt = performance.now() + READY_LIMIT_MS;
       if (performance.now() > giveUpAt) {
         throw new Error('服务未在 90 秒内就绪，请查看 .data/logs/desktop-api.log');
       }

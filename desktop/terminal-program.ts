@@ -40,6 +40,7 @@ export async function startInTerminal(): Promise<void> {
         await backUpWhenDue({ dataSafety, dataRoot: root, environment, log });
       },
       isQuitting: () => isQuitting,
+      onUpgrade: () => console.log('正在升级数据，可能需要几分钟…'),
       onFailure() {
         if (isRunning) fail('服务已停止，请查看 .data/logs/desktop-api.log');
         services.stopServices();

@@ -1,6 +1,7 @@
 import { gzipSync } from 'node:zlib';
 import type { Page, Response } from 'playwright';
 import { expect, test } from 'vitest';
+import { START_DELAYED } from '../../shared/runtime/start-delay.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const heading = (page: Page) => page.getByRole('heading', { level: 1 });
@@ -24,6 +25,23 @@ test('a start that takes too long is told, and can be repeated', async () => {
   setServing(true);
   await page.clock.runFor(2000);
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
+});
+
+test('what a late start waits for stays in sight while the page asks again', async () => {
+  const { open } = await openWorkbench();
+  const reason = { error: '正在升级数据', code: START_DELAYED };
+  const askedAgain = Promise.withResolvers<void>();
+  let answers = 0;
+  const page = await open('', (fresh) =>
+    fresh.route('**/api/health/ready', async (route) => {
+      answers += 1;
+      if (answers === 1) await route.fulfill({ status: 503, json: reason });
+      else askedAgain.resolve();
+    }),
+  );
+  await page.getByText(reason.error).waitFor();
+  await askedAgain.promise;
+  expect(await page.getByRole('main').textContent()).toBe(reason.error);
 });
 
 test('what was typed into the settings outlives a late start of the server and a look elsewhere', async () => {

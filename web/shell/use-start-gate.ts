@@ -25,12 +25,15 @@ export function useStartGate(): { state: StartState; delay: string | undefined; 
   });
   const { isSuccess: hasAccounts } = useAccounts();
   const isServerReady = server.isSuccess && server.data.ready;
-  const { error } = server;
   /** What the server has to wait for. However long it takes, nothing has failed. */
-  const delay = error instanceof ApiError && error.code === START_DELAYED ? error.message : undefined;
+  const [delay, setDelay] = useState<string>();
   const isDelayed = delay !== undefined;
 
   if (isWaiting && isServerReady && hasAccounts) setState('ready');
+  // While it asks again, the query has forgotten its last error.
+  const answer =
+    server.error instanceof ApiError && server.error.code === START_DELAYED ? server.error : null;
+  if (!server.isFetching && delay !== answer?.message) setDelay(answer?.message);
 
   useEffect(() => {
     if (isServerReady) readFailedAgain();
