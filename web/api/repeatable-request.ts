@@ -31,3 +31,10 @@ export function isOutcomeUnknown(error: unknown): boolean {
   const { code = '', status = 0 } = error;
   return transportCodes.includes(code) || status === 408 || status >= 500;
 }
+
+/** Whether the server went away in the middle, such as for a restart: its own failures have a code. */
+export function isCutOff(error: unknown): boolean {
+  if (!(error instanceof ApiError)) return false;
+  const { code = '', status = 0 } = error;
+  return transportCodes.includes(code) || (status >= 502 && !code);
+}

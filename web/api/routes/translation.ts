@@ -20,8 +20,8 @@ export const translationRoutes = {
       `/v1/messages/${messageId}/translations/${id}`,
       withJson('PATCH', { translatedText }),
     ),
-  translateDraft: (input: Translator & { text: string }) =>
-    request<DraftTranslation>('/v1/translation/draft', withJson('POST', input)),
+  translateDraft: (input: Translator & { text: string }, signal: AbortSignal) =>
+    request<DraftTranslation>('/v1/translation/draft', { ...withJson('POST', input), signal }),
   translationPreference: () => request<TranslationPreference>('/v1/translation/preferences'),
   updateTranslationPreference: (input: TranslationPreferencePatch) =>
     request<TranslationPreference>('/v1/translation/preferences', withJson('PUT', input)),

@@ -1,37 +1,62 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { afterEach, expect, test, vi } from 'vitest';
+import { type ContextType, useContext } from 'react';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { queryClient } from '../../api/query-client.ts';
+import { ModelReadinessContext } from '../../settings/ai-models/model-readiness.ts';
 import { Composer } from './composer.tsx';
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  queryClient.clear();
+});
 
-test('who types on while a text is sent loses nothing', async () => {
+/** The field of a chat of its own, and the texts that it posts. Each is answered only when the test does that. */
+async function openField() {
   const posted: string[] = [];
-  let answer = () => {};
+  const answers: ((answer: object | Error) => void)[] = [];
   vi.spyOn(window, 'fetch').mockImplementation((_address, options) => {
     if (options?.method !== 'POST') return Promise.resolve(Response.json({}));
-    posted.push(JSON.parse(String(options.body)).body);
-    return new Promise((resolve) => {
-      answer = () => resolve(Response.json({}));
+    const { body, text } = JSON.parse(String(options.body));
+    posted.push(body ?? `translate ${text}`);
+    return new Promise((resolve, reject) => {
+      answers.push((answer) => (answer instanceof Error ? reject(answer) : resolve(Response.json(answer))));
+      options.signal?.addEventListener('abort', reject);
     });
   });
   await render(
     <QueryClientProvider client={queryClient}>
-      <Composer
-        account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
-        conversation={{ id: 'c', accountId: 'a' } as Conversation}
-        choice={undefined}
-        customerLanguage={undefined}
-        providerEnabled
-        onSent={() => {}}
-      />
+      <WithModel>
+        <Composer
+          account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
+          conversation={{ id: crypto.randomUUID(), accountId: 'a' } as Conversation}
+          choice={undefined}
+          customerLanguage={undefined}
+          providerEnabled
+          onSent={() => {}}
+        />
+      </WithModel>
     </QueryClientProvider>,
   );
   const field = page.getByLabelText('消息输入框');
   await field.click();
+  const answer = (given: object | Error = {}) => answers.shift()?.(given);
+  return { field, posted, answer };
+}
+
+function WithModel({ children }: { children: React.ReactNode }) {
+  const readiness: ContextType<typeof ModelReadinessContext> = useContext(ModelReadinessContext);
+  return (
+    <ModelReadinessContext value={{ ...readiness, translationProviderId: 'p' }}>
+      {children}
+    </ModelReadinessContext>
+  );
+}
+
+test('who types on while a text is sent loses nothing', async () => {
+  const { field, posted, answer } = await openField();
   await userEvent.keyboard('Hello{Enter}The price is 4.20{Enter}And');
   await expect.element(field).toHaveValue('And');
   expect(posted).toEqual(['Hello']);
@@ -40,4 +65,36 @@ test('who types on while a text is sent loses nothing', async () => {
   await userEvent.keyboard(' one more{Enter}');
   answer();
   await expect.poll(() => posted).toEqual(['Hello', 'The price is 4.20', 'And one more']);
+  answer();
+});
+
+test('a text waits for its translation, another in its place does not, and the line below says so', async () => {
+  const { field, posted } = await openField();
+  await field.fill('可以');
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  await field.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('正在翻译，请稍候')).toBeVisible();
+  expect(posted).toEqual(['translate 可以']);
+  await field.fill('OK');
+  await expect.element(page.getByText('发送：输入框原文（Enter）')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  expect(posted).toEqual(['translate 可以', 'OK']);
+});
+
+test('a translation that a restart cut off is asked for again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const { field, posted, answer } = await openField();
+  await field.fill('可以');
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  answer(new TypeError('Failed to fetch'));
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(posted).toHaveLength(2);
+  });
+  answer({ text: 'Fine' });
+  await expect.element(page.getByText('Fine')).toBeVisible();
 });

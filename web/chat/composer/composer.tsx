@@ -198,7 +198,9 @@ export function Composer({
         </button>
       </div>
       <div className="spread note">
-        <span role="status">{sendNote(isUsable, isChoiceOpen, sendLanguage)}</span>
+        <span role="status">
+          {isUsable && isTranslating ? '正在翻译，请稍候' : sendNote(isUsable, isChoiceOpen, sendLanguage)}
+        </span>
         <NamedAccountStatus account={account} />
       </div>
     </form>

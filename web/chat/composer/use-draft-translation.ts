@@ -1,9 +1,10 @@
-import { skipToken, useQuery } from '@tanstack/react-query';
+import { hashKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { DraftTranslation as Answer } from '../../../shared/translation/translation-inputs.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queries } from '../../api/query-table.ts';
+import { isCutOff } from '../../api/repeatable-request.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
 
 interface DraftRequest {
@@ -43,27 +44,32 @@ export function useDraftTranslation({
   /** Of the text in the field, after a translation took its place. */
   const [sendLanguage, setSendLanguage] = useState<string>();
   const [request, setRequest] = useState(() => openRequests.get(conversationId));
-  const keyOf = (wanted?: DraftRequest) =>
-    [...queries.draftTranslations.queryKey, accountId, wanted] as const;
-  const answer = useQuery<Answer>({ queryKey: keyOf(request), queryFn: skipToken });
-  const draft = text.trim();
-
-  function ask(wanted: DraftRequest): void {
-    openRequests.set(conversationId, wanted);
-    setRequest(wanted);
-    queryClient.prefetchQuery({
-      queryKey: keyOf(wanted),
-      queryFn: () => apiClient.translateDraft(wanted),
+  const queryOf = (wanted?: DraftRequest) =>
+    queryOptions<Answer>({
+      queryKey: [...queries.draftTranslations.queryKey, accountId, wanted],
+      queryFn: wanted ? ({ signal }) => apiClient.translateDraft(wanted, signal) : skipToken,
       staleTime: Number.POSITIVE_INFINITY,
       // The user may come back hours later.
       gcTime: Number.POSITIVE_INFINITY,
-      retry: false,
+      retry: (_, error) => isCutOff(error),
     });
+  const answer = useQuery<Answer>({ ...queryOf(request), enabled: false });
+  const draft = text.trim();
+
+  function ask(wanted: DraftRequest): void {
+    close();
+    openRequests.set(conversationId, wanted);
+    setRequest(wanted);
+    queryClient.prefetchQuery(queryOf(wanted));
   }
 
   function close(): void {
     openRequests.delete(conversationId);
     setRequest(undefined);
+    // Where nobody else waits for the same, the connection is needed more.
+    const isWanted = [...openRequests.values()].some((other) => hashKey([other]) === hashKey([request]));
+    if (!isWanted)
+      queryClient.removeQueries({ queryKey: queryOf(request).queryKey, fetchStatus: 'fetching' });
   }
 
   // What was asked for another text says nothing about this one.
@@ -79,7 +85,7 @@ export function useDraftTranslation({
     sendLanguage,
     preview,
     error: isCurrent ? answer.error?.message : undefined,
-    isTranslating: answer.isFetching,
+    isTranslating: asked !== undefined && answer.isFetching,
     isOriginalChosen,
     /** Nothing may be sent before the user has chosen. */
     isChoiceOpen: preview !== undefined && !isOriginalChosen,

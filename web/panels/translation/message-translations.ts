@@ -7,6 +7,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { failureWords } from '../../api/refusal-words.ts';
+import { isCutOff } from '../../api/repeatable-request.ts';
 import { knownTranslation, type TranslationTarget } from './known-translation.ts';
 
 // The page's translations rest in its query cache, each under everything that would make it another one.
@@ -26,8 +27,11 @@ export function translationKey({ accountId, body, id }: Message, target: Transla
   return [...queryKey, accountId, body, targetLanguage, providerId, id, model] as const;
 }
 
-/** Asks once for all who want it. What comes of it, a failure too, shows below the message. */
-export async function requestTranslation(message: Message, target: TranslationTarget): Promise<void> {
+/**
+ * Asks once for all who want it. What comes of it, a failure too, shows below the message. Says whether something did: a
+ * restart may have cut the request off, or the work of somebody else.
+ */
+export async function requestTranslation(message: Message, target: TranslationTarget): Promise<boolean> {
   const { targetLanguage, providerId } = target;
   const queryKey = translationKey(message, target);
   await queryClient.prefetchQuery({
@@ -46,8 +50,10 @@ export async function requestTranslation(message: Message, target: TranslationTa
     },
   });
   // Somebody else is at it: the message will bring the outcome, and what is kept here would hide it.
-  const answer = queryClient.getQueryData<Translation | null>(queryKey);
-  if (answer?.status === 'pending') queryClient.removeQueries({ queryKey, exact: true });
+  const { data, error } = queryClient.getQueryState<Translation | null>(queryKey) ?? {};
+  const isPending = data?.status === 'pending';
+  if (isPending) queryClient.removeQueries({ queryKey, exact: true });
+  return !isPending && !isCutOff(error);
 }
 
 /**

@@ -38,8 +38,8 @@ export function useAutoTranslation(inSight: readonly Message[]) {
   const isOn = useContext(PageActiveContext) && preference?.autoTranslate && model !== undefined;
   const [requests] = useState(() => new AutomaticRequests());
   useTranslationChanges();
-  // What a server left unfinished is not pending for ever, and nothing else would draw that.
-  useNowTicker();
+  // What a server left unfinished is not pending for ever, and nothing else would draw that or ask for it.
+  const now = useNowTicker();
 
   const translateInSight = useEffectEvent(() => requests.replace(inSight, target));
   const idsInSight = inSight.map(({ id }) => id).join();
@@ -49,7 +49,7 @@ export function useAutoTranslation(inSight: readonly Message[]) {
     requests.keepOnly(idsInSight.split(','));
     const timer = setTimeout(() => translateInSight(), SETTLE_MS);
     return () => clearTimeout(timer);
-  }, [isOn, idsInSight, targetLanguage, providerId, model, requests]);
+  }, [isOn, idsInSight, now, targetLanguage, providerId, model, requests]);
   useEffect(
     () => () => {
       requests.stop();
@@ -72,7 +72,9 @@ export function useAutoTranslation(inSight: readonly Message[]) {
   };
 }
 
-/** Asks for each message once while it runs: after a failure, the server's own included, only the user asks again. */
+/**
+ * Asks for each message until it is settled: after a failure, the server's own included, only the user asks again.
+ */
 class AutomaticRequests {
   readonly #asked = new Set<string>();
   #waiting: { message: Message; target: TranslationTarget }[] = [];
@@ -101,7 +103,8 @@ class AutomaticRequests {
       const key = JSON.stringify(translationKey(next.message, next.target));
       if (this.#asked.has(key)) continue;
       this.#asked.add(key);
-      if (!hasJustFailed(next.message, next.target)) await requestTranslation(next.message, next.target);
+      if (hasJustFailed(next.message, next.target)) continue;
+      if (!(await requestTranslation(next.message, next.target))) this.#asked.delete(key);
     }
     this.#running -= 1;
   }
