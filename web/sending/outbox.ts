@@ -66,6 +66,12 @@ export class Outbox {
     this.#change({ text, ...(isTouched && { stopped: { ...stopped, isBack: false } }) });
   }
 
+  /** Puts a text in the place of what is being written. */
+  rewrite(text: string): void {
+    const end = this.#state.text.length - textInWriting(this.#state).length;
+    this.type(this.#state.text.slice(0, end) + text);
+  }
+
   attach(files: readonly File[], error: string | null): void {
     const added = files.map((file) => ({ id: crypto.randomUUID(), file }));
     this.#change({ attachments: [...this.#state.attachments, ...added], error });
@@ -198,6 +204,11 @@ export class Outbox {
     }
     for (const listener of this.#listeners) listener();
   }
+}
+
+/** The text in the field, but for one that came back and goes out as it was. */
+export function textInWriting({ text, stopped }: OutboxState): string {
+  return (stopped?.isBack && textBehind(text, stopped)) || text;
 }
 
 /** What stands in the field behind the text that came back; nothing when that one does not stand there alone. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MessageStatus } from '../../shared/types.ts';
+import { textInWriting } from './outbox.ts';
 import { OutgoingSends } from './outgoing-sends.ts';
 
 const chat = ['a:1', 'c:1'] as const;
@@ -88,8 +89,10 @@ test('a text that came back goes out under its name, apart from what was typed b
   send('Hello');
   await isIdle();
   send();
-  outbox.type('And more');
+  outbox.type('还有');
   await isIdle();
+  expect(textInWriting(outbox.read())).toBe('还有');
+  outbox.rewrite('And more');
   send();
   await isIdle();
   expect(asked).toEqual(['Hello', 'Hello', 'Hello', 'And more']);

@@ -6,6 +6,7 @@ import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
+import { textInWriting } from '../../sending/outbox.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
@@ -42,7 +43,8 @@ export function Composer({
   providerEnabled,
   onSent,
 }: ComposerProps) {
-  const { outbox, text, attachments, line, error } = useOutbox(conversation);
+  const { outbox, ...state } = useOutbox(conversation);
+  const { text, attachments, line, error } = state;
   const sentFiles = line.flatMap(({ attachment }) => attachment ?? []);
   const isSendingFiles = sentFiles.length > 0;
   const files = [...sentFiles, ...attachments];
@@ -50,9 +52,9 @@ export function Composer({
   const translation = useDraftTranslation({
     accountId: account.id,
     conversationId: conversation.id,
-    text,
+    text: textInWriting(state),
     customerLanguage,
-    onTake: (taken) => outbox.type(taken),
+    onTake: (taken) => outbox.rewrite(taken),
   });
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;
   const isUsable = providerEnabled && account.status === 'connected';

@@ -19,6 +19,21 @@ interface DraftRequest {
  */
 const openRequests = new Map<string, DraftRequest>();
 
+/** What the model is still working on. The signal of a query would end with the screen that shows it. */
+const running = new WeakMap<DraftRequest, AbortController>();
+
+function translate(wanted: DraftRequest): Promise<Answer> {
+  const stop = new AbortController();
+  running.set(wanted, stop);
+  return apiClient.translateDraft(wanted, stop.signal);
+}
+
+/** A browser has few connections. Another conversation may wait for the same text. */
+function stopUnlessWanted(request: DraftRequest): void {
+  const isWanted = [...openRequests.values()].some((other) => hashKey([other]) === hashKey([request]));
+  if (!isWanted) running.get(request)?.abort();
+}
+
 interface DraftTranslationNeeds {
   accountId: string;
   conversationId: string;
@@ -47,7 +62,7 @@ export function useDraftTranslation({
   const queryOf = (wanted?: DraftRequest) =>
     queryOptions<Answer>({
       queryKey: [...queries.draftTranslations.queryKey, accountId, wanted],
-      queryFn: wanted ? ({ signal }) => apiClient.translateDraft(wanted, signal) : skipToken,
+      queryFn: wanted ? () => translate(wanted) : skipToken,
       staleTime: Number.POSITIVE_INFINITY,
       // The user may come back hours later.
       gcTime: Number.POSITIVE_INFINITY,
@@ -66,10 +81,7 @@ export function useDraftTranslation({
   function close(): void {
     openRequests.delete(conversationId);
     setRequest(undefined);
-    // Where nobody else waits for the same, the connection is needed more.
-    const isWanted = [...openRequests.values()].some((other) => hashKey([other]) === hashKey([request]));
-    if (!isWanted)
-      queryClient.removeQueries({ queryKey: queryOf(request).queryKey, fetchStatus: 'fetching' });
+    if (request) stopUnlessWanted(request);
   }
 
   // What was asked for another text says nothing about this one.
