@@ -43,10 +43,10 @@ test('an account goes only as counted and confirmed, and a removal whose answer 
   await page.getByRole('button', { name: '取消' }).click();
   await page.getByRole('dialog', { name: '删除结果尚未确认' }).getByRole('button', { name: '取消' }).click();
   await page.getByRole('button', { name: '重试并核查删除结果' }).click();
+  const names = async () => (await workbench.runtime.repository.listAccounts()).map(({ name }) => name);
+  await expect.poll(names).not.toContain('拉美业务');
   await page.getByRole('heading', { name: '拉美业务' }).waitFor({ state: 'detached' });
   expect(requests).toEqual([requests[0], requests[0]]);
-  const names = (await workbench.runtime.repository.listAccounts()).map(({ name }) => name);
-  expect(names).not.toContain('拉美业务');
 });
 
 test('an official number is brought online through its Meta app', async () => {

@@ -60,7 +60,7 @@ export function AddAccountDialog({ onClose }: { onClose: () => void }) {
           <Button disabled={create.isPending} onClick={onClose}>
             取消
           </Button>
-          <Button type="submit" kind="primary" disabled={!texts.name.trim()} busy={create.isPending}>
+          <Button type="submit" kind="primary" busy={create.isPending}>
             创建账号
           </Button>
         </>
