@@ -5,7 +5,7 @@ import { insertIfAbsent } from '../server/db/engine/conditional-writes.ts';
 import { openDatabase } from '../server/db/open-database.ts';
 import { EncryptionService } from '../server/security/encryption.ts';
 import type { DataOperations } from '../shared/data-safety/data-bridge.ts';
-import { dataChannels, dataProgressEvent } from '../shared/data-safety/data-bridge.ts';
+import { dataChannels, dataProgressEvent, serverRestEvent } from '../shared/data-safety/data-bridge.ts';
 import { buildAccount, buildMetaApp } from '../test/builders/accounts.ts';
 import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
 import { buildContact } from '../test/builders/contacts.ts';
@@ -85,7 +85,10 @@ test('a backup comes back on an empty computer, where the server starts with the
   const old = await openHost(await buildUsedRoot());
   const backup = await old.ask('backup');
   expect(backup).toMatchObject({ directory: old.backups, restartRequired: false });
-  expect(old.events.at(-1)).toEqual([dataProgressEvent, { percent: 100, message: '备份完成' }]);
+  expect(old.events.slice(-2)).toEqual([
+    [dataProgressEvent, { percent: 100, message: '备份完成' }],
+    [serverRestEvent, false],
+  ]);
 
   const root = newDataRoot();
   const { ask, chosen, app } = await openHost(root);
@@ -178,7 +181,7 @@ test.each([
     undefined,
     '数据库损坏或版本不兼容，当前数据未修改',
   ],
-  ['finds no database', {}, undefined, 'ENOENT'],
+  ['finds no database', {}, undefined, '没有找到数据库，当前数据未修改'],
 ])('a check that %s fails', async (_, settings, limitMs, message) => {
   const check = databaseJob(
     { executable: process.execPath, environment: { ...process.env, ...settings } },

@@ -7,6 +7,7 @@ import {
   dataChannels,
   dataProgressEvent,
   type RestoreMode,
+  serverRestEvent,
 } from '../shared/data-safety/data-bridge.ts';
 import { BackupRefusal, backupError } from '../tools/data-safety/backup-error.ts';
 import { DataSafety, type DataSafetyOptions } from '../tools/data-safety/data-safety.ts';
@@ -41,8 +42,11 @@ export async function createDataHost(needs: DataHostNeeds): Promise<DataSafety> 
     dataRoot,
     defaultDirectory: join(platform.app.appDataFolder, USER_DATA_FOLDER, 'backup'),
     environment,
-    pause,
-    resume,
+    async pause() {
+      window.bridge.emit(serverRestEvent, true);
+      await pause();
+    },
+    resume: () => resume().finally(() => window.bridge.emit(serverRestEvent, false)),
     progress: (percent, message) => {
       window.bridge.emit(dataProgressEvent, { percent, message } satisfies DataProgress);
       needs.onProgress({ percent, message });

@@ -1,4 +1,4 @@
-import { dataChannels, dataProgressEvent } from '../shared/data-safety/data-bridge.ts';
+import { dataChannels, dataProgressEvent, serverRestEvent } from '../shared/data-safety/data-bridge.ts';
 import type { PageChannel } from './platform/platform.ts';
 
 export const clipboardChannels = { hasFiles: 'clipboard:has-files', readFiles: 'clipboard:read-files' };
@@ -12,6 +12,7 @@ export function exposePageBridges(channel: PageChannel): void {
   channel.expose('vornData', {
     ...Object.fromEntries(operations),
     onProgress: (listener: (progress: unknown) => void) => channel.listen(dataProgressEvent, listener),
+    onServerRest: (listener: (isResting: unknown) => void) => channel.listen(serverRestEvent, listener),
   });
   channel.expose('vornClipboard', {
     hasFiles: () => channel.requestNow(clipboardChannels.hasFiles),

@@ -105,6 +105,8 @@ export interface DataOperations {
 export interface DataBridge extends DataOperations {
   /** Gives the function that ends the subscription. */
   onProgress(listener: (progress: DataProgress) => void): () => void;
+  /** Hears when the API server is stopped for an operation, and when it is back. */
+  onServerRest(listener: (isResting: boolean) => void): () => void;
 }
 
 /** On which channel the page's bridge script asks the main process for each operation. */
@@ -123,3 +125,6 @@ export const dataChannels = {
 
 /** The event that carries `DataProgress`. */
 export const dataProgressEvent = 'data:progress';
+
+/** The event that tells whether the API server rests. */
+export const serverRestEvent = 'data:server-rest';

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test as anyTest, expect, onTestFinished, vi } from 'vitest';
@@ -14,6 +14,9 @@ import { serve } from '../builders/loopback-server.ts';
 // Windows lacks the kind of address on which the program finds the test.
 const test = anyTest.skipIf(process.platform === 'win32');
 
+/** Copying, checking and starting take minutes while other tests keep the processors busy. */
+const patience = { timeout: 300_000 };
+
 const shellLog = (root: string) => readFileSync(join(root, '.data/logs/shell.log'), 'utf8');
 const attention = 'document.visibilityState + (document.hasFocus() ? " focused" : "")';
 
@@ -22,7 +25,7 @@ const accounts = 'fetch("/quendral/api/v1/accounts").then((answer) => answer.jso
 /** The API server's process, as soon as there is one. */
 async function apiProcess(root: string): Promise<number> {
   const started = () => /started desktop-api pid=(\d+)/.exec(shellLog(root));
-  await expect.poll(started, { timeout: 90_000 }).not.toBeNull();
+  await expect.poll(started, patience).not.toBeNull();
   return Number(started()?.[1]);
 }
 
@@ -172,7 +175,7 @@ test('the window stands where it was; unsaved changes are asked about, but never
   expect(existsSync(join(unused, '.data'))).toBe(false);
 });
 
-test('a start that makes a backup first says so in the window, and goes on when it is made', async () => {
+test('the window says why a start takes long, and nothing in it fails while a backup is made', async () => {
   const root = buildDataRoot({ '.data/dev-master.key': masterKey });
   cpSync(preparedDatabase, join(root, '.data/whatsapp/pgdata'), { recursive: true });
   const hasSeen = join(root, 'seen');
@@ -184,13 +187,38 @@ test('a start that makes a backup first says so in the window, and goes on when 
   const { see, evaluate } = await openDesktop({ NODE_OPTIONS }, root);
   await see('window');
   const text = 'document.body.innerText';
-  await expect.poll(() => evaluate(text)).toContain('自动备份：正在校验备份 80%');
+  await expect.poll(() => evaluate(text), patience).toContain('自动备份：正在校验备份 80%');
   expect(runtimeRecord(root)).toBeUndefined();
   writeFileSync(hasSeen, '');
-  await expect.poll(() => evaluate(text), { timeout: 90_000 }).toContain('账号');
-}, 240_000);
+  await expect.poll(() => evaluate(text), patience).toContain('账号');
 
-// Copying and checking whole databases takes minutes while other tests keep the processors busy.
+  await evaluate('void (location.href = "?view=diagnostics#backup")');
+  const click = (label: string) =>
+    evaluate(
+      `[...document.querySelectorAll('button')].find((button) => button.textContent === '${label}').click()`,
+    );
+  await expect
+    .poll(() =>
+      click('刷新').then(
+        () => true,
+        () => false,
+      ),
+    )
+    .toBe(true);
+  await evaluate(`{
+    window.failures = new Set();
+    const look = () => ${text}.match(/.*(中断|不可用，).*/g)?.forEach((line) => failures.add(line));
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
+  }`);
+  rmSync(hasSeen);
+  await click('立即备份');
+  await expect.poll(() => evaluate(text), patience).toContain('正在校验备份 80%');
+  await click('刷新');
+  writeFileSync(hasSeen, '');
+  await expect.poll(() => evaluate(text), patience).toContain('已完成：');
+  expect(await evaluate('[...failures]')).toEqual([]);
+}, 900_000);
+
 test('a backup comes back through the window, and the program starts again on it', async () => {
   const { root, ended, see, evaluate, act } = await openDesktop();
   await see('window');
@@ -199,9 +227,9 @@ test('a backup comes back through the window, and the program starts again on it
   await evaluate('history.replaceState(null, "", "?view=diagnostics#backup")');
   const port = Number(await evaluate('location.port'));
   act({ do: 'evaluate', call: 0, expression: 'vornData.backup()' });
-  await vi.waitFor(() => listen(port), { timeout: 90_000 });
+  await vi.waitFor(() => listen(port), patience);
   await expect
-    .poll(() => evaluate('location.port + location.search + location.hash'), { timeout: 90_000 })
+    .poll(() => evaluate('location.port + location.search + location.hash'), patience)
     .toMatch(new RegExp(`^(?!${port})\\d+\\?view=diagnostics#backup$`));
   expect(await evaluate(accounts)).toEqual([]);
 
@@ -217,7 +245,7 @@ test('a backup comes back through the window, and the program starts again on it
   expect((await ended).code).toBe(0);
 
   const nextRecord = () => (runtimeRecord(root)?.pid === firstPid ? undefined : runtimeRecord(root));
-  await expect.poll(nextRecord, { timeout: 90_000 }).toBeDefined();
+  await expect.poll(nextRecord, patience).toBeDefined();
   const { pid = 0, apiPid = 0 } = nextRecord() ?? {};
   onTestFinished(() => {
     if (existsSync(join(root, '.data/workbench.lock'))) process.kill(pid, 'SIGKILL');
@@ -227,6 +255,6 @@ test('a backup comes back through the window, and the program starts again on it
   expect(await next.evaluate(accounts)).toEqual([]);
   expect(existsSync(join(root, '.data/later.txt'))).toBe(false);
   next.act({ do: 'chooseTray', label: '退出' });
-  await expect.poll(() => existsSync(join(root, '.data/workbench.lock')), { timeout: 90_000 }).toBe(false);
+  await expect.poll(() => existsSync(join(root, '.data/workbench.lock')), patience).toBe(false);
   expectNothingLeft(root, apiPid);
-}, 240_000);
+}, 900_000);

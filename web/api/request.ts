@@ -1,5 +1,6 @@
 import { webBasePath } from '../../shared/web-paths.ts';
 import { refusalWords } from './refusal-words.ts';
+import { serverRest } from './server-rest.ts';
 
 export const apiRoot = `${webBasePath}/api`;
 
@@ -55,6 +56,8 @@ interface RequestOptions extends Omit<RequestInit, 'headers'> {
  * that the caller cancels fails with the cancellation itself, everything else with an `ApiError`.
  */
 export async function request<Answer = void>(path: string, options: RequestOptions = {}): Promise<Answer> {
+  const rest = serverRest();
+  if (rest) await rest;
   const limit = !options.signal && limitedWrites.test(path) ? AbortSignal.timeout(WRITE_LIMIT_MS) : undefined;
   let response: Response;
   try {
