@@ -4,6 +4,15 @@
  */
 export const productImageRefPattern = /^\/api\/v1\/workbench\/product-images\/([0-9a-f]{64})\.jpg$/;
 
+/** What became of an uploaded picture; records name it by its `url`. */
+export interface StoredProductImage {
+  id: string;
+  url: string;
+  bytes: number;
+  width: number;
+  height: number;
+}
+
 export function productImageRef(id: string): string {
   return `/api/v1/workbench/product-images/${id}.jpg`;
 }

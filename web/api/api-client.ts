@@ -4,6 +4,7 @@ import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
 import { historyRoutes } from './routes/history.ts';
 import { messageRoutes } from './routes/messages.ts';
+import { productRoutes } from './routes/products.ts';
 import { runtimeRoutes } from './routes/runtime.ts';
 import { settingsRoutes } from './routes/settings.ts';
 import { translationRoutes } from './routes/translation.ts';
@@ -17,6 +18,7 @@ export const apiClient = joined(
   messageRoutes,
   historyRoutes,
   settingsRoutes,
+  productRoutes,
   aiModelRoutes,
   translationRoutes,
 );

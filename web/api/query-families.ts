@@ -2,7 +2,7 @@ import { type DataTag, type QueryKey, type SkipToken, skipToken } from '@tanstac
 import type { RealtimeEventType } from '../../shared/realtime-event.ts';
 
 /** Writes that change several families at once. `refresh.ts` has a function for each. */
-export type RefreshGroup = 'customerWork' | 'models';
+export type RefreshGroup = 'customerWork' | 'products' | 'models';
 
 type NounOf<Type> = Type extends `${infer Noun}.${string}` ? Noun : never;
 /** One type of event, all of a noun, or all there are. Only the closest one that fits an event counts. */

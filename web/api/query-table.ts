@@ -60,6 +60,9 @@ export const queries = {
   mediaRetention: query('media-retention', apiClient.mediaRetention),
   historyTasks: query('history-tasks', apiClient.historyTasks, { events: { 'history.*': 'again' } }),
 
+  /** Costs included: what customers may see of them stands in documents. */
+  products: query('products', apiClient.products, { groups: ['products'] }),
+
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),
   aiEndpointAccess: query('ai-endpoint-access', apiClient.aiEndpointAccess),

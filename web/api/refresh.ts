@@ -21,4 +21,7 @@ export function refreshCustomerWorkSoon(): void {
   for (const family of familiesIn('customerWork')) refreshSoon(family);
 }
 
+/** Products, wherever they are listed or chosen. */
+export const refreshProducts = refresh('products');
+
 export const refreshModels = refresh('models');

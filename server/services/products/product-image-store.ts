@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Sharp } from 'sharp';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { productImageRef } from '../../../shared/products/product-media.ts';
+import { productImageRef, type StoredProductImage } from '../../../shared/products/product-media.ts';
 import { hasErrorCode } from '../../../tools/error-code.ts';
 import { writeFileAtomically } from '../../../tools/files/atomic-file.ts';
 import { ownerFolder } from './owner-upload.ts';
@@ -30,7 +30,7 @@ export class ProductImageStore {
     return join(this.#folder, ownerFolder(owner), `${id}.jpg`);
   }
 
-  async upload(owner: string, bytes: Buffer) {
+  async upload(owner: string, bytes: Buffer): Promise<StoredProductImage> {
     if (bytes.length === 0 || bytes.length > MAX_UPLOAD) throw productImageTooLarge();
     const image = await smallJpeg(bytes);
     const id = digestOf(image.data);

@@ -1,0 +1,28 @@
+import type { Product, ProductInput } from '../../../shared/products/product.ts';
+import type { StoredProductImage } from '../../../shared/products/product-media.ts';
+import type { ProductImport } from '../../../shared/products/product-source.ts';
+import { webBasePath } from '../../../shared/web-paths.ts';
+import { request, withFile, withJson } from '../request.ts';
+
+const workbench = '/v1/workbench';
+
+export const productRoutes = {
+  products: () => request<Product[]>(`${workbench}/products`),
+  createProduct: (input: ProductInput) => request<Product>(`${workbench}/products`, withJson('POST', input)),
+  updateProduct: (id: string, input: ProductInput) =>
+    request<Product>(`${workbench}/products/${id}`, withJson('PUT', input)),
+  deleteProduct: (id: string) => request(`${workbench}/products/${id}`, { method: 'DELETE' }),
+
+  uploadProductImage: (file: File) =>
+    request<StoredProductImage>(`${workbench}/product-images`, withFile(file)),
+  /** An address that a picture can show: pictures elsewhere have their own. */
+  productImageUrl: (address: string) =>
+    address.startsWith(`/api${workbench}/product-images/`) ? webBasePath + address : address,
+
+  /** Sources that somebody put aside: nothing reads them yet. */
+  productImports: () => request<ProductImport[]>(`${workbench}/product-imports`),
+  importProductUrl: (url: string) =>
+    request<ProductImport>(`${workbench}/product-imports/url`, withJson('POST', { url })),
+  importProductFile: (file: File) =>
+    request<ProductImport>(`${workbench}/product-imports/file`, withFile(file)),
+};
