@@ -58,7 +58,7 @@ const PAGE_SIZE = 2000;
 export async function* storedTexts(
   handle: DatabaseTransaction,
   conversationId: string,
-): AsyncGenerator<StoredText[]> {
+): AsyncGenerator<(StoredText & { id: string })[]> {
   let last = { occurredAt: '0001-01-01T00:00:00.000Z', id: '' };
   for (;;) {
     const { rows } = await handle.query<StoredText & { id: string }>(
@@ -149,16 +149,16 @@ async function insertMessages(
   );
 }
 
-/** The message if it still lacks its attachment. */
+/** The message, by its own id or the one that it was imported under, if it still lacks its attachment. */
 export async function messageWithoutFile(
   handle: DatabaseTransaction,
   accountId: string,
-  providerMessageId: string,
+  messageId: string,
 ): Promise<string | undefined> {
   const { rows } = await handle.query<{ id: string }>(
-    `SELECT id FROM messages WHERE account_id = $1 AND provider_message_id = $2
+    `SELECT id FROM messages WHERE account_id = $1 AND (id = $2 OR provider_message_id = $2)
        AND media_storage_key IS NULL AND revoked_at IS NULL`,
-    [accountId, providerMessageId],
+    [accountId, messageId],
   );
   return rows[0]?.id;
 }

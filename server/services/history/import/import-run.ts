@@ -155,14 +155,15 @@ async function openConversation(
   return conversation;
 }
 
-/** A file of the archive, and the message that brought it. */
+/** A file of the archive, and a message that brought it. */
 interface SentFile {
   name: string;
   bytes: Buffer;
-  providerMessageId: string;
+  /** That of its row, or the one that it is imported under. */
+  messageId: string;
 }
 
-/** Stores the messages that are not there yet, and gives the files that were sent with any of them. */
+/** Stores the messages that are not there yet, and gives the files that were sent with all of them. */
 async function storeMessages(
   { database, save, now }: ImportNeeds,
   chat: ChatImport,
@@ -170,49 +171,58 @@ async function storeMessages(
   batch: HistoryImportBatch,
 ): Promise<SentFile[]> {
   const { messages } = chat;
-  const known = await countKnown(database, chat.preview, conversation.id);
+  const known = await knownMessages(database, chat.preview, conversation.id);
+  const knownId = ({ key, occurrence }: IdentifiedMessage) => known.get(key)?.[occurrence - 1];
   const identify = messageIdentifier(chat, conversation.id);
-  const files = sentFiles(chat.attachments);
+  const fileOf = fileFinder(chat.attachments);
+  const files: SentFile[] = [];
   let savedAt = now();
   for (let start = 0; start < messages.length && !chat.cancelled; start += MESSAGES_AT_ONCE) {
     const slice = messages.slice(start, start + MESSAGES_AT_ONCE).map(identify);
-    const wanted = slice.filter(({ key, occurrence }) => occurrence > (known.get(key) ?? 0));
+    const wanted = slice.filter((message) => !knownId(message));
     const stored = await storeImportedMessages(database, conversation, wanted);
     batch.imported += stored;
     batch.duplicates += slice.length - stored;
-    files.add(wanted);
+    for (const message of slice) {
+      const file = fileOf(message);
+      if (file) files.push({ ...file, messageId: knownId(message) ?? message.providerMessageId });
+    }
     if (now() - savedAt >= SAVE_INTERVAL_MS) {
       await save(batch);
       savedAt = now();
     }
     await setImmediate();
   }
-  return files.all();
+  return files;
 }
 
-/** How often the conversation holds each message already, when the user wants no second one of those. */
-async function countKnown(
+/** The ids of what the conversation holds already, by message, when the user wants no second one of those. */
+async function knownMessages(
   database: Database,
   preview: HistoryImportPreview,
   conversationId: string,
-): Promise<Map<string, number>> {
-  const counts = new Map<string, number>();
-  if (preview.duplicatePolicy !== 'skip') return counts;
+): Promise<Map<string, string[]>> {
+  const known = new Map<string, string[]>();
+  if (preview.duplicatePolicy !== 'skip') return known;
   // People go by other names in WhatsApp than in the phone's address book: those of the file count.
   const senders = { inbound: customerOf(preview), outbound: preview.selfName ?? preview.accountName };
   for await (const page of storedTexts(database, conversationId)) {
-    for (const { direction, occurredAt, body } of page) {
+    for (const { id, direction, occurredAt, body } of page) {
       const key = historyMessageId(conversationId, { occurredAt, sender: senders[direction], body });
-      counts.set(key, (counts.get(key) ?? 0) + 1);
+      const ids = known.get(key) ?? [];
+      ids.push(id);
+      known.set(key, ids);
     }
   }
-  return counts;
+  return known;
 }
+
+type IdentifiedMessage = ImportedMessage & { key: string; occurrence: number };
 
 /** Gives each message the id under which it is stored once. Those that are alike differ by their order in the file. */
 function messageIdentifier({ sourceId, preview }: ChatImport, conversationId: string) {
   const occurrences = new Map<string, number>();
-  return (message: ParsedMessage): ImportedMessage & { key: string; occurrence: number } => {
+  return (message: ParsedMessage): IdentifiedMessage => {
     const key = historyMessageId(conversationId, message);
     const occurrence = (occurrences.get(key) ?? 0) + 1;
     occurrences.set(key, occurrence);
@@ -227,31 +237,24 @@ function messageIdentifier({ sourceId, preview }: ChatImport, conversationId: st
   };
 }
 
-/** Pairs files with messages. A file was sent once: later texts with its name bring no copy. */
-function sentFiles(attachments: ReadonlyMap<string, Buffer>) {
+/** Finds the file of the archive that a message brought. */
+function fileFinder(attachments: ReadonlyMap<string, Buffer>) {
   const find = attachmentFinder(attachments);
-  const files = new Map<string, SentFile>();
-  return {
-    add(messages: readonly ImportedMessage[]): void {
-      for (const { body, providerMessageId } of messages) {
-        const name = attachmentName(body);
-        const path = name && find(name);
-        const bytes = path && attachments.get(path);
-        if (bytes && !files.has(path)) files.set(path, { name, bytes, providerMessageId });
-      }
-    },
-    all: () => [...files.values()],
+  return ({ body }: ImportedMessage): Pick<SentFile, 'name' | 'bytes'> | undefined => {
+    const name = attachmentName(body);
+    const bytes = name && attachments.get(find(name) ?? '');
+    return bytes ? { name, bytes } : undefined;
   };
 }
 
 async function storeFile(
   { database, media }: ImportNeeds,
   accountId: string,
-  { name, bytes, providerMessageId }: SentFile,
+  { name, bytes, messageId }: SentFile,
 ): Promise<void> {
-  const messageId = await messageWithoutFile(database, accountId, providerMessageId);
-  if (!messageId) return;
+  const id = await messageWithoutFile(database, accountId, messageId);
+  if (!id) return;
   await media.keep(bytes, name, (storageKey) =>
-    attachImportedFile(database, messageId, { name, sizeBytes: bytes.length, storageKey }),
+    attachImportedFile(database, id, { name, sizeBytes: bytes.length, storageKey }),
   );
 }

@@ -215,13 +215,33 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     messages.map(({ messageType, media: file }) => [messageType, file?.fileName, file?.sizeBytes]),
   ).toEqual([
     ['file', 'photo.jpg', 7],
-    ['text', undefined, undefined],
+    ['file', 'photo.jpg', 7],
     ['file', 'offer.pdf', 8],
     ['text', undefined, undefined],
   ]);
   const stored = await repository.getMessageMediaStorage(messages[0]?.id ?? '');
   expect(await readFile(media.resolve(stored?.storageKey ?? ''), 'utf8')).toBe('a photo');
-  expect(await readdir(join(folder, 'media'))).toHaveLength(2);
+  expect(await readdir(join(folder, 'media'))).toHaveLength(3);
+});
+
+test('a ZIP brings its files also to messages that are skipped, though the text of that day was another one', async () => {
+  const service = startService();
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id, displayName: 'Ana 🌸' });
+  const { id: target } = await buildConversation(database, contact);
+  const photo = line(1, 'Ana', 'photo.jpg (file attached)');
+  const text = [photo, photo, line(2, 'Li Wei', 'Thank you')];
+  const choices = { target, policy: 'skip' } as const;
+  await importChat(service, account, text.join('\n'), choices);
+  const next = [...text, line(3, 'Ana', 'Bye')].join('\n');
+  const attachments = { 'photo.jpg': 'a photo' };
+  expect(await importChat(service, account, next, { ...choices, attachments })).toMatchObject({
+    status: 'completed',
+    imported: 1,
+    duplicates: 3,
+  });
+  const files = (await messagesOf(account)).map(({ media: file }) => file?.available);
+  expect(files).toEqual([true, true, undefined, undefined]);
 });
 
 test.each([
