@@ -23,7 +23,8 @@ export interface RealtimeEventData {
   'account.deleted': { id: string };
   'account.qr.updated': Account;
   'contact.alias.updated': Contact;
-  'contact.avatar.updated': { accountId: string };
+  /** Without a contact the picture is the account's own. */
+  'contact.avatar.updated': { accountId: string; contact: Contact | null };
   'contact.sync.progress': { status: 'syncing' | 'completed' | 'failed'; count: number; note?: string };
   /** An imported chat brings many at once. */
   'contact.upserted': Contact | { imported: true };

@@ -55,10 +55,14 @@ export function conversationRoutes(
     asyncRoute(async (request, response) => {
       const { messageIds } = readMarksSchema.parse(request.body);
       const id = routeParam(request.params.id);
-      if (!(await repository.getConversation(id, ownerOf(request)))) {
-        throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+      const owner = ownerOf(request);
+      const before = await repository.getConversation(id, owner);
+      if (!before) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+      await repository.markConversationRead(id, owner, messageIds);
+      const conversation = await repository.getConversation(id, owner);
+      if (conversation && conversation.unreadCount !== before.unreadCount) {
+        publish('conversation.list.updated', conversation.accountId, conversation);
       }
-      await repository.markConversationRead(id, ownerOf(request), messageIds);
       response.json({ ok: true });
     }),
   );

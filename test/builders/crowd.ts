@@ -16,14 +16,17 @@ export async function addMessages({ database, repository }: AppRuntime, name: st
 
 /** Adds empty chats with "Customer 1" and so on to the account of this address. */
 export async function addCrowd({ database }: AppRuntime, address: string, count: number): Promise<void> {
+  const accountId = new URLSearchParams(address).get('accountId');
   await database.query(
     `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, source, created_at, updated_at)
-     SELECT 'p' || n, $1, 'p' || n, 'Customer ' || n, '+49' || n, 'demo', now(), now()
+     SELECT 'p' || n || '-' || $1, $1, 49000000 + n || '@s.whatsapp.net', 'Customer ' || n, '+' || 49000000 + n, 'demo', now(), now()
      FROM generate_series(1, ${count}) n`,
-    [new URLSearchParams(address).get('accountId')],
+    [accountId],
   );
   await database.query(
     `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, created_at, updated_at)
-     SELECT 'c' || substr(id, 2), account_id, id, id, created_at, updated_at FROM contacts WHERE id LIKE 'p%'`,
+     SELECT 'c' || substr(id, 2), account_id, id, provider_contact_id, created_at, updated_at
+     FROM contacts WHERE id LIKE 'p%' AND account_id = $1`,
+    [accountId],
   );
 }

@@ -1,7 +1,18 @@
+import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import { apiClient } from './api-client.ts';
 import { ownQuery, query, queryOf } from './query-families.ts';
+import { withContact, withMessage, withoutRecord, withRecord, withTranslation } from './told-records.ts';
 
-export { familiesAfter, familiesIn, liveFamilies } from './query-families.ts';
+// These rest on the entries below.
+export { familiesIn } from './family-rules.ts';
+
+/** Each message and contact has an event of its own; what else came with them is read once the phone has ended. */
+function onceHistoryIsThere<Data>(
+  known: Data,
+  { data }: { data: HistorySyncSummary | null },
+): Data | undefined {
+  return data?.status === 'syncing' ? known : undefined;
+}
 
 /**
  * All that the page reads: each entry names a family of keys, what reads it, and what makes it old. A screen shows it
@@ -30,32 +41,56 @@ export const queries = {
     events: { 'integration.*': 'again' },
   }),
 
+  /** Of one account, or of all. */
   contacts: queryOf(
     'contacts',
     (accountId: string) => apiClient.contacts(accountId === 'all' ? undefined : accountId),
     {
-      events: { 'contact.*': 'again', 'crm.*': 'again', 'history.*': 'again' },
+      isOfAccount: true,
+      events: {
+        'contact.*': 'again',
+        'contact.upserted': (contacts, { data }) =>
+          'imported' in data ? undefined : withRecord(contacts, data),
+        'contact.alias.updated': (contacts, { data }) => withRecord(contacts, data),
+        'contact.avatar.updated': (contacts, { data }) =>
+          data.contact ? withRecord(contacts, data.contact) : contacts,
+        'crm.*': 'again',
+        'history.*': onceHistoryIsThere,
+      },
       groups: ['customerWork'],
     },
   ),
   crmContacts: query('crm-contacts', apiClient.crmContacts, {
-    events: { 'contact.*': 'again', 'crm.*': 'again' },
+    events: { 'crm.contact.created': (contacts, { data }) => withRecord(contacts, data) },
     groups: ['customerWork'],
   }),
   /** Of one account, also those that were archived or removed from the list. */
   conversations: queryOf('conversations', (accountId: string) => apiClient.conversations(accountId, 'all'), {
+    isOfAccount: true,
     events: {
-      'conversation.*': 'again',
-      'message.*': 'again',
-      'translation.*': 'again',
-      'contact.*': 'again',
-      'crm.*': 'again',
-      'history.*': 'again',
+      'conversation.upserted': (conversations, { data }) => withRecord(conversations, data),
+      'conversation.list.updated': (conversations, { data }) =>
+        'removed' in data ? withoutRecord(conversations, data.id) : withRecord(conversations, data),
+      'conversation.history.updated': 'again',
+      'contact.upserted': (conversations, { data }) =>
+        'imported' in data ? undefined : withContact(conversations, data),
+      'contact.alias.updated': (conversations, { data }) => withContact(conversations, data),
+      'contact.avatar.updated': (conversations, { data }) =>
+        data.contact ? withContact(conversations, data.contact) : conversations,
+      'history.*': onceHistoryIsThere,
     },
     groups: ['customerWork'],
   }),
+  /** Of one conversation, the oldest first. */
   messages: queryOf('messages', apiClient.messages, {
-    events: { 'message.*': 'again', 'translation.*': 'again', 'history.*': 'again' },
+    events: {
+      'message.*': (messages, { data }, conversationId) =>
+        data.conversationId === conversationId ? withMessage(messages, data) : messages,
+      'translation.*': (messages, { data }) =>
+        'messageId' in data ? withTranslation(messages, data) : messages,
+      'contact.upserted': (messages, { data }) => ('imported' in data ? undefined : messages),
+      'history.*': onceHistoryIsThere,
+    },
   }),
   mediaRetention: query('media-retention', apiClient.mediaRetention),
   historyTasks: query('history-tasks', apiClient.historyTasks, { events: { 'history.*': 'again' } }),

@@ -1,5 +1,5 @@
+import type { RefreshGroup } from './family-rules.ts';
 import { queryClient } from './query-client.ts';
-import type { RefreshGroup } from './query-families.ts';
 import { familiesIn } from './query-table.ts';
 import { refreshSoon } from './refresh-soon.ts';
 

@@ -1,9 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { Smartphone } from 'lucide-react';
-import { Suspense, useEffect } from 'react';
+import { Suspense } from 'react';
 import { useAccounts } from '../api/queries.ts';
 import { queries } from '../api/query-table.ts';
-import { refreshSoon } from '../api/refresh-soon.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Button } from '../ui/button.tsx';
@@ -49,12 +48,6 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
     refetchInterval: usePolling(15_000),
   });
   const { highlightedIds, highlight } = useHighlightedMessages(open?.id, messages.data);
-
-  // The list shows the last message of each conversation. It mostly knows of it, or is being read already.
-  const isListed = conversations.isFetching || messages.data?.at(-1)?.occurredAt === open?.lastMessageAt;
-  useEffect(() => {
-    if (messages.data && !isListed) refreshSoon(['conversations']);
-  }, [messages.data]);
 
   return (
     <div className={styles.chat} data-list={isListOpen && centerView === 'messages' ? 'open' : undefined}>

@@ -55,9 +55,11 @@ export function useChatSelection(conversations: readonly Conversation[] | undefi
     choice: choice?.id === openId ? choice : undefined,
     isListOpen,
     openList: () => setIsListOpen(true),
-    /** Closes the conversation if it is the open one. */
+    /** Closes the conversation if it is the open one. The result opens it again, unless another is open by then. */
     putAway(conversationId: string) {
-      if (conversationId === selectedId) setSelectedId(null);
+      if (conversationId !== selectedId) return () => {};
+      setSelectedId(null);
+      return () => setSelectedId((current) => current ?? conversationId);
     },
   };
 }

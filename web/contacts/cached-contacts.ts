@@ -1,8 +1,8 @@
-import { contactName } from '../../shared/contacts/contact-list.ts';
 import type { Contact, Conversation } from '../../shared/types.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
+import { withContact } from '../api/told-records.ts';
 import { useShell } from '../shell/shell-context.ts';
 
 /** Shows what the server answered wherever the contact stands, before the lists are read again. */
@@ -10,13 +10,9 @@ export function showChangedContact(contact: Contact): void {
   queryClient.setQueriesData<Contact[]>({ queryKey: ['contacts'] }, (rows) =>
     rows?.map((row) => (row.id === contact.id ? contact : row)),
   );
-  const names = {
-    contactAlias: contact.alias,
-    contactName: contactName(contact),
-    contactDisplayName: contact.displayName,
-  };
-  queryClient.setQueriesData<Conversation[]>({ queryKey: ['conversations'] }, (rows) =>
-    rows?.map((row) => (row.contactId === contact.id ? { ...row, ...names } : row)),
+  queryClient.setQueriesData<Conversation[]>(
+    { queryKey: ['conversations'] },
+    (rows) => rows && withContact(rows, contact),
   );
 }
 

@@ -162,7 +162,7 @@ export async function resolveContactAddress(session: Session, phone: string): Pr
 
 /** Has the profile pictures behind these addresses looked up, if the account is online and has an owner. */
 export function queuePictures(session: Session, jids: string[], { changed = false } = {}): void {
-  const { repository, avatars, publish } = session.needs;
+  const { repository, avatars } = session.needs;
   if (!session.socket || session.isOffline) return;
   const schedule = async () => {
     const owner = (await repository.getAccount(session.id))?.ownerUserId;
@@ -177,10 +177,15 @@ export function queuePictures(session: Session, jids: string[], { changed = fals
         lookup: async () => session.socket?.profilePictureUrl(jid, 'image', LOOKUP_LIMIT_MS),
         dispatcher: session.dispatcher,
         changed,
-        onUpdated: () => publish('contact.avatar.updated', session.id, { accountId: session.id }),
+        onUpdated: () => void showPicture(session, jid).catch(() => {}),
       });
     }
   };
   // A picture that is missing is no failure.
   void schedule().catch(() => {});
+}
+
+async function showPicture({ id: accountId, needs }: Session, jid: string): Promise<void> {
+  const contact = await needs.repository.getContactByAccountPhone(accountId, phoneFromJid(jid) ?? '');
+  needs.publish('contact.avatar.updated', accountId, { accountId, contact });
 }

@@ -1,7 +1,14 @@
+import { realtimeEventName } from '../../../shared/realtime-event.ts';
 import { conversationRoutes } from '../../routes/conversations.ts';
+import { ConversationRows } from '../../services/conversations/conversation-rows.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
 export function conversationsFeature(base: Foundation): Feature {
-  return { name: 'conversations', routes: { '/api/v1': conversationRoutes(base) } };
+  const rows = new ConversationRows(base);
+  return {
+    name: 'conversations',
+    routes: { '/api/v1': conversationRoutes(base) },
+    start: () => void base.hub.events.on(realtimeEventName, rows.hear),
+  };
 }

@@ -110,7 +110,9 @@ async function repair(queue: QueueState, job: SendJob): Promise<Message> {
   message = await runSteps(queue, job, message);
   noteInHistory(queue, job);
   await dropFromFile(queue, job);
-  publish('message.status.changed', message.accountId, message);
+  // The channel may have reported on it meanwhile, and pages show what an event carries.
+  const current = await repository.getMessage(message.id);
+  if (current) publish('message.status.changed', message.accountId, current);
   return message;
 }
 

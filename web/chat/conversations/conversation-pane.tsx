@@ -26,7 +26,7 @@ interface ConversationPaneProps {
   open: Conversation | undefined;
   /** Those of the open conversation. */
   messages: readonly Message[] | undefined;
-  onPutAway: (conversationId: string) => void;
+  onPutAway: (conversationId: string) => () => void;
   onHighlight: (messageId: string) => void;
 }
 

@@ -11,17 +11,18 @@ interface ListChange {
   action: ConversationListAction | 'forget';
 }
 
-/** Changes where a conversation stands in the list. `onPutAway` hears of those that are to be closed. */
-export function useListChange(onPutAway: (conversationId: string) => void) {
+/** Changes where a conversation stands in the list. `onPutAway` closes it if it is open, and gives the way back. */
+export function useListChange(onPutAway: (conversationId: string) => () => void) {
   return useMutation({
     mutationFn: async ({ id, action }: ListChange) => {
       if (action !== 'forget') return apiClient.conversationListAction(id, action);
       await apiClient.removeConversationRecord(id);
       return undefined;
     },
-    onSuccess(changed, { id, action }) {
-      // First of all: with the new list another conversation would open in its place.
-      if (action === 'hide' || action === 'unread') onPutAway(id);
+    // First of all: with the new list, which may be here before the answer, another would open in its place.
+    onMutate: ({ id, action }) => (action === 'hide' || action === 'unread' ? onPutAway(id) : undefined),
+    onError: (_error, _change, reopen) => reopen?.(),
+    onSuccess(changed, { id }) {
       if (changed) {
         queryClient.setQueriesData<Conversation[]>({ queryKey: ['conversations'] }, (rows) =>
           rows?.map((row) => (row.id === id ? changed : row)),

@@ -1,8 +1,5 @@
 import { useContext, useEffect } from 'react';
-import type { Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { queryClient } from '../../api/query-client.ts';
-import { refreshSoon } from '../../api/refresh-soon.ts';
 import { PageActiveContext } from '../../ui/page-active.ts';
 import { seenMessages } from './seen-messages.ts';
 
@@ -36,16 +33,6 @@ export function useMarkVisibleRead(list: HTMLElement | null, conversationId: str
       document.removeEventListener('visibilitychange', reporter.look);
     };
   }, [isPageActive, list, conversationId]);
-}
-
-/** Also while the list is being read: the answer on its way may be older than the report. */
-function mayShowUnread(conversationId: string): boolean {
-  const lists = queryClient.getQueriesData<Conversation[]>({ queryKey: ['conversations'] });
-  const conversations = lists.flatMap(([, list = []]) => list);
-  return (
-    queryClient.isFetching({ queryKey: ['conversations'] }) > 0 ||
-    conversations.some(({ id, unreadCount }) => id === conversationId && unreadCount > 0)
-  );
 }
 
 class ReadReporter {
@@ -104,7 +91,6 @@ class ReadReporter {
       this.#reported.add(id);
       this.#pending.delete(id);
     }
-    if (mayShowUnread(this.#conversationId)) refreshSoon(['conversations']);
     this.#reportIn(NEXT_BATCH_MS);
   }
 }

@@ -14,7 +14,12 @@ const target = { targetLanguage: 'zh-CN', providerId: 'p', model: 'new' };
 
 function translation(given: Partial<Translation>): Translation {
   const made = { profileId: 'p', model: 'new', targetLanguage: 'zh-CN', trigger: 'automatic' };
-  const state = { status: 'translated', editedByUser: false, updatedAt: new Date().toISOString() };
+  const state = {
+    messageId: 'm',
+    status: 'translated',
+    editedByUser: false,
+    updatedAt: new Date().toISOString(),
+  };
   return { id: given.translatedText, ...made, ...state, ...given } as Translation;
 }
 

@@ -8,6 +8,7 @@ import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { failureWords } from '../../api/refusal-words.ts';
 import { isCutOff } from '../../api/repeatable-request.ts';
+import { withTranslation } from '../../api/told-records.ts';
 import { knownTranslation, type TranslationTarget } from './known-translation.ts';
 
 // The page's translations rest in its query cache, each under everything that would make it another one.
@@ -71,13 +72,10 @@ export function acceptTranslation(message: Message, translation: Translation): v
   keepWithMessage(message, translation);
 }
 
-function keepWithMessage({ id, conversationId }: Message, translation: Translation): void {
-  queryClient.setQueryData<Message[]>(queryKeys.messages(conversationId), (messages) =>
-    messages?.map((message) => {
-      if (message.id !== id) return message;
-      const others = message.translations.filter((other) => other.id !== translation.id);
-      return { ...message, translations: [...others, translation] };
-    }),
+function keepWithMessage({ conversationId }: Message, translation: Translation): void {
+  queryClient.setQueryData(
+    queryKeys.messages(conversationId),
+    (messages) => messages && withTranslation(messages, translation),
   );
 }
 
