@@ -66,6 +66,7 @@ test('a package holds the user’s data with its empty folders, and nothing that
     '.data/desktop/last-start.json': '',
     '.data/desktop/window.json': '',
     '.data/config/backup.json': '{}',
+    [`.data/config/pricing.json.${attachment}.tmp`]: 'what a killed process left',
     '.data/config/installation-id': 'own',
   });
   symlinkSync('/', join(dataRoot, '.data/logs/link'));

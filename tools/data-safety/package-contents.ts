@@ -1,5 +1,6 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { isDraft } from '../files/atomic-file.ts';
 import { readEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { installationFile } from './installation.ts';
@@ -48,6 +49,7 @@ export function ignored(path: string): boolean {
     parts.some((part) => ignoredParts.includes(part.toLowerCase())) ||
     ignoredFiles.includes(name) ||
     ignoredPaths.includes(path) ||
+    isDraft(name) ||
     (/\.log$/i.test(name) && !attachmentName.test(name))
   );
 }

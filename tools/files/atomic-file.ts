@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../error-code.ts';
 
 const WINDOWS_RENAME_LIMIT_MS = 1000;
-const draftEnding = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+const draftEnding = /\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 const newPrivateFile = { flag: 'wx', mode: 0o600, flush: true };
 
 /** Replaces a file as a whole: whatever happens, a reader finds the old content or the new one. */
@@ -53,13 +53,17 @@ function draftOf(path: string): string {
   return `${path}.${randomUUID()}.tmp`;
 }
 
+/** Whether a file is one that was being written, and whose writer may have been killed. */
+export function isDraft(name: string): boolean {
+  return draftEnding.test(name);
+}
+
 /** Removes what killed writers have left of a file that nobody writes right now. As well as it can. */
 export async function removeDrafts(path: string): Promise<void> {
   const folder = dirname(path);
-  const start = `${basename(path)}.`;
-  const isDraft = (name: string) => name.startsWith(start) && draftEnding.test(name.slice(start.length));
   const names = await readdir(folder).catch(() => []);
-  await Promise.all(names.filter(isDraft).map((name) => rm(join(folder, name)).catch(() => {})));
+  const drafts = names.filter((name) => isDraft(name) && name.replace(draftEnding, '') === basename(path));
+  await Promise.all(drafts.map((name) => rm(join(folder, name)).catch(() => {})));
 }
 
 /** On Windows a virus scanner or a backup program may hold the target for a moment. */
