@@ -1,7 +1,18 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { test as anyTest, expect } from 'vitest';
 import { chromiumPath } from '../engines/programs.ts';
 import { newDataRoot, startProgram } from './api-process.ts';
 import { takeSeat } from './desktop-hand.ts';
+
+/** For tests before a window: Windows lacks the kind of address on which the program finds them. */
+export const test = anyTest.skipIf(process.platform === 'win32');
+
+/** Copying, checking and starting take minutes while other tests keep the processors busy. */
+export const patience = { timeout: 300_000 };
+
+/** What the page is told when it asks for the accounts. */
+export const accounts = 'fetch("/quendral/api/v1/accounts").then((answer) => answer.json())';
 
 /** The real program in a real window. The test takes the place of the person before it. */
 export async function openDesktop(environment: Record<string, string> = {}, root = newDataRoot()) {
@@ -19,4 +30,9 @@ export function startDesktopCopy(root: string, environment: Record<string, strin
     DESKTOP_HAND: handOf(root),
   };
   return startProgram('desktop/start-chromium.ts', root, { ...settings, ...environment }, ...args);
+}
+
+export function expectNothingLeft(root: string, apiPid: number): void {
+  expect(existsSync(join(root, '.data/workbench.lock'))).toBe(false);
+  expect(() => process.kill(apiPid, 0)).toThrow('ESRCH');
 }
