@@ -2,7 +2,10 @@ import type { Message } from '../../shared/types.ts';
 import type { AccountRemovalNeeds, QuotationDrafts } from '../services/accounts/account-removal.ts';
 import type { AfterSendStep, DocumentChecks } from '../services/sending/queue-state.ts';
 
-/** Where a feature takes part in what the services of the foundation do. It adds itself while it is built. */
+/**
+ * Where a feature takes part in what the services of the foundation do. It adds itself while it is built. Beside these,
+ * `channels.setReception` lets AI reception guard what is sent, and `hub.events` tells everybody what happens.
+ */
 export interface Hooks {
   /** Hear what a customer wrote to an official number or in the demo. Nobody waits for them. */
   inbound: ((message: Message) => void)[];

@@ -33,5 +33,6 @@ function stop(): Promise<never> {
   // Nothing else keeps the process until it is killed.
   setInterval(() => {}, 60_000);
   console.log('stopped');
-  return new Promise(() => {});
+  // Nothing else would hold the process until it is killed.
+  return new Promise(() => setInterval(() => {}, 60_000));
 }
