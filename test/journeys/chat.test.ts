@@ -144,11 +144,15 @@ test('while the line to all customers hangs, every chat can be read, and each ge
     await page.keyboard.press('Enter');
     await sent(page).getByText(`Hello ${name}`).waitFor();
   }
+  await page.keyboard.type('And one more');
+  await page.keyboard.press('Enter');
   await openChat(page, 'Carmen Ruiz');
+  await received(page).first().waitFor();
+  await page.reload();
   await received(page).first().waitFor();
   restoreLine();
   const arrived = () => asked.mock.calls.map(([{ body }]) => body).toSorted();
-  await expect.poll(arrived).toEqual(buyers.map((name) => `Hello ${name}`));
+  await expect.poll(arrived).toEqual(['And one more', ...buyers.map((name) => `Hello ${name}`)]);
   await page.getByText('发送中').waitFor({ state: 'detached' });
 });
 

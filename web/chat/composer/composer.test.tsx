@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { queryClient } from '../../api/query-client.ts';
+import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { ModelReadinessContext } from '../../settings/ai-models/model-readiness.ts';
 import { Composer } from './composer.tsx';
 
@@ -13,8 +14,13 @@ afterEach(() => {
   queryClient.clear();
 });
 
-/** The field of a chat of its own, and the texts that it posts. Each is answered only when the test does that. */
-async function openField() {
+/**
+ * The field of a chat of its own, opened to type in it, and the texts that it posts. Each is answered only when the test
+ * does that.
+ */
+async function openField(unsent = '') {
+  const conversation = { id: crypto.randomUUID(), accountId: 'a' } as Conversation;
+  outgoingSends.outbox(conversation.accountId, conversation.id).type(unsent);
   const posted: string[] = [];
   const answers: ((answer: object | Error) => void)[] = [];
   vi.spyOn(window, 'fetch').mockImplementation((_address, options) => {
@@ -31,8 +37,8 @@ async function openField() {
       <WithModel>
         <Composer
           account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
-          conversation={{ id: crypto.randomUUID(), accountId: 'a' } as Conversation}
-          choice={undefined}
+          conversation={conversation}
+          choice={conversation}
           customerLanguage={undefined}
           providerEnabled
           onSent={() => {}}
@@ -41,7 +47,6 @@ async function openField() {
     </QueryClientProvider>,
   );
   const field = page.getByLabelText('消息输入框');
-  await field.click();
   const answer = (given: object | Error = {}) => answers.shift()?.(given);
   return { field, posted, answer };
 }
@@ -56,8 +61,8 @@ function WithModel({ children }: { children: React.ReactNode }) {
 }
 
 test('who types on while a text is sent loses nothing', async () => {
-  const { field, posted, answer } = await openField();
-  await userEvent.keyboard('Hello{Enter}The price is 4.20{Enter}And');
+  const { field, posted, answer } = await openField('Hel');
+  await userEvent.keyboard('lo{Enter}The price is 4.20{Enter}And');
   await expect.element(field).toHaveValue('And');
   expect(posted).toEqual(['Hello']);
   answer();
