@@ -69,23 +69,23 @@ test('an answer that was on its way does not undo what came meanwhile', async ()
 });
 
 test.each<[RealtimeEventType, object, string]>([
-  ['message.received', message('m1'), 'accounts operation-safety'],
-  ['translation.completed', translation('translated', '1'), 'accounts operation-safety'],
-  ['translation.preference.changed', {}, 'accounts operation-safety translation-preference'],
-  ['conversation.upserted', conversation('ana'), 'accounts operation-safety'],
-  ['conversation.history.updated', { conversations: 1 }, 'accounts conversations operation-safety'],
-  ['contact.upserted', { imported: true }, 'accounts contacts conversations messages operation-safety'],
-  ['crm.contact.created', { id: 'crm' }, 'accounts contacts operation-safety'],
-  ['history.sync.changed', { status: 'syncing' }, 'accounts history-tasks operation-safety'],
+  ['message.received', message('m1'), 'accounts send-queue'],
+  ['translation.completed', translation('translated', '1'), 'accounts send-queue'],
+  ['translation.preference.changed', {}, 'accounts send-queue translation-preference'],
+  ['conversation.upserted', conversation('ana'), 'accounts send-queue'],
+  ['conversation.history.updated', { conversations: 1 }, 'accounts conversations send-queue'],
+  ['contact.upserted', { imported: true }, 'accounts contacts conversations messages send-queue'],
+  ['crm.contact.created', { id: 'crm' }, 'accounts contacts send-queue'],
+  ['history.sync.changed', { status: 'syncing' }, 'accounts history-tasks send-queue'],
   [
     'history.sync.changed',
     { status: 'completed' },
-    'accounts contacts conversations history-tasks messages operation-safety',
+    'accounts contacts conversations history-tasks messages send-queue',
   ],
   [
     'integration.preference.changed',
     {},
-    'accounts integration-preference meta-apps meta-configurations operation-safety',
+    'accounts integration-preference meta-apps meta-configurations send-queue',
   ],
 ])('%s leaves to be read again: %s %s', async (event, data, families) => {
   for (const entry of Object.values(queries)) {

@@ -26,7 +26,7 @@ export const queries = {
   network: query('network-settings', apiClient.networkSettings),
   loginNetworkCheck: query('login-network-check', () => apiClient.testNetworkProxy({ target: 'whatsapp' })),
   // A send that stopped or went through shows in the notices, whatever the event is about.
-  operationSafety: query('operation-safety', apiClient.operationStatus, { events: { '*': 'again' } }),
+  sendQueue: query('send-queue', apiClient.sendQueue, { events: { '*': 'again' } }),
   applicationUpdate: query('application-update', apiClient.updateStatus),
   workbenchSettings: query('workbench-settings', apiClient.workbenchSettings),
   dataSafety: ownQuery('data-safety'),

@@ -37,7 +37,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
         : apiClient.resolveQueuedSend({ id: send.id, action: decision }),
     onSuccess: () =>
       Promise.all([
-        queryClient.invalidateQueries({ queryKey: queryKeys.operationSafety }),
+        queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue }),
         queryClient.invalidateQueries({ queryKey: ['messages'] }),
       ]),
   });

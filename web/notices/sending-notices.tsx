@@ -2,14 +2,14 @@ import { Clock, TriangleAlert, Unplug } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Notice } from '../ui/notice.tsx';
 import { FailedSendNotice } from './failed-send-notice.tsx';
-import { useOperationStatus } from './use-operation-status.ts';
+import { useSendQueue } from './use-send-queue.ts';
 
 /** Longer than a message usually waits for its turn. */
 const LONG_MS = 10_000;
 
 /** What the server still sends, and every message that a person has to decide about. */
 export function SendingNotices() {
-  const { data: status, error } = useOperationStatus();
+  const { data: status, error } = useSendQueue();
   if (!status) return null;
   const { warnings, queued, failed } = status;
   return (

@@ -13,5 +13,5 @@ export function showSent([, conversation]: ChatName, delivery: Delivery): void {
       (messages) => messages && withMessage(messages, message),
     );
   }
-  queryClient.invalidateQueries({ queryKey: queryKeys.operationSafety });
+  queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue });
 }

@@ -8,7 +8,7 @@ import { queryKeys } from '../api/query-keys.ts';
 import { queries } from '../api/query-table.ts';
 import { NoteList } from '../notices/note-list.tsx';
 import { UpdateNotesDialog } from '../notices/update-notes-dialog.tsx';
-import { useOperationStatus } from '../notices/use-operation-status.ts';
+import { useSendQueue } from '../notices/use-send-queue.ts';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody } from '../ui/card.tsx';
 import { Field, Input } from '../ui/field.tsx';
@@ -22,23 +22,23 @@ const noFeed =
 
 /** What is installed, and whether there is something newer. Where that is asked is the owner's choice. */
 export function UpdateSettingsCard() {
-  const { data: operations } = useOperationStatus();
+  const { data: sendQueue } = useSendQueue();
   const { data: status } = useQuery(queries.applicationUpdate);
   const [edited, setEdited] = useState<string>();
   const [shown, setShown] = useState<'release' | 'update'>();
-  const savedUrl = operations?.settings.updateFeedUrl ?? '';
+  const savedUrl = sendQueue?.settings.updateFeedUrl ?? '';
   const feedUrl = edited ?? savedUrl;
   const hasFeed = feedUrl.trim() !== '';
 
   const save = useMutation({
     mutationFn: async () => {
-      if (!operations) return;
-      const settings = { ...operations.settings, updateFeedUrl: feedUrl };
+      if (!sendQueue) return;
+      const settings = { ...sendQueue.settings, updateFeedUrl: feedUrl };
       const { data: checked, error: refusal } = operationSettingsSchema.safeParse(settings);
       if (!checked) throw new Error(refusal.issues[0]?.message);
       await apiClient.saveOperationSettings(checked);
       await Promise.all([
-        queryClient.invalidateQueries({ queryKey: queryKeys.operationSafety }),
+        queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue }),
         queryClient.invalidateQueries({ queryKey: queryKeys.applicationUpdate }),
       ]);
       setEdited((typed) => (typed === feedUrl ? undefined : typed));
@@ -51,7 +51,7 @@ export function UpdateSettingsCard() {
     },
     onSuccess: (result) => queryClient.setQueryData(queryKeys.applicationUpdate, result),
   });
-  const isBusy = !operations || save.isPending || check.isPending;
+  const isBusy = !sendQueue || save.isPending || check.isPending;
   const error = save.error ?? check.error;
 
   return (

@@ -3,7 +3,7 @@ import type { Account } from '../../shared/types.ts';
 import { useAccounts } from '../api/queries.ts';
 import { useRealtimeEvents } from '../api/use-realtime-events.ts';
 import { BackupReminder } from '../data-safety/backup-reminder.tsx';
-import { OperationSafetyProvider } from '../notices/operation-safety-provider.tsx';
+import { SendQueueGate } from '../notices/send-queue-gate.tsx';
 import { SendingNotices } from '../notices/sending-notices.tsx';
 import { UpdateNotice } from '../notices/update-notice.tsx';
 import { AiSetupBanner } from '../settings/ai-models/ai-setup-banner.tsx';
@@ -45,7 +45,7 @@ function Frame() {
   if (!isReady && route.page !== 'settings')
     return <StartScreen state={state} delay={delay} onRetry={retry} />;
   return (
-    <OperationSafetyProvider active={isReady}>
+    <SendQueueGate active={isReady}>
       {isReady && <Linking />}
       <PageActiveContext value={!linking}>
         <div className={styles.app} hidden={linking !== undefined}>
@@ -58,7 +58,7 @@ function Frame() {
           </div>
         </div>
       </PageActiveContext>
-    </OperationSafetyProvider>
+    </SendQueueGate>
   );
 }
 

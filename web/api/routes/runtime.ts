@@ -24,7 +24,7 @@ export const runtimeRoutes = {
   runtimeInfo: () => request<RuntimeInformation>('/v1/workbench/runtime'),
   openLogDirectory: () => request('/v1/workbench/open-logs', { method: 'POST' }),
 
-  operationStatus: () => request<SendQueueStatus>('/v1/workbench/operations'),
+  sendQueue: () => request<SendQueueStatus>('/v1/workbench/operations'),
   saveOperationSettings: (settings: OperationSettings) =>
     request<OperationSettings>('/v1/workbench/operations', withJson('PUT', settings)),
   retryQueuedSend: (id: string) => request('/v1/workbench/send-queue/retry', withJson('POST', { id })),

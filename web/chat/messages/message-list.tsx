@@ -5,7 +5,7 @@ import { useCallback, useLayoutEffect, useState } from 'react';
 import type { Account, Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { formatLocalDay } from '../../format/dates.ts';
-import { useOperationStatus } from '../../notices/use-operation-status.ts';
+import { useSendQueue } from '../../notices/use-send-queue.ts';
 import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
@@ -85,8 +85,8 @@ function Messages({
     },
   });
   const { copy, copied } = useCopying();
-  const { data: operations } = useOperationStatus();
-  const unrecorded = operations?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
+  const { data: sendQueue } = useSendQueue();
+  const unrecorded = sendQueue?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
   useMarkVisibleRead(list, conversationId);
 
   const rows = useVirtualizer<Element, Element>({

@@ -3,9 +3,9 @@ import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 
 /** What still has to be sent, and what could not be. */
-export function useOperationStatus() {
+export function useSendQueue() {
   return useQuery({
-    ...queries.operationSafety,
+    ...queries.sendQueue,
     refetchInterval: usePolling(3000),
     retry: false,
   });

@@ -2,10 +2,10 @@ import { type ReactNode, useEffect } from 'react';
 import { outgoingSends } from '../sending/outgoing-sends.ts';
 import { StatusLine } from '../ui/notes.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
-import styles from './operation-safety-provider.module.css';
-import { useOperationStatus } from './use-operation-status.ts';
+import styles from './send-queue-gate.module.css';
+import { useSendQueue } from './use-send-queue.ts';
 
-interface OperationSafetyProviderProps {
+interface SendQueueGateProps {
   /** False while the server is still starting. */
   active: boolean;
   children: ReactNode;
@@ -15,8 +15,8 @@ interface OperationSafetyProviderProps {
  * Lets the user work only once it is known what the server still has to send: otherwise a message that may have gone
  * out could be written a second time.
  */
-export function OperationSafetyProvider({ active, children }: OperationSafetyProviderProps) {
-  const { data, isError, refetch } = useOperationStatus();
+export function SendQueueGate({ active, children }: SendQueueGateProps) {
+  const { data, isError, refetch } = useSendQueue();
   const isWaiting = active && !data;
   useEffect(() => {
     if (active) outgoingSends.resume();
