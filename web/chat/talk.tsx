@@ -6,9 +6,7 @@ import { importedChatNote, isImportedChat } from '../../shared/conversations/imp
 import type { Account, Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useCapabilities } from '../api/queries.ts';
-import { queryClient } from '../api/query-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
-import { refreshCustomerWork, refreshCustomerWorkSoon } from '../api/refresh.ts';
+import { refreshCustomerWork } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { NewChatButton } from '../contacts/new-chat-button.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
@@ -49,11 +47,6 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
   const shownMessages = useMessagesWithUnsent(conversation, messages.data);
   const newestSend = useNewestSend(conversation);
 
-  function refresh() {
-    queryClient.invalidateQueries({ queryKey: queryKeys.messages(id) });
-    refreshCustomerWorkSoon();
-  }
-
   return (
     <section className={styles.talk} aria-label={`${contactName} 的聊天`}>
       <header className={styles.head}>
@@ -88,7 +81,6 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
             saveNextStep.reset();
             setNextStepFor(message);
           }}
-          onRevoked={refresh}
         />
       )}
       {isImportedChat(conversation) ? (
@@ -103,7 +95,6 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
           choice={choice}
           customerLanguage={customerLanguage(messages.data ?? [])}
           providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
-          onSent={refresh}
         />
       )}
       {nextStepFor && (

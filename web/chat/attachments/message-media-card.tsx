@@ -2,7 +2,6 @@ import { useMutation } from '@tanstack/react-query';
 import { File, Film, Image, ExternalLink as OpenIcon } from 'lucide-react';
 import type { Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { queryClient } from '../../api/query-client.ts';
 import { formatBytes } from '../../format/bytes.ts';
 import { Button, ExternalLink } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
@@ -13,10 +12,7 @@ const mediaTypes = ['image', 'video', 'audio', 'file'];
 /** The attachment of a message: shown, to be opened, or to be asked for again from the linked phone. */
 export function MessageMediaCard({ message }: { message: Message }) {
   const { id, messageType, media } = message;
-  const recover = useMutation({
-    mutationFn: () => apiClient.recoverMessageMedia(id),
-    onSuccess: () => queryClient.invalidateQueries({ queryKey: ['messages'] }),
-  });
+  const recover = useMutation({ mutationFn: () => apiClient.recoverMessageMedia(id) });
   const note = recover.error?.message ?? (recover.data && '已请求手机恢复，收到后会自动显示');
   const recoverButton = (
     <Button

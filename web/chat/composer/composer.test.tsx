@@ -41,7 +41,6 @@ async function openField(unsent = '') {
           choice={conversation}
           customerLanguage={undefined}
           providerEnabled
-          onSent={() => {}}
         />
       </WithModel>
     </QueryClientProvider>,

@@ -31,7 +31,6 @@ interface ComposerProps {
   customerLanguage: string | undefined;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
-  onSent: () => void;
 }
 
 /** Where the next message is written. Made anew for each conversation; what is unsent is still there. */
@@ -41,7 +40,6 @@ export function Composer({
   choice,
   customerLanguage,
   providerEnabled,
-  onSent,
 }: ComposerProps) {
   const { outbox, ...state } = useOutbox(conversation);
   const { text, attachments, line, error } = state;
@@ -182,12 +180,7 @@ export function Composer({
           {isTranslating ? <Spinner /> : <Languages />}
         </IconButton>
         {account.provider === 'meta' && (
-          <TemplateButton
-            account={account}
-            conversation={conversation}
-            disabled={!isUsable}
-            onSent={onSent}
-          />
+          <TemplateButton account={account} conversation={conversation} disabled={!isUsable} />
         )}
         <button
           type="submit"

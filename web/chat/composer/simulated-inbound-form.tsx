@@ -11,15 +11,14 @@ import { AlertLine, Remark } from '../../ui/notes.tsx';
 interface SimulatedInboundFormProps {
   account: Account;
   onClose: () => void;
-  onCreated: () => void;
 }
 
 /** Lets the user of a demo account write as a customer would. */
-export function SimulatedInboundForm({ account, onClose, onCreated }: SimulatedInboundFormProps) {
+export function SimulatedInboundForm({ account, onClose }: SimulatedInboundFormProps) {
   const [displayName, setDisplayName] = useState('Sofia Almeida');
   const [phone, setPhone] = useState('+351210550147');
   const [body, setBody] = useState('Can you send the latest catalog?');
-  const write = useMutation({ mutationFn: apiClient.simulateInbound, onSuccess: onCreated });
+  const write = useMutation({ mutationFn: apiClient.simulateInbound, onSuccess: onClose });
   return (
     <Modal
       title="模拟客户发来消息"

@@ -12,13 +12,11 @@ interface TemplateButtonProps {
   account: Account;
   conversation: Conversation;
   disabled: boolean;
-  onSent: () => void;
 }
 
 /** On an official account only templates reach customers who have not written for a day. */
-export function TemplateButton({ account, conversation, disabled, onSent }: TemplateButtonProps) {
+export function TemplateButton({ account, conversation, disabled }: TemplateButtonProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const close = () => setIsOpen(false);
   return (
     <>
       <IconButton label="发送已审核模板" disabled={disabled} onClick={() => setIsOpen(true)}>
@@ -29,11 +27,7 @@ export function TemplateButton({ account, conversation, disabled, onSent }: Temp
           <TemplateMessageForm
             account={account}
             conversation={conversation}
-            onClose={close}
-            onSent={() => {
-              close();
-              onSent();
-            }}
+            onClose={() => setIsOpen(false)}
           />
         </Suspense>
       )}

@@ -12,11 +12,10 @@ interface TemplateMessageFormProps {
   account: Account;
   conversation: Conversation;
   onClose: () => void;
-  onSent: () => void;
 }
 
 /** Sends a text that Meta approved beforehand, with its gaps filled in. */
-export function TemplateMessageForm({ account, conversation, onClose, onSent }: TemplateMessageFormProps) {
+export function TemplateMessageForm({ account, conversation, onClose }: TemplateMessageFormProps) {
   const [templateName, setTemplateName] = useState('');
   const [languageCode, setLanguageCode] = useState('en_US');
   const [parameters, setParameters] = useState('');
@@ -32,7 +31,7 @@ export function TemplateMessageForm({ account, conversation, onClose, onSent }: 
           .map((line) => line.trim())
           .filter(Boolean),
       }),
-    onSuccess: onSent,
+    onSuccess: onClose,
   });
   return (
     <Modal

@@ -1,8 +1,6 @@
 import { Suspense, useState } from 'react';
 import type { Account } from '../../../shared/types.ts';
 import { useCapabilities } from '../../api/queries.ts';
-import { queryClient } from '../../api/query-client.ts';
-import { refreshCustomerWork } from '../../api/refresh.ts';
 import { Avatar } from '../../ui/avatar.tsx';
 import { Button } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
@@ -18,7 +16,6 @@ export function CurrentAccount({ account }: { account: Account }) {
   const { id, name, phone, avatarUrl, provider } = account;
   const { data: capabilities } = useCapabilities();
   const [isSimulating, setIsSimulating] = useState(false);
-  const close = () => setIsSimulating(false);
   return (
     <footer className={styles.account}>
       <Avatar name={name} jid={phone || id} url={avatarUrl} size={26} />
@@ -35,15 +32,7 @@ export function CurrentAccount({ account }: { account: Account }) {
       )}
       {isSimulating && (
         <Suspense>
-          <SimulatedInboundForm
-            account={account}
-            onClose={close}
-            onCreated={() => {
-              close();
-              refreshCustomerWork();
-              queryClient.invalidateQueries({ queryKey: ['messages'] });
-            }}
-          />
+          <SimulatedInboundForm account={account} onClose={() => setIsSimulating(false)} />
         </Suspense>
       )}
     </footer>

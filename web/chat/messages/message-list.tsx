@@ -35,7 +35,6 @@ interface MessageListProps {
   loading: boolean;
   highlightedIds?: readonly string[];
   onSetNextStep?: (message: Message) => void;
-  onRevoked: () => void;
 }
 
 export function MessageList({ loading, ...rest }: MessageListProps) {
@@ -72,17 +71,13 @@ function Messages({
   messages,
   highlightedIds = [],
   onSetNextStep,
-  onRevoked,
 }: MessagesProps) {
   const [list, setList] = useState<HTMLDivElement | null>(null);
   const [menu, setMenu] = useState<{ message: Message; selectedText: string; x: number; y: number }>();
   const [revoking, setRevoking] = useState<Message>();
   const revoke = useMutation({
     mutationFn: ({ id }: Message) => apiClient.revokeMessage(id, account.id),
-    onSuccess() {
-      setRevoking(undefined);
-      onRevoked();
-    },
+    onSuccess: () => setRevoking(undefined),
   });
   const { copy, copied } = useCopying();
   const { data: sendQueue } = useSendQueue();
