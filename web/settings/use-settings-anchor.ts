@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { openFoldsAround } from '../ui/lead-to.ts';
 
 /** How the user says that they want to be elsewhere. */
 const moves = ['wheel', 'touchstart', 'pointerdown', 'keydown'];
@@ -16,7 +17,7 @@ export function useSettingsAnchor(page: RefObject<HTMLElement | null>, anchor: s
     function bring() {
       const place = content?.querySelector(`#${CSS.escape(id)}`);
       if (!place) return;
-      for (let fold = place.closest('details'); fold; fold = outerFold(fold)) fold.open = true;
+      openFoldsAround(place);
       place.scrollIntoView({ block: 'start' });
     }
 
@@ -34,10 +35,6 @@ export function useSettingsAnchor(page: RefObject<HTMLElement | null>, anchor: s
     for (const move of moves) window.addEventListener(move, stop, true);
     return stop;
   }, [page, anchor]);
-}
-
-function outerFold(fold: HTMLDetailsElement): HTMLDetailsElement | null {
-  return fold.parentElement?.closest('details') ?? null;
 }
 
 /** Nothing for what was never a hash of ours. */

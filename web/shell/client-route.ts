@@ -1,16 +1,18 @@
 import { type SettingsSection, sectionOfView, settingsSections } from '../settings/settings-sections.ts';
+import { isQuoteTab, type QuoteTab } from '../workbench/quote-tabs.ts';
 
-type Page = 'chat' | 'contacts' | 'settings';
+type Page = 'chat' | 'contacts' | 'quotes' | 'settings';
 
 /** What the page shows. It is kept in the address, so that every place can be linked to and gone back to. */
 export interface ClientRoute {
   page: Page;
+  quoteTab: QuoteTab;
   settingsSection: SettingsSection;
   /** A place inside a settings section, without "#"; empty for none. */
   anchor: string;
 }
 
-const chat: ClientRoute = { page: 'chat', settingsSection: 'accounts', anchor: '' };
+const chat: ClientRoute = { page: 'chat', quoteTab: 'products', settingsSection: 'accounts', anchor: '' };
 
 /** The section and place that an address of the settings means, older addresses included. */
 export function resolveSettingsView(
@@ -31,7 +33,13 @@ export function resolveSettingsView(
 export function parseRoute(url: URL): ClientRoute {
   const view = url.searchParams.get('view') ?? '';
   const settings = resolveSettingsView(view, url.hash);
-  if (settings) return { page: 'settings', settingsSection: settings.section, anchor: settings.anchor };
+  if (settings) {
+    return { ...chat, page: 'settings', settingsSection: settings.section, anchor: settings.anchor };
+  }
+  if (view === 'quotes' || view === 'quotations' || isQuoteTab(view)) {
+    const quoteTab = [view, url.searchParams.get('tab')].find(isQuoteTab);
+    return { ...chat, page: 'quotes', quoteTab: quoteTab ?? chat.quoteTab };
+  }
   return view === 'contacts' ? { ...chat, page: 'contacts' } : chat;
 }
 
@@ -41,13 +49,18 @@ export function routeUrl(url: URL, route: ClientRoute): URL {
   const isSettings = route.page === 'settings';
   next.hash = isSettings ? route.anchor : '';
   next.searchParams.delete('view');
+  next.searchParams.delete('tab');
   if (isSettings) next.searchParams.set('view', settingsSections[route.settingsSection].view);
   else if (route.page !== 'chat') next.searchParams.set('view', route.page);
+  if (route.page === 'quotes') next.searchParams.set('tab', route.quoteTab);
   return next;
 }
 
 export function sameRoute(left: ClientRoute, right: ClientRoute): boolean {
   return (
-    left.page === right.page && left.settingsSection === right.settingsSection && left.anchor === right.anchor
+    left.page === right.page &&
+    left.quoteTab === right.quoteTab &&
+    left.settingsSection === right.settingsSection &&
+    left.anchor === right.anchor
   );
 }

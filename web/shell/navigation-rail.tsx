@@ -1,4 +1,4 @@
-import { BookUser, MessagesSquare, Settings } from 'lucide-react';
+import { BookUser, MessagesSquare, ReceiptText, Settings } from 'lucide-react';
 import { webBasePath } from '../../shared/web-paths.ts';
 import { HistoryTaskCentre } from '../history/history-task-centre.tsx';
 import { AccountSwitcher } from './account-switcher.tsx';
@@ -11,11 +11,18 @@ import { UsageHelpDialog } from './usage-help-dialog.tsx';
 export const railItems = [
   { id: 'chat', label: '会话', icon: MessagesSquare },
   { id: 'contacts', label: '通讯录', icon: BookUser },
+  { id: 'quotes', label: '报价', icon: ReceiptText },
   { id: 'settings', label: '设置', icon: Settings },
 ] as const;
 
 export function NavigationRail() {
-  const { route, openPage, openSettings } = useShell();
+  const { route, openPage, openQuotes, openSettings } = useShell();
+  const open = {
+    chat: () => openPage('chat'),
+    contacts: () => openPage('contacts'),
+    quotes: () => openQuotes(),
+    settings: () => openSettings(),
+  };
   return (
     <nav className={styles.rail} aria-label="主导航">
       <img className={styles.brand} src={`${webBasePath}/brand-symbol.png`} alt="KELVRA" />
@@ -27,7 +34,7 @@ export function NavigationRail() {
           label={label}
           data-navigation={id}
           aria-current={route.page === id ? 'page' : undefined}
-          onClick={() => (id === 'settings' ? openSettings() : openPage(id))}
+          onClick={open[id]}
         />
       ))}
       <HistoryTaskCentre />

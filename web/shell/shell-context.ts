@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { SettingsSection } from '../settings/settings-sections.ts';
+import type { QuoteTab } from '../workbench/quote-tabs.ts';
 import type { ClientRoute } from './client-route.ts';
 
 /** A conversation that the chat is to open, and the message in it to point at. */
@@ -11,8 +12,8 @@ export interface ConversationRequest {
 /** What every screen may ask of the frame around it. */
 export interface Shell {
   route: ClientRoute;
-  /** Opens a page other than the settings. */
   openPage: (page: 'chat' | 'contacts') => void;
+  openQuotes: (tab?: QuoteTab) => void;
   openSettings: (section?: SettingsSection, anchor?: string) => void;
   /** Opens an address of this page without loading it anew. */
   follow: (address: string) => void;
@@ -32,6 +33,12 @@ export interface Shell {
   request: ConversationRequest;
   /** The chat opened the conversation, or pointed at the message. */
   settleRequest: (part: keyof ConversationRequest) => void;
+  showProduct: (productId: string) => void;
+  /** The product that the library is to open. */
+  requestedProductId: string | undefined;
+  /** The library took up the request. */
+  settleProduct: () => void;
+
   /** The chat tells which conversation is open, so that the address names it. */
   conversationShown: (accountId: string, conversationId: string) => void;
 }

@@ -8,6 +8,7 @@ import { useShell } from './shell-context.ts';
 
 // Each page comes when it is first opened.
 const ChatWorkspace = onDemand(async () => (await import('../chat/chat-workspace.tsx')).ChatWorkspace);
+const QuotesPage = onDemand(async () => (await import('../workbench/quotes-page.tsx')).QuotesPage);
 const SettingsPage = onDemand(
   async () => (await import('../settings/settings-page.tsx')).WorkbenchSettingsPage,
 );
@@ -19,6 +20,9 @@ export function ShellPages() {
     <main className={styles.page}>
       <ShellPage name="chat" active={page === 'chat' || page === 'contacts'} loading="正在打开聊天…">
         <ChatWorkspace centerView={page === 'contacts' ? 'contacts' : 'messages'} />
+      </ShellPage>
+      <ShellPage name="quotes" active={page === 'quotes'} loading="正在打开报价…">
+        <QuotesPage />
       </ShellPage>
       <ShellPage name="settings" active={page === 'settings'} loading="正在读取设置">
         <SettingsPage />

@@ -12,6 +12,7 @@ export function ShellProvider({ children }: { children: ReactNode }) {
   const [request, setRequest] = useState<ConversationRequest>(() => ({
     conversationId: addressed('conversationId'),
   }));
+  const [requestedProductId, setRequestedProductId] = useState<string>();
   const [linking, setLinking] = useState<Shell['linking']>();
   const shownConversation = useRef<string>(undefined);
 
@@ -37,11 +38,14 @@ export function ShellProvider({ children }: { children: ReactNode }) {
       return navigate(next);
     }
     const goTo = (page: 'chat' | 'contacts') => leaveFor({ ...route, page, anchor: '' });
+    const openQuotes = (quoteTab = route.quoteTab) =>
+      leaveFor({ ...route, page: 'quotes', quoteTab, anchor: '' });
     return {
       route,
       openPage: goTo,
+      openQuotes,
       openSettings(settingsSection = 'accounts', anchor = '') {
-        leaveFor({ page: 'settings', settingsSection, anchor });
+        leaveFor({ ...route, page: 'settings', settingsSection, anchor });
       },
       follow,
       selectedAccountId,
@@ -57,12 +61,17 @@ export function ShellProvider({ children }: { children: ReactNode }) {
       },
       request,
       settleRequest: (part) => setRequest((current) => ({ ...current, [part]: undefined })),
+      requestedProductId,
+      showProduct(productId) {
+        if (openQuotes('products')) setRequestedProductId(productId);
+      },
+      settleProduct: () => setRequestedProductId(undefined),
       conversationShown(accountId, conversationId) {
         shownConversation.current = conversationId;
         if (!addressed('view')) address(accountId, conversationId);
       },
     };
-  }, [route, navigate, follow, selectedAccountId, request, linking]);
+  }, [route, navigate, follow, selectedAccountId, request, requestedProductId, linking]);
 
   return <ShellContext value={shell}>{children}</ShellContext>;
 }

@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import { type ReactNode, type SubmitEvent, useContext, useRef } from 'react';
+import { ActionBar } from './action-bar.tsx';
 import { IconButton } from './button.tsx';
 import styles from './modal.module.css';
 import { LayerContext, modalStack, useLayer, useReturnFocus } from './modal-stack.ts';
@@ -45,12 +46,7 @@ export function Modal({
   const content = (
     <>
       <div className={styles.body}>{children}</div>
-      {actions && (
-        <footer className={styles.actionBar}>
-          <div className={styles.status}>{status}</div>
-          {actions}
-        </footer>
-      )}
+      {actions && <ActionBar status={status}>{actions}</ActionBar>}
     </>
   );
 

@@ -30,7 +30,7 @@ export function SkeletonList({ rows = 4, label = '正在加载' }: { rows?: numb
 interface EmptyStateProps {
   icon: ReactNode;
   title: string;
-  description: ReactNode;
+  description?: ReactNode;
   action?: ReactNode;
 }
 
@@ -39,7 +39,7 @@ export function EmptyState({ icon, title, description, action }: EmptyStateProps
     <div className={styles.empty}>
       {icon}
       <p className="heading">{title}</p>
-      <p>{description}</p>
+      {description && <p>{description}</p>}
       {action}
     </div>
   );

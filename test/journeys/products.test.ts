@@ -1,0 +1,136 @@
+import { appendFile, glob } from 'node:fs/promises';
+import type { Page } from 'playwright';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { emptyProduct, type Product, type ProductInput } from '../../shared/products/product.ts';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const library = '?view=quotes&tab=products';
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+const row = (page: Page, name: string) =>
+  page.getByRole('region', { name: '产品库' }).getByRole('button', { name });
+const save = (page: Page) => page.getByRole('button', { name: '保存产品' }).click();
+const saved = (page: Page) => page.getByRole('status').filter({ hasText: '已保存' });
+
+/** As the page itself would ask: with the rights of whoever looks at it. */
+async function ask<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {
+  const answer: unknown = await page.evaluate(
+    async ([url, init]) => {
+      const response = await fetch(url, init);
+      return response.status === 204 ? undefined : response.json();
+    },
+    [
+      `/quendral/api/v1/workbench/products${path}`,
+      { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) },
+    ] as const,
+  );
+  return answer as Answer;
+}
+
+const addProduct = (page: Page, input: Partial<ProductInput>) =>
+  ask<Product>(page, 'POST', '', { ...emptyProduct, name: '产品', ...input });
+
+test('five fields make a product, and its picture is missed once its file was changed', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('');
+  await page.getByRole('button', { name: '报价' }).click();
+  await page.getByRole('button', { name: '新增产品' }).first().click();
+  await save(page);
+  await page.getByText('还差 3 项：型号、品名、含税成本').waitFor();
+
+  // The cursor stands in the first of them.
+  await page.keyboard.type('HX-7502');
+  await field(page, '品名').fill('750 ml 双层保温瓶');
+  await field(page, '含税成本').fill('26.50');
+  await field(page, '计量单位').fill('只');
+  await field(page, '出口退税率 %').fill('9');
+  await save(page);
+  await saved(page).waitFor();
+
+  await page.getByText('附件', { exact: true }).click();
+  const buffer = await sharp({ create: { width: 1000, height: 500, channels: 3, background: '#888' } })
+    .png()
+    .toBuffer();
+  await page.getByLabel('报价单主图').setInputFiles({ name: '瓶.png', mimeType: 'image/png', buffer });
+  await page.getByText('已压缩为 800×400').waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await save(page);
+  await saved(page).waitFor();
+
+  await page.reload();
+  await row(page, 'HX-7502').click();
+  const [product] = await ask<Product[]>(page, 'GET', '');
+  expect(product).toMatchObject({
+    ...emptyProduct,
+    model: 'HX-7502',
+    name: '750 ml 双层保温瓶',
+    exwPrice: 26.5,
+    unit: '只',
+    rebate_rate: 9,
+    images: [expect.stringMatching(/product-images\/[0-9a-f]{64}\.jpg$/)],
+  });
+  expect(await page.getByText('主图已丢失').count()).toBe(0);
+
+  const pictures = glob(`${process.env.VORN_DATA_ROOT}/.data/imports/**/*.jpg`);
+  for await (const picture of pictures) await appendFile(picture, 'x');
+  const later = await open(library);
+  await row(later, 'HX-7502').click();
+  await later.getByText('附件', { exact: true }).click();
+  await later.getByText('主图已丢失或无法读取，请重新上传').waitFor();
+});
+
+test('what was typed outlives a removal and a refusal elsewhere, and is not left unasked', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(library);
+  const { id } = await addProduct(page, { model: 'A-1', exwPrice: 1 });
+  const other = await addProduct(page, { model: 'A-2', exwPrice: 1 });
+  await page.reload();
+  await row(page, 'A-1').click();
+  await field(page, '品名').fill('新品名');
+
+  const questions: string[] = [];
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message());
+    return dialog.dismiss();
+  });
+  await row(page, 'A-2').click();
+  expect(questions).toEqual(['产品资料有未保存修改。请先保存，或确定放弃修改后继续。']);
+
+  await ask(page, 'DELETE', `/${id}`);
+  await save(page);
+  await page.getByText('产品不存在').waitFor();
+  expect(await field(page, '品名').inputValue()).toBe('新品名');
+  await row(page, 'A-1').waitFor({ state: 'detached' });
+
+  // An open product that nobody typed into follows what another window saves.
+  const second = await open(library, (fresh) => fresh.clock.install());
+  await row(second, 'A-2').click();
+  await ask(page, 'PUT', `/${other.id}`, { ...emptyProduct, model: 'A-2', name: '别处改过', exwPrice: 2 });
+  await second.getByRole('button', { name: '会话', exact: true }).click();
+  await second.clock.fastForward('01:00');
+  await second.getByRole('button', { name: '报价', exact: true }).click();
+  await expect.poll(() => field(second, '品名').inputValue()).toBe('别处改过');
+});
+
+test('an address from the health check shows the products that it counted', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(library);
+  const complete = { hsCode: '9617', cartonQty: 1, cartonWeight: 1, cbm: 1, exwPrice: 1 };
+  await addProduct(page, { ...complete, model: 'H-1', hsCode: '', category: '杯' });
+  await addProduct(page, { ...complete, model: 'H-2', cbm: 0 });
+  await addProduct(page, { ...complete, model: 'H-3', exwPrice: null });
+  const shown = page.getByRole('region', { name: '产品库' }).getByText(/^H-\d$/);
+
+  for (const [filter, model] of Object.entries({ hs: 'H-1', dimensions: 'H-2', cost: 'H-3' })) {
+    await page.goto(page.url().replace(/\?.*/, `${library}&health=${filter}`));
+    await page.getByRole('textbox', { name: '搜索产品' }).fill('h-');
+    await expect.poll(() => shown.allTextContents()).toEqual([model]);
+    await page.getByText('1 款').waitFor();
+  }
+  await page.getByRole('button', { name: '清除筛选' }).click();
+  await expect.poll(() => shown.count()).toBe(3);
+  expect(page.url()).not.toContain('health');
+  await page.getByRole('combobox', { name: '分类' }).selectOption('杯');
+  await expect.poll(() => shown.allTextContents()).toEqual(['H-1']);
+});

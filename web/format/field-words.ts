@@ -1,0 +1,22 @@
+import type { z } from 'zod';
+
+/**
+ * What a schema has no words of its own for, said to the user. Given to the check:
+ * `schema.safeParse(input, { error: fieldWords })`.
+ */
+export const fieldWords: z.core.$ZodErrorMap = (issue) => {
+  switch (issue.code) {
+    case 'invalid_type':
+      if (issue.expected === 'int') return '请填写整数';
+      return issue.expected === 'number' ? '请填写数字，没有则填 0' : '格式无效';
+    case 'too_small':
+      return issue.origin === 'string' ? '请填写此项' : `不能小于 ${issue.minimum}`;
+    case 'too_big':
+      if (issue.origin === 'string') return `最多 ${issue.maximum} 个字`;
+      return issue.origin === 'array' ? `最多 ${issue.maximum} 项` : `不能大于 ${issue.maximum}`;
+    case 'invalid_union':
+      return issue.errors.at(-1)?.[0]?.message ?? '格式无效';
+    default:
+      return '格式无效';
+  }
+};

@@ -1,0 +1,55 @@
+import { createContext, useCallback, useContext, useState } from 'react';
+import type { Product } from '../../../shared/products/product.ts';
+import { checkProduct, formOf, type ProductForm } from './product-form.ts';
+import type { ProductField } from './product-labels.ts';
+
+export type Edit = (fields: Partial<ProductForm>) => void;
+
+/** What was typed into the fields of a product, beside what is stored. */
+export function useProductForm(start: () => ProductForm) {
+  const [stored, setStored] = useState(start);
+  const [form, setForm] = useState(stored);
+  // An empty form is no heap of faults: what was never touched is marked once somebody tried to save it.
+  const [isTried, setIsTried] = useState(false);
+  const { input, problems } = checkProduct(form);
+
+  /** A rebate that comes without its source was typed by hand. */
+  const change: Edit = useCallback((fields) => {
+    const source = fields.rebate_rate === undefined ? {} : { rebate_source: 'manual' as const };
+    setForm((typed) => ({ ...typed, ...source, ...fields }));
+  }, []);
+
+  return {
+    form,
+    /** What to save, once nothing is wrong. */
+    input,
+    problems,
+    dirty: JSON.stringify(form) !== JSON.stringify(stored),
+    change,
+    markAll: () => setIsTried(true),
+    problemOf: (field: ProductField) =>
+      isTried || form[field] !== stored[field] ? problems.get(field) : undefined,
+    /** The fields show what the server made of them. */
+    take(saved: Product) {
+      const next = formOf(saved);
+      setStored(next);
+      setForm(next);
+      setIsTried(false);
+    },
+  };
+}
+
+interface ProductFields {
+  form: ProductForm;
+  edit: Edit;
+  problemOf: (field: ProductField) => string | undefined;
+}
+
+/** The product that the fields around belong to. */
+export const ProductFieldsContext = createContext<ProductFields | undefined>(undefined);
+
+export function useProductFields(): ProductFields {
+  const fields = useContext(ProductFieldsContext);
+  if (!fields) throw new Error('A product is required.');
+  return fields;
+}
