@@ -1,16 +1,16 @@
 import { z } from 'zod';
 import { text } from '../field-schemas.ts';
 
-const amount = z.number().min(0).max(1e9);
+export const freightAmountSchema = z.number().min(0).max(1e9);
 
 /** A shipment on its way inside the country. */
 export const freightInputSchema = z.strictObject({
   origin: text(1000).default(''),
   destination: text(1000).default(''),
   /** A road distance that is known already wins over every lookup. */
-  distanceKm: amount.gt(0).exactOptional(),
-  totalCbm: amount.exactOptional(),
-  totalKg: amount.exactOptional(),
+  distanceKm: freightAmountSchema.gt(0).exactOptional(),
+  totalCbm: freightAmountSchema.exactOptional(),
+  totalKg: freightAmountSchema.exactOptional(),
   /** With others, a truck of its own, or the cheaper one. */
   mode: z.enum(['ltl', 'ftl', 'auto']).default('ltl'),
   truckModel: z.string().max(80).exactOptional(),

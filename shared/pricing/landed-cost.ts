@@ -46,6 +46,12 @@ export interface CostItem {
   source: 'input' | 'template' | 'estimate';
   note?: string;
   provenance?: string;
+  /** Nobody has given it yet: its 0 is not a price. */
+  missing?: boolean;
+  /** Worked out from a rate that has expired, with the day on which it was confirmed and its last day. */
+  estimate?: boolean;
+  rateUpdatedAt?: string;
+  expiredOn?: string;
 }
 
 interface CostChainInput {
