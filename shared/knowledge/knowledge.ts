@@ -79,7 +79,7 @@ export type KnowledgeCase = z.infer<typeof caseSchema>;
 export type KnowledgeData = z.infer<typeof knowledgeDataSchema>;
 
 /** Where an adopted draft sentence came from. */
-interface KnowledgeCaptureSource {
+export interface KnowledgeCaptureSource {
   customer: string;
   conversationId: string;
   runId: string;
@@ -89,7 +89,7 @@ interface KnowledgeCaptureSource {
   capturedAt: string;
 }
 
-interface KnowledgeReview {
+export interface KnowledgeReview {
   /** A pending entry waits to be sorted: it is listed, but neither searched nor matched. */
   status: 'pending' | 'confirmed';
   tags: string[];
@@ -99,7 +99,7 @@ interface KnowledgeReview {
   sources: KnowledgeCaptureSource[];
 }
 
-interface KnowledgeEntry {
+export interface KnowledgeEntry {
   id: string;
   /** The shared entry that this owner's copy stands for. */
   baseId: string | null;
