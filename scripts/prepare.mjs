@@ -45,6 +45,12 @@ make(
   `npm ${install} --prefer-offline --loglevel=error`,
 );
 make(
+  'resources/ocr',
+  ['scripts/copy-assets.mjs', packages],
+  'Copying fonts and language data …',
+  'node scripts/copy-assets.mjs',
+);
+make(
   'dist/web/index.html',
   ['web', 'shared', packages],
   'Building the web client …',
