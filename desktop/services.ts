@@ -47,6 +47,7 @@ export class DesktopServices {
   #web: DesktopWeb | undefined;
   #webOrigin: string | undefined;
   #delay: string | undefined;
+  #isUpgrading = false;
   #isPaused = false;
   #start: { stop: AbortController; done: Promise<string | undefined> } | undefined;
   #stopped = Promise.resolve();
@@ -194,10 +195,12 @@ export class DesktopServices {
   }
 
   #hearOfUpgrade(news: unknown): void {
-    if (news === 'upgraded') this.tellDelay(undefined);
+    if (news === 'upgraded') this.#isUpgrading = false;
     if (news !== 'upgrading') return;
+    this.#isUpgrading = true;
     this.#needs.log('upgrading the database');
     this.#needs.onUpgrade?.();
+    // It stays on the page until the server answers: the first start on new tables takes longer too.
     this.tellDelay('正在升级数据，可能需要几分钟，请不要关机');
   }
 
@@ -207,7 +210,7 @@ export class DesktopServices {
       if (hasEnded(api)) throw new Error('API 启动失败，请查看 .data/logs/desktop-api.log');
       stop.throwIfAborted();
       // Given up in the middle of an upgrade, it would begin anew at every start.
-      if (this.#delay) giveUpAt = performance.now() + READY_LIMIT_MS;
+      if (this.#isUpgrading) giveUpAt = performance.now() + READY_LIMIT_MS;
       if (performance.now() > giveUpAt) {
         throw new Error('服务未在 90 秒内就绪，请查看 .data/logs/desktop-api.log');
       }
@@ -250,6 +253,7 @@ export class DesktopServices {
     this.#web = undefined;
     this.#webOrigin = undefined;
     this.#delay = undefined;
+    this.#isUpgrading = false;
   }
 }
 
