@@ -29,3 +29,9 @@ export function deliveryForTerm(term: Incoterm): DeliveryPlace {
   if (term === 'FCA') return 'originPort';
   return deliveryPlaces.find((place) => placeTerms[place].includes(term)) ?? 'door';
 }
+
+/** Where a request delivers and on which term: what it leaves out follows from the other. */
+export function deliveryOf(request: { deliveryPlace?: DeliveryPlace; incoterm: Incoterm }) {
+  const deliveryPlace = request.deliveryPlace ?? deliveryForTerm(request.incoterm);
+  return { deliveryPlace, incoterm: termForDelivery(deliveryPlace, request.incoterm) };
+}

@@ -1,6 +1,6 @@
 import { roundFixed } from '../rounding.ts';
 import { type BusinessPricing, businessPricingSchema } from '../settings/workbench-settings.ts';
-import { type DeliveryPlace, deliveryForTerm, termForDelivery } from './delivery-places.ts';
+import { type DeliveryPlace, deliveryOf } from './delivery-places.ts';
 import { type Fee, riskNotes, termFees } from './incoterm-fees.ts';
 import { type CostItem, landedCostPerUnit } from './landed-cost.ts';
 import { cifInsurance } from './ocean-input.ts';
@@ -62,9 +62,7 @@ export function calculateLandedQuote(
 ): LandedQuote {
   const request = landedQuoteRequestSchema.parse(input);
   const { qty, currency, customMargin, concession } = request;
-  const incoterm = request.deliveryPlace
-    ? termForDelivery(request.deliveryPlace, request.incoterm)
-    : request.incoterm;
+  const { deliveryPlace, incoterm } = deliveryOf(request);
   if (!(Number.isFinite(rate) && rate > 0)) throw new PricingRefusal('汇率不可用，请手动设置后重试');
   const exwPrice = concession?.exwUnitPrice ?? tierAt(product, qty)?.basePrice ?? product.exwPrice;
   if (exwPrice === null) throw new PricingRefusal('请填写含税成本，或补全当前数量对应的阶梯价');
@@ -72,7 +70,6 @@ export function calculateLandedQuote(
     throw new PricingRefusal('业务资料中已关闭自定义毛利');
   }
 
-  const deliveryPlace = request.deliveryPlace ?? deliveryForTerm(incoterm);
   const fees = deliveryPlace === 'domestic' ? domesticFees : termFees[incoterm];
   const costs = costOf({ product, request, business, exwPrice, fees, deliveryPlace });
   const costPerUnit = roundFixed(costs.perUnit * rate, 4);

@@ -3,6 +3,7 @@ import { currencySchema } from '../currencies.ts';
 import { text } from '../field-schemas.ts';
 
 export const containerTypes = ['20GP', '40HQ', 'LCL'] as const;
+export type ContainerType = (typeof containerTypes)[number];
 
 /** The sea leg of a quotation: a lane to look up, or an amount that the user knows. */
 export const oceanInputSchema = z.strictObject({

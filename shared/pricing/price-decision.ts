@@ -52,21 +52,28 @@ export function quoteDecision(
   if (belowFloor && !confirmation.belowFloorConfirmed) {
     throw new PricingRefusal('报价低于底线，请二次确认后保存');
   }
-  const { costPerUnit, commissionRate } = quote;
-  const { marginPercent } = counterOfferFromPrice({
-    currentUnitPrice: quotedPrice,
-    costPerUnit,
-    discountPercent: 0,
-  });
   return {
     suggestedPrice,
     quotedPrice,
     changePercent: suggestedPrice === 0 ? null : roundFixed((quotedPrice / suggestedPrice - 1) * 100, 2),
-    marginPercent: roundFixed(marginPercent - commissionRate, 2),
+    marginPercent: marginAfterCommission(quote, quotedPrice),
     belowFloor,
     belowFloorConfirmed: belowFloor,
-    costPerUnit,
+    costPerUnit: quote.costPerUnit,
     floorPrice,
     confirmedAt: now.toISOString(),
   };
+}
+
+/** What the owner keeps of a price, in percent of it. */
+export function marginAfterCommission(
+  { costPerUnit, commissionRate }: Pick<DecidedQuote, 'costPerUnit' | 'commissionRate'>,
+  unitPrice: number,
+): number {
+  const { marginPercent } = counterOfferFromPrice({
+    currentUnitPrice: unitPrice,
+    costPerUnit,
+    discountPercent: 0,
+  });
+  return roundFixed(marginPercent - commissionRate, 2);
 }
