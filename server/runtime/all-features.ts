@@ -4,6 +4,7 @@ import { aiModelsFeature } from './features/ai-models.ts';
 import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
 import { conversationsFeature } from './features/conversations.ts';
+import { crmFeature } from './features/crm.ts';
 import { historyFeature } from './features/history.ts';
 import { intelligenceFeature } from './features/intelligence.ts';
 import { messagesFeature } from './features/messages.ts';
@@ -35,6 +36,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(contactsFeature(base));
   add(conversationsFeature(base));
   add(historyFeature(base));
+  add(crmFeature(base));
   add(messagesFeature(base));
   add(intelligenceFeature(base));
   add(translationFeature(base));

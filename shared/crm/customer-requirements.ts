@@ -3,7 +3,7 @@ import { calendarDaySchema } from '../calendar-day.ts';
 import { idSchema } from '../ids.ts';
 
 /** What a customer asks for in a conversation, in the order of the screens. */
-const requirementLabels = {
+export const requirementLabels = {
   product: '产品',
   quantity: '数量',
   specification: '规格',
@@ -14,9 +14,9 @@ const requirementLabels = {
   concerns: '顾虑',
 } as const;
 
-type RequirementField = keyof typeof requirementLabels;
+export type RequirementField = keyof typeof requirementLabels;
 
-const requirementFields = Object.keys(requirementLabels) as RequirementField[];
+export const requirementFields = Object.keys(requirementLabels) as RequirementField[];
 
 const actionSchema = z.strictObject({
   requestId: idSchema,

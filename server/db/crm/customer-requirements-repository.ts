@@ -1,0 +1,294 @@
+import { randomUUID } from 'node:crypto';
+import { type RequirementAction, requirementRequestText } from '../../../shared/crm/customer-requirements.ts';
+import type {
+  RequirementCandidate,
+  RequirementRecord,
+  RequirementSource,
+} from '../../../shared/crm/requirement-state.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { dbTime, now, requireOwner } from '../records.ts';
+import {
+  checkConversation,
+  lockConversation,
+  newestMessages,
+  type RequirementPlace,
+  type RequirementRow,
+  recordSnapshots,
+  requirementsNotFound,
+  visibleRecord,
+} from './requirement-rows.ts';
+
+/** What customers want, by conversation: numbered revisions that nobody changes. */
+export const customerRequirements = {
+  requirementsOf,
+  listRequirements,
+  listRequirementEvidence,
+  changeRequirements,
+};
+
+const PAGE = 50;
+
+interface Page<Item> {
+  items: Item[];
+  nextCursor: string | null;
+}
+
+/** Null where nothing was written down yet. */
+async function requirementsOf(
+  handle: DatabaseTransaction,
+  owner: string,
+  place: RequirementPlace,
+): Promise<RequirementRecord | null> {
+  await checkConversation(handle, owner, place);
+  const record = await findRecord(handle, owner, place);
+  return record ? snapshotOf(handle, record) : null;
+}
+
+/** All conversations of a customer, page by page. */
+async function listRequirements(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+  cursor?: string,
+): Promise<Page<RequirementRecord>> {
+  requireOwner(owner);
+  const { rows: contacts } = await handle.query(
+    `SELECT contacts.id FROM contacts JOIN channel_accounts ON channel_accounts.id = contacts.account_id
+     WHERE contacts.customer_id = $1 AND channel_accounts.owner_user_id = $2 LIMIT 1`,
+    [customerId, owner],
+  );
+  if (contacts.length === 0) throw requirementsNotFound();
+  const records = async (condition: string, id: string) => {
+    const { rows } = await handle.query<RequirementRow>(
+      `SELECT record.* FROM customer_requirements record
+       WHERE record.customer_id = $1 AND record.owner_user_id = $2 AND record.id ${condition} $3 AND ${visibleRecord}
+       ORDER BY record.id LIMIT ${PAGE + 1}`,
+      [customerId, owner, id],
+    );
+    return rows;
+  };
+  if (cursor && (await records('=', cursor)).length === 0) throw requirementsNotFound();
+  const { items, nextCursor } = pageOf(await records('>', cursor ?? ''));
+  return { items: await recordSnapshots(handle, items), nextCursor };
+}
+
+export interface RequirementEvidence {
+  id: string;
+  accountId: string;
+  conversationId: string;
+  body: string;
+  occurredAt: string;
+}
+
+/** Messages that may be picked for a proposal, the newest first. */
+async function listRequirementEvidence(
+  handle: DatabaseTransaction,
+  owner: string,
+  place: RequirementPlace,
+  cursor?: string,
+): Promise<Page<RequirementEvidence>> {
+  await checkConversation(handle, owner, place);
+  const { accountId, conversationId } = place;
+  const from = cursor && (await findMessage(handle, place, cursor));
+  if (cursor && !from) throw requirementsNotFound();
+  const { rows } = await handle.query<MessageRow>(
+    `SELECT id, body, occurred_at FROM messages
+     WHERE conversation_id = $1 AND account_id = $2 AND body <> '' AND revoked_at IS NULL
+       ${from ? 'AND (occurred_at < $3 OR (occurred_at = $3 AND id < $4))' : ''}
+     ORDER BY occurred_at DESC, id DESC LIMIT ${PAGE + 1}`,
+    [conversationId, accountId, ...(from ? [dbTime(isoTime(from.occurred_at)), from.id] : [])],
+  );
+  const { items, nextCursor } = pageOf(rows);
+  return {
+    items: items.map(({ id, body, occurred_at }) => ({
+      id,
+      accountId,
+      conversationId,
+      body,
+      occurredAt: isoTime(occurred_at),
+    })),
+    nextCursor,
+  };
+}
+
+/** Adds one revision. The same request again changes nothing, and is answered as the first one was. */
+function changeRequirements(
+  database: Database,
+  owner: string,
+  customerId: string,
+  action: RequirementAction,
+): Promise<RequirementRecord> {
+  const place = { customerId, accountId: action.accountId, conversationId: action.conversationId };
+  const requestText = requirementRequestText(customerId, action);
+  return retryTransaction(database, async (transaction) => {
+    await lockConversation(transaction, owner, place);
+    const repeated = await findRepeated(transaction, owner, action.requestId, requestText, place);
+    if (repeated) return repeated;
+
+    const record = await recordForChange(transaction, owner, place, action.expectedVersion);
+    const current = await snapshotOf(transaction, record);
+    if (current.version !== action.expectedVersion) {
+      throw new DomainError('REQUIREMENTS_VERSION_CONFLICT', 409, '需求已更新，请刷新后核对，输入未保存');
+    }
+    const { source, value } = await contentOf(transaction, owner, place, action, current);
+    const { requestId, field, candidateId = null, reason = null } = action;
+    await transaction.query(
+      `INSERT INTO customer_requirement_revisions (id, record_id, owner_user_id, version, action, field, value,
+         candidate_id, source_json, reason, actor_user_id, created_at, request_id, request_json)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $3, $11, $12, $13)`,
+      [
+        ...[randomUUID(), record.id, owner, current.version + 1, action.action, field, value],
+        ...[candidateId, JSON.stringify(source), reason, now(), requestId, requestText],
+      ],
+    );
+    return snapshotOf(transaction, record);
+  });
+}
+
+async function findRepeated(
+  transaction: DatabaseTransaction,
+  owner: string,
+  requestId: string,
+  requestText: string,
+  place: RequirementPlace,
+): Promise<RequirementRecord | null> {
+  const { rows } = await transaction.query<{ request_json: string; record_id: string }>(
+    'SELECT request_json, record_id FROM customer_requirement_revisions WHERE owner_user_id = $1 AND request_id = $2',
+    [owner, requestId],
+  );
+  const [stored] = rows;
+  if (!stored) return null;
+  if (stored.request_json !== requestText) {
+    throw new DomainError('REQUIREMENTS_REQUEST_CONFLICT', 409, '请求编号已用于其他内容');
+  }
+  const record = await findRecord(transaction, owner, place);
+  if (record?.id !== stored.record_id) throw requirementsNotFound();
+  return snapshotOf(transaction, record);
+}
+
+async function recordForChange(
+  transaction: DatabaseTransaction,
+  owner: string,
+  place: RequirementPlace,
+  expectedVersion: number,
+): Promise<RequirementRow> {
+  const stored = await findRecord(transaction, owner, place, 'FOR UPDATE');
+  if (stored) return stored;
+  if (expectedVersion !== 0) {
+    throw new DomainError('REQUIREMENTS_VERSION_CONFLICT', 409, '需求已更新，请刷新');
+  }
+  const { customerId, accountId, conversationId } = place;
+  const id = randomUUID();
+  await transaction.query(
+    `INSERT INTO customer_requirements (id, owner_user_id, customer_id, account_id, conversation_id, created_at)
+     VALUES ($1, $2, $3, $4, $5, $6)`,
+    [id, owner, customerId, accountId, conversationId, now()],
+  );
+  const ids = { customer_id: customerId, account_id: accountId, conversation_id: conversationId };
+  return { id, owner_user_id: owner, ...ids };
+}
+
+/** A decision takes over what was proposed. */
+async function contentOf(
+  transaction: DatabaseTransaction,
+  owner: string,
+  place: RequirementPlace,
+  action: RequirementAction,
+  current: RequirementRecord,
+): Promise<{ source: RequirementSource; value: string | null }> {
+  if (action.action === 'confirm' || action.action === 'reject') {
+    return candidateFor(action, current.candidates);
+  }
+  const source: RequirementSource = {
+    kind: 'manual',
+    ...place,
+    messageId: null,
+    messageBody: null,
+    messageOccurredAt: null,
+    latestMessageIdAtSelection: null,
+    recordedAt: now(),
+    selectedBy: owner,
+    engine: null,
+  };
+  if (action.action === 'manual') return { source, value: action.value };
+  const message = await findMessage(transaction, place, action.messageId ?? '');
+  if (!message?.body.trim() || message.revoked_at) throw requirementsNotFound();
+  const { any, inbound } = await newestMessages(transaction, place.conversationId);
+  return {
+    source: {
+      ...source,
+      kind: 'user_selected_message',
+      messageId: message.id,
+      messageBody: message.body,
+      messageOccurredAt: isoTime(message.occurred_at),
+      latestMessageIdAtSelection: any?.id ?? null,
+      latestInboundMessageIdAtSelection: inbound?.id ?? null,
+    },
+    value: action.value,
+  };
+}
+
+function candidateFor(action: RequirementAction, candidates: RequirementCandidate[]): RequirementCandidate {
+  const candidate = candidates.find(({ id, field }) => id === action.candidateId && field === action.field);
+  if (!candidate) throw requirementsNotFound();
+  if (candidate.status !== 'pending') {
+    throw new DomainError('REQUIREMENTS_CANDIDATE_RESOLVED', 409, '该候选已经处理');
+  }
+  if (action.action === 'reject') return candidate;
+  if (candidate.sourceUnavailable) throw requirementsNotFound();
+  if (candidate.stale) {
+    throw new DomainError('REQUIREMENTS_STALE', 409, '已有更新消息，请重新选取原消息核对并建立候选');
+  }
+  if (candidate.conflict && !action.replaceConfirmed) {
+    throw new DomainError('REQUIREMENTS_CONFIRMED_CONFLICT', 409, '候选与人工确认值冲突，须明确确认替换');
+  }
+  return candidate;
+}
+
+async function findRecord(
+  handle: DatabaseTransaction,
+  owner: string,
+  { customerId, accountId, conversationId }: RequirementPlace,
+  lock: 'FOR UPDATE' | '' = '',
+): Promise<RequirementRow | undefined> {
+  const { rows } = await handle.query<RequirementRow>(
+    `SELECT * FROM customer_requirements
+     WHERE owner_user_id = $1 AND customer_id = $2 AND account_id = $3 AND conversation_id = $4 ${lock}`,
+    [owner, customerId, accountId, conversationId],
+  );
+  return rows[0];
+}
+
+async function snapshotOf(handle: DatabaseTransaction, record: RequirementRow): Promise<RequirementRecord> {
+  const [snapshot] = await recordSnapshots(handle, [record]);
+  return snapshot as RequirementRecord;
+}
+
+interface MessageRow {
+  id: string;
+  body: string;
+  occurred_at: Date | string;
+  revoked_at: unknown;
+}
+
+async function findMessage(
+  handle: DatabaseTransaction,
+  { accountId, conversationId }: RequirementPlace,
+  id: string,
+): Promise<MessageRow | undefined> {
+  const { rows } = await handle.query<MessageRow>(
+    `SELECT id, body, occurred_at, revoked_at FROM messages
+     WHERE id = $1 AND conversation_id = $2 AND account_id = $3`,
+    [id, conversationId, accountId],
+  );
+  return rows[0];
+}
+
+const isoTime = (time: Date | string) => new Date(time).toISOString();
+
+function pageOf<Row extends { id: string }>(rows: Row[]): Page<Row> {
+  const items = rows.slice(0, PAGE);
+  return { items, nextCursor: rows.length > PAGE ? (items.at(-1)?.id ?? null) : null };
+}
