@@ -134,3 +134,24 @@ test('an address from the health check shows the products that it counted', asyn
   await page.getByRole('combobox', { name: '分类' }).selectOption('杯');
   await expect.poll(() => shown.allTextContents()).toEqual(['H-1']);
 });
+
+test('each section of the business settings is checked and saved on its own', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=profile#business-pricing');
+  await field(page, '底线').fill('12');
+  await page.getByRole('button', { name: '保存业务报价参数' }).click();
+  await page.getByText('请检查当前分区：利润档位须满足：底线 ≤ 目标 ≤ 挂牌').waitFor();
+
+  await field(page, '公司名').fill('宁波衡屿');
+  await field(page, '产品官网').fill('hengyu.example');
+  await page.getByRole('button', { name: '保存身份' }).click();
+  expect(await field(page, '产品官网').and(page.locator(':focus')).count()).toBe(1);
+  await field(page, '产品官网').fill('https://hengyu.example');
+  await page.getByRole('button', { name: '保存身份' }).click();
+  await page.getByText('已保存提交时的身份资料').waitFor();
+  expect(await field(page, '底线').inputValue()).toBe('12');
+
+  const later = await open('?view=profile');
+  await expect.poll(() => field(later, '公司名').inputValue()).toBe('宁波衡屿');
+  expect(await field(later, '底线').inputValue()).toBe('4');
+});

@@ -1,4 +1,13 @@
-import { Info, Languages, type LucideIcon, Palette, Plug, Stethoscope, UserRound } from 'lucide-react';
+import {
+  BriefcaseBusiness,
+  Info,
+  Languages,
+  type LucideIcon,
+  Palette,
+  Plug,
+  Stethoscope,
+  UserRound,
+} from 'lucide-react';
 import { type ComponentType, Fragment, type ReactNode, Suspense, useRef, useState } from 'react';
 import { useShell } from '../shell/shell-context.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
@@ -19,6 +28,12 @@ const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentTy
   translation: {
     icon: Languages,
     Content: onDemand(async () => (await import('./translation-section.tsx')).TranslationSection),
+  },
+  profile: {
+    icon: BriefcaseBusiness,
+    Content: onDemand(
+      async () => (await import('./business/business-settings.tsx')).BusinessSettingsSections,
+    ),
   },
   appearance: {
     icon: Palette,

@@ -1,0 +1,76 @@
+import { useMutation } from '@tanstack/react-query';
+import { useRef, useState } from 'react';
+import type { z } from 'zod';
+import type { WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { fieldWords } from '../../format/field-words.ts';
+import { leadTo } from '../../ui/lead-to.ts';
+import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
+import type { SettingsDraftSubmission } from '../settings-draft.ts';
+import { useSettingsDraft } from '../use-settings-draft.ts';
+
+interface SectionFormNeeds<Typed extends object, Section extends Typed> {
+  settings: WorkbenchSettings;
+  sectionOf: (settings: WorkbenchSettings) => Section;
+  schema: z.ZodType<Section>;
+  save: (section: Section) => Promise<WorkbenchSettings>;
+  /** What is left out of the check: blank lines, for one. */
+  prepare?: (typed: Typed) => Typed;
+}
+
+/** A section of the settings that is typed, checked and saved on its own. */
+export function useSectionForm<Section extends Typed, Typed extends object = Section>({
+  settings,
+  sectionOf,
+  schema,
+  save,
+  prepare = (typed) => typed,
+}: SectionFormNeeds<Typed, Section>) {
+  const draft = useSettingsDraft<Typed>(sectionOf(settings));
+  const fields = useRef<HTMLFormElement>(null);
+  const [fault, setFault] = useState<{ field: string; words: string }>();
+
+  const saving = useMutation({
+    mutationFn: ({ section }: { section: Section; submission: SettingsDraftSubmission<Typed> }) =>
+      save(section),
+    onSuccess(saved, { submission }) {
+      draft.acknowledge(sectionOf(saved), submission);
+      queryClient.setQueryData(queryKeys.workbenchSettings, saved);
+    },
+    onError: (_, { submission }) => draft.reject(submission),
+  });
+  const { dirty } = draft;
+  const busy = saving.isPending;
+  useUnsavedChangesGuard(dirty, busy, '业务资料');
+
+  return {
+    ref: fields,
+    data: draft.data,
+    dirty,
+    busy,
+    isSaved: saving.isSuccess,
+    refusal: fault ? `请检查当前分区：${fault.words}` : saving.error?.message,
+    /** What is wrong with the field of this name: its path in the section. */
+    errorOf: (field: string) => (fault?.field === field ? fault.words : undefined),
+    edit(changes: Partial<Typed>) {
+      setFault(undefined);
+      if (!busy) saving.reset();
+      draft.setData((typed) => ({ ...typed, ...changes }));
+    },
+    submit() {
+      if (busy) return;
+      const { data: section, error } = schema.safeParse(prepare(draft.data), { error: fieldWords });
+      const [issue] = error?.issues ?? [];
+      const field = issue?.path.join('.') ?? '';
+      setFault(issue && { field, words: issue.message });
+      if (section) saving.mutate({ section, submission: draft.submission(section, true) });
+      else leadTo(fields.current?.querySelector(`[name="${field}"]`));
+    },
+  };
+}
+
+export type SectionFormState = Pick<
+  ReturnType<typeof useSectionForm>,
+  'ref' | 'dirty' | 'busy' | 'isSaved' | 'refusal' | 'submit'
+>;
