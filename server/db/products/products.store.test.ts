@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
 import { emptyProduct, type ProductInput } from '../../../shared/products/product.ts';
 import type { QuantityPricingContext } from '../../../shared/quotation/quantity-tiers.ts';
 import { defaultWorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
@@ -21,6 +22,7 @@ const pump: ProductInput = {
 const saleContext = (marginPercent = 10): QuantityPricingContext => ({
   kind: 'sale',
   currency: 'USD',
+  request: landedQuoteRequestSchema.parse({ qty: 100 }),
   rows: [100, 500, 1000].map((qty) => ({
     qty,
     marginPercent,
