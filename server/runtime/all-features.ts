@@ -7,6 +7,7 @@ import { conversationsFeature } from './features/conversations.ts';
 import { crmFeature } from './features/crm.ts';
 import { historyFeature } from './features/history.ts';
 import { intelligenceFeature } from './features/intelligence.ts';
+import { knowledgeFeature } from './features/knowledge.ts';
 import { messagesFeature } from './features/messages.ts';
 import { networkFeature } from './features/network.ts';
 import { operationsFeature } from './features/operations.ts';
@@ -32,6 +33,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(operationsFeature(base));
   add(settingsFeature(base));
   add(productsFeature(base));
+  add(knowledgeFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));
   add(conversationsFeature(base));

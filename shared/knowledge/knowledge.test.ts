@@ -1,16 +1,18 @@
 import { describe, expect, test } from 'vitest';
 import {
   emptyKnowledgeReview,
+  knowledgeContent,
+  knowledgeFingerprint,
+  knowledgeLabel,
+  matchKnowledgeTerms,
+} from './knowledge.ts';
+import {
   type KnowledgeCase,
   type KnowledgeData,
   type KnowledgeSop,
   type KnowledgeTerm,
-  knowledgeContent,
-  knowledgeFingerprint,
   knowledgeInputSchema,
-  knowledgeLabel,
-  matchKnowledgeTerms,
-} from './knowledge.ts';
+} from './knowledge-schema.ts';
 
 const source = { author: '', title: '公开资料整理', url: '' };
 

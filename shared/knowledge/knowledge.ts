@@ -1,8 +1,10 @@
-import { z } from 'zod';
+import type { KnowledgeData } from './knowledge-schema.ts';
 
-// What the knowledge base holds: terms, working steps of a trade stage (SOPs) and practice cases.
+// What the knowledge base holds: terms, working steps of a trade stage (SOPs) and practice cases. Its schemas stand in a
+// file of their own, which the chat does not load.
 
-const knowledgeCategories = ['术语', '单证', '条款', '物流', '支付', '合规'] as const;
+export const knowledgeKinds = ['term', 'sop', 'case'] as const;
+export const knowledgeCategories = ['术语', '单证', '条款', '物流', '支付', '合规'] as const;
 export const knowledgeStages = [
   '询盘',
   '报价',
@@ -14,69 +16,7 @@ export const knowledgeStages = [
   '收汇',
   '售后',
 ] as const;
-
-const text = (limit: number) => z.string().trim().min(1).max(limit);
-const lines = z.array(text(300)).max(12);
-
-const sourceSchema = z.strictObject({
-  author: z.string().trim().max(200),
-  title: text(300),
-  url: z.string().trim().refine(isEmptyOrWebAddress, '来源需为 HTTP(S) 链接'),
-});
-
-function isEmptyOrWebAddress(value: string): boolean {
-  return value === '' || (value.length <= 2000 && /^https?:\/\//i.test(value) && URL.canParse(value));
-}
-
-const termSchema = z.strictObject({
-  kind: z.literal('term'),
-  term: text(120),
-  termZh: text(120),
-  category: z.enum(knowledgeCategories),
-  short: text(40),
-  detail: text(300),
-  related: z.array(text(120)).max(15),
-  source: sourceSchema,
-});
-
-const sopSchema = z.strictObject({
-  kind: z.literal('sop'),
-  stage: z.enum(knowledgeStages),
-  title: text(120),
-  customerMayAsk: lines,
-  youShouldAsk: lines,
-  pitfalls: lines,
-  checklist: lines,
-  source: sourceSchema,
-});
-
-const caseSchema = z.strictObject({
-  kind: z.literal('case'),
-  scene: text(120),
-  customerSay: text(500),
-  blocker: text(300),
-  response: text(600),
-  result: z.enum(['成', '败', '未知']),
-  reusableLines: lines,
-  source: sourceSchema,
-});
-
-export const knowledgeDataSchema = z.discriminatedUnion('kind', [termSchema, sopSchema, caseSchema]);
-export const knowledgeTagsSchema = z.array(text(40)).max(20);
-
-export const knowledgeInputSchema = z.strictObject({
-  data: knowledgeDataSchema,
-  active: z.boolean().default(true),
-  favorite: z.boolean().default(false),
-  reviewStatus: z.enum(['pending', 'confirmed']).optional(),
-  tags: knowledgeTagsSchema.optional(),
-});
-
-export type KnowledgeSource = z.infer<typeof sourceSchema>;
-export type KnowledgeTerm = z.infer<typeof termSchema>;
-export type KnowledgeSop = z.infer<typeof sopSchema>;
-export type KnowledgeCase = z.infer<typeof caseSchema>;
-export type KnowledgeData = z.infer<typeof knowledgeDataSchema>;
+export const knowledgeResults = ['成', '败', '未知'] as const;
 
 /** Where an adopted draft sentence came from. */
 export interface KnowledgeCaptureSource {
@@ -113,6 +53,30 @@ export interface KnowledgeEntry {
   updatedAt: string;
 }
 
+/** What became of an adopted draft: counted on an entry that says the same, or a new entry. */
+export interface KnowledgeCapture {
+  captureId: string;
+  entryId: string;
+  content: string;
+  merged: boolean;
+}
+
+export interface StoredCapture {
+  content: string;
+  /** All that was adopted. */
+  originalText: string;
+  source: KnowledgeCaptureSource;
+  merged: boolean;
+}
+
+export const knowledgeBatchActions = ['tags', 'merge', 'delete', 'confirm'] as const;
+
+export interface KnowledgeBatch {
+  ids: string[];
+  action: (typeof knowledgeBatchActions)[number];
+  tags: string[];
+}
+
 export function emptyKnowledgeReview(): KnowledgeReview {
   return { status: 'confirmed', tags: [], captureCount: 0, referenceCount: 0, sources: [] };
 }
@@ -147,6 +111,16 @@ export function knowledgeFingerprint(data: KnowledgeData): string {
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
     return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
   });
+}
+
+/** Whether the entry says this anywhere, in its tags too; the text is in lower case. */
+export function knowledgeSays(
+  { data, review }: Pick<KnowledgeEntry, 'data' | 'review'>,
+  text: string,
+): boolean {
+  const { kind: _, source, ...said } = data;
+  const texts = [...Object.values(said), ...Object.values(source), review.tags].flat();
+  return texts.some((one) => one.toLowerCase().includes(text));
 }
 
 type MatchableEntry = Pick<KnowledgeEntry, 'active' | 'data'> & { review?: Pick<KnowledgeReview, 'status'> };

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { knowledgeDataSchema, knowledgeLabel } from '../../../shared/knowledge/knowledge.ts';
+import { knowledgeLabel } from '../../../shared/knowledge/knowledge.ts';
+import { knowledgeDataSchema } from '../../../shared/knowledge/knowledge-schema.ts';
 import { privateKnowledgePath } from '../../../shared/knowledge/private-content.ts';
 import { sharedKnowledge } from '../migrations/versions-1-43/knowledge/shared-knowledge.ts';
 import { caseKnowledgeSeeds } from './case-seeds.ts';

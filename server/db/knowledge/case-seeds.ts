@@ -1,4 +1,4 @@
-import type { KnowledgeCase } from '../../../shared/knowledge/knowledge.ts';
+import type { KnowledgeCase } from '../../../shared/knowledge/knowledge-schema.ts';
 
 // The search adds Chinese words to foreign ones ("discount" also looks for 折扣 and 砍价), so a case names
 // its subject with those words.

@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest';
 import {
   emptyKnowledgeReview,
-  type KnowledgeCase,
-  type KnowledgeData,
   type KnowledgeEntry,
-  type KnowledgeTerm,
-  knowledgeDataSchema,
   knowledgeLabel,
 } from '../../../shared/knowledge/knowledge.ts';
+import {
+  type KnowledgeCase,
+  type KnowledgeData,
+  type KnowledgeTerm,
+  knowledgeDataSchema,
+} from '../../../shared/knowledge/knowledge-schema.ts';
 import { sharedKnowledge } from '../migrations/versions-1-43/knowledge/shared-knowledge.ts';
 import { caseKnowledgeSeeds } from './case-seeds.ts';
 import { rankKnowledge } from './knowledge-search.ts';

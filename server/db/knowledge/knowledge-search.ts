@@ -1,8 +1,5 @@
-import {
-  type KnowledgeData,
-  type KnowledgeEntry,
-  matchKnowledgeTerms,
-} from '../../../shared/knowledge/knowledge.ts';
+import { type KnowledgeEntry, matchKnowledgeTerms } from '../../../shared/knowledge/knowledge.ts';
+import type { KnowledgeData } from '../../../shared/knowledge/knowledge-schema.ts';
 import { containsPrivateKnowledge } from '../../../shared/knowledge/private-content.ts';
 import { compareCodeUnits } from '../../../shared/text.ts';
 
