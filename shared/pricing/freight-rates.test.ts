@@ -14,7 +14,12 @@ import {
   pickLtlTier,
   truckFreight,
 } from './freight-rates.ts';
-import { freightRateValidity, freightStatementLines, quoteFreightStatement } from './freight-validity.ts';
+import {
+  freightRateValidity,
+  freightStatementLines,
+  freightToday,
+  quoteFreightStatement,
+} from './freight-validity.ts';
 
 const today = '2026-07-01';
 const truck = { model: '4.2m', baseFee: 600, ratePerKm: 4.5, capacityCbm: 18, capacityKg: 2500 };
@@ -118,6 +123,11 @@ test.each([
   ['2024-12-31', { ageDays: 0 }],
 ])('rates confirmed on new year, looked at on %s', (day, validity) => {
   expect(freightRateValidity('2025-01-01', day)).toMatchObject(validity);
+});
+
+test('the day of a freight rate is that of the machine', () => {
+  expect(freightToday(new Date(2026, 0, 5, 0, 1))).toBe('2026-01-05');
+  expect(freightToday(new Date(2026, 0, 5, 23, 59))).toBe('2026-01-05');
 });
 
 test('rates that nobody confirmed have no age', () => {

@@ -46,6 +46,8 @@ export interface InlandFreightOption {
   costPerKg: number;
   /** The calculation, for the user. */
   detail: string;
+  /** Absent for a part load. */
+  truck?: FreightTruck;
 }
 
 export interface InlandFreightResult {
@@ -67,10 +69,7 @@ interface Shipment {
   totalKg: number;
 }
 
-interface TruckOption {
-  option: InlandFreightOption;
-  truck: FreightTruck;
-}
+type TruckOption = InlandFreightOption & { truck: FreightTruck };
 
 export function inlandFreight(
   input: Shipment & { trucks?: FreightTruck[]; ltl?: FreightLtlRates; mode?: FreightInput['mode'] },
@@ -83,18 +82,18 @@ export function inlandFreight(
 
   const warnings: string[] = [];
   const byTruck = truckOptions(input, trucks);
-  const cheapestTruck = byTruck[0];
+  const [cheapestTruck] = byTruck;
   if (!cheapestTruck) throw new PricingRefusal('至少需要一个车型模板');
-  const { trucksNeeded, label } = cheapestTruck.option;
+  const { trucksNeeded, label } = cheapestTruck;
   if (trucksNeeded > 1) {
     warnings.push(`一辆车装不下，最少需要 ${trucksNeeded} 车（${label}）；拆成零担或分批走可能更省`);
   }
 
   const partLoad = ltlOption(input, ltl);
-  const options = [...byTruck.map(({ option }) => option), partLoad].toSorted((a, b) => a.cost - b.cost);
-  const truckIsCheaper = cheapestTruck.option.cost <= partLoad.cost;
+  const options = [...byTruck, partLoad].toSorted((a, b) => a.cost - b.cost);
+  const truckIsCheaper = cheapestTruck.cost <= partLoad.cost;
   const takesTruck = mode === 'ftl' || (mode === 'auto' && truckIsCheaper);
-  const gap = cheapestTruck.option.cost / partLoad.cost;
+  const gap = cheapestTruck.cost / partLoad.cost;
   if (!takesTruck && totalCbm > 0 && gap > 1 && gap < 1.1) {
     warnings.push('零担价已经接近包车价，客户催得急时包车更快，差价很小');
   }
@@ -107,7 +106,7 @@ export function inlandFreight(
     distanceKm,
     totalCbm: roundScaled(totalCbm, 4),
     totalKg: roundScaled(totalKg, 2),
-    best: takesTruck ? cheapestTruck.option : partLoad,
+    best: takesTruck ? cheapestTruck : partLoad,
     options,
     loadFactor:
       takesTruck && trucksNeeded === 1
@@ -120,14 +119,12 @@ export function inlandFreight(
 
 /** Every truck that carries it all, the cheapest first; if none does, the cheapest convoy alone. */
 function truckOptions(shipment: Shipment, trucks: FreightTruck[]): TruckOption[] {
-  const options = trucks
-    .map((truck) => ({ truck, option: truckOption(shipment, truck) }))
-    .toSorted((a, b) => a.option.cost - b.option.cost);
-  const single = options.filter(({ option }) => option.trucksNeeded === 1);
+  const options = trucks.map((truck) => truckOption(shipment, truck)).toSorted((a, b) => a.cost - b.cost);
+  const single = options.filter(({ trucksNeeded }) => trucksNeeded === 1);
   return single.length > 0 ? single : options.slice(0, 1);
 }
 
-function truckOption(shipment: Shipment, truck: FreightTruck): InlandFreightOption {
+function truckOption(shipment: Shipment, truck: FreightTruck): TruckOption {
   const { distanceKm, totalCbm, totalKg } = shipment;
   const { label, baseFee, ratePerKm, capacityCbm, capacityKg } = truck;
   const trucksNeeded = Math.max(1, Math.ceil(totalCbm / capacityCbm), Math.ceil(totalKg / capacityKg));
@@ -146,6 +143,7 @@ function truckOption(shipment: Shipment, truck: FreightTruck): InlandFreightOpti
     ...costs(oneTruck * trucksNeeded, shipment),
     trucksNeeded,
     detail,
+    truck,
   };
 }
 
@@ -187,22 +185,22 @@ function volumeRate({ ratePerCbm, ratePerKg, volumeFactor = 300 }: FreightLtlRat
 /** Advice with a number in it, or none. */
 export function buildSuggestion(
   { totalCbm }: Pick<Shipment, 'totalCbm'>,
-  { option, truck }: TruckOption,
+  { cost, label, trucksNeeded, truck }: TruckOption,
   partLoad: { option: InlandFreightOption; rates: FreightLtlRates } | null,
 ): string | undefined {
-  if (!partLoad) return option.trucksNeeded === 1 ? fillUp(totalCbm, option.cost, truck) : undefined;
-  const breakeven = roundScaled(option.cost / volumeRate(partLoad.rates), 2);
+  if (!partLoad) return trucksNeeded === 1 ? fillUp(totalCbm, cost, truck) : undefined;
+  const breakeven = roundScaled(cost / volumeRate(partLoad.rates), 2);
   const room = roundScaled(breakeven - totalCbm, 2);
   if (room <= 0) {
     return `现在这票货已经 ${totalCbm} CBM，超过零担与包车的临界点 ${breakeven} CBM，改包车更划算`;
   }
   // The weight has made the part load dearer than the truck: no volume tells when to change.
-  if (partLoad.option.cost >= option.cost) return undefined;
+  if (partLoad.option.cost >= cost) return undefined;
   if (room <= truck.capacityCbm * 0.35) {
     const share = roundScaled((room / (totalCbm || 1)) * 100, 0);
-    return `再加约 ${room} CBM（约 ${share}%），零担价就会超过${option.label}的 ${money(option.cost)} 元，那时候直接包车`;
+    return `再加约 ${room} CBM（约 ${share}%），零担价就会超过${label}的 ${money(cost)} 元，那时候直接包车`;
   }
-  return `零担比包车省 ${money(option.cost - partLoad.option.cost)} 元；要凑到包车更划算，得再多 ${room} CBM 以上`;
+  return `零担比包车省 ${money(cost - partLoad.option.cost)} 元；要凑到包车更划算，得再多 ${room} CBM 以上`;
 }
 
 function fillUp(totalCbm: number, cost: number, { capacityCbm }: FreightTruck): string | undefined {
