@@ -3,7 +3,7 @@ import { currencySchema } from '../currencies.ts';
 import { idSchema, instantSchema } from '../ids.ts';
 
 /** What a customer said to a quotation. */
-const salesFeedbackLabels = {
+export const salesFeedbackLabels = {
   considering: '考虑中',
   accepted: '认可报价',
   price_high: '价格偏高',
@@ -13,13 +13,13 @@ const salesFeedbackLabels = {
 } as const;
 
 /** How a deal ended, as a person noted it; "won" is no payment received. */
-const salesOutcomeLabels = { won: '人工确认成交', paused: '暂停', lost: '流失' } as const;
+export const salesOutcomeLabels = { won: '人工确认成交', paused: '暂停', lost: '流失' } as const;
 
-type SalesFeedback = keyof typeof salesFeedbackLabels;
-type SalesOutcome = keyof typeof salesOutcomeLabels;
+export type SalesFeedback = keyof typeof salesFeedbackLabels;
+export type SalesOutcome = keyof typeof salesOutcomeLabels;
 
-const salesFeedbacks = Object.keys(salesFeedbackLabels) as SalesFeedback[];
-const salesOutcomes = Object.keys(salesOutcomeLabels) as SalesOutcome[];
+export const salesFeedbacks = Object.keys(salesFeedbackLabels) as SalesFeedback[];
+export const salesOutcomes = Object.keys(salesOutcomeLabels) as SalesOutcome[];
 
 /** Text from the field on the screen to the column, so that no binary number rounds it. */
 export const salesAmountSchema = z
@@ -37,7 +37,7 @@ const valueFields = {
   occurredAt: instantSchema.max(32),
 };
 
-const salesValueSchema = z.strictObject(valueFields);
+export const salesValueSchema = z.strictObject(valueFields);
 
 export const salesCreateSchema = z.strictObject({
   ...valueFields,
@@ -48,7 +48,7 @@ export const salesCreateSchema = z.strictObject({
   kind: z.enum(['quote_feedback', 'outcome']),
 });
 
-const salesRevisionSchema = z.strictObject({
+export const salesRevisionSchema = z.strictObject({
   requestId: idSchema,
   expectedVersion: z.int().min(1),
   action: z.enum(['correct', 'retract']),
@@ -57,8 +57,8 @@ const salesRevisionSchema = z.strictObject({
 });
 
 export type SalesValue = z.infer<typeof salesValueSchema>;
-type SalesCreate = z.infer<typeof salesCreateSchema>;
-type SalesRevision = z.infer<typeof salesRevisionSchema>;
+export type SalesCreate = z.infer<typeof salesCreateSchema>;
+export type SalesRevision = z.infer<typeof salesRevisionSchema>;
 
 /**
  * The text that is stored with a new record or, with the record's id, with a revision. A repeated request is known by

@@ -6,7 +6,8 @@ export async function rows({ database, account, contact, conversation }: AccessW
     'SELECT customer_id FROM contacts WHERE id = $1',
     [contact.id],
   );
-  const requirements = `/crm/customers/${linked[0]?.customer_id}/requirements`;
+  const customer = `/crm/customers/${linked[0]?.customer_id}`;
+  const requirements = `${customer}/requirements`;
   const place = { accountId: account.id, conversationId: conversation.id };
   const typed = {
     requestId: randomUUID(),
@@ -15,9 +16,14 @@ export async function rows({ database, account, contact, conversation }: AccessW
     field: 'quantity',
     value: '5',
   };
+  const deal = { kind: 'outcome', outcome: 'won', occurredAt: '2026-01-05T09:00:00Z' };
+  const retraction = { requestId: randomUUID(), expectedVersion: 1, action: 'retract', reason: '记错了' };
   return [
     ['GET', requirements, undefined, 200, 404],
     ['GET', `${requirements}/messages?${new URLSearchParams(place)}`, undefined, 200, 404],
     ['POST', requirements, { ...place, ...typed }, 200, 404],
+    ['GET', `${customer}/sales`, undefined, 200, 404],
+    ['POST', `${customer}/sales`, { ...place, ...deal, requestId: randomUUID() }, 201, 404],
+    ['POST', `${customer}/sales/${randomUUID()}/revisions`, retraction, 404, 404],
   ];
 }

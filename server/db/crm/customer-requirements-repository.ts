@@ -8,17 +8,19 @@ import type {
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
-import { dbTime, now, requireOwner } from '../records.ts';
+import { dbTime, now } from '../records.ts';
 import {
-  checkConversation,
-  lockConversation,
-  newestMessages,
-  type RequirementPlace,
-  type RequirementRow,
-  recordSnapshots,
-  requirementsNotFound,
+  type CustomerPlace,
+  checkCustomer,
+  checkPlace,
+  lockPlace,
+  PAGE,
+  type Page,
+  type PlacedRow,
+  pageOf,
   visibleRecord,
-} from './requirement-rows.ts';
+} from './customer-place.ts';
+import { newestMessages, recordSnapshots, requirementsNotFound } from './requirement-rows.ts';
 
 /** What customers want, by conversation: numbered revisions that nobody changes. */
 export const customerRequirements = {
@@ -28,20 +30,13 @@ export const customerRequirements = {
   changeRequirements,
 };
 
-const PAGE = 50;
-
-interface Page<Item> {
-  items: Item[];
-  nextCursor: string | null;
-}
-
 /** Null where nothing was written down yet. */
 async function requirementsOf(
   handle: DatabaseTransaction,
   owner: string,
-  place: RequirementPlace,
+  place: CustomerPlace,
 ): Promise<RequirementRecord | null> {
-  await checkConversation(handle, owner, place);
+  await checkPlace(handle, owner, place, requirementsNotFound);
   const record = await findRecord(handle, owner, place);
   return record ? snapshotOf(handle, record) : null;
 }
@@ -53,15 +48,9 @@ async function listRequirements(
   customerId: string,
   cursor?: string,
 ): Promise<Page<RequirementRecord>> {
-  requireOwner(owner);
-  const { rows: contacts } = await handle.query(
-    `SELECT contacts.id FROM contacts JOIN channel_accounts ON channel_accounts.id = contacts.account_id
-     WHERE contacts.customer_id = $1 AND channel_accounts.owner_user_id = $2 LIMIT 1`,
-    [customerId, owner],
-  );
-  if (contacts.length === 0) throw requirementsNotFound();
+  await checkCustomer(handle, owner, customerId, requirementsNotFound);
   const records = async (condition: string, id: string) => {
-    const { rows } = await handle.query<RequirementRow>(
+    const { rows } = await handle.query<PlacedRow>(
       `SELECT record.* FROM customer_requirements record
        WHERE record.customer_id = $1 AND record.owner_user_id = $2 AND record.id ${condition} $3 AND ${visibleRecord}
        ORDER BY record.id LIMIT ${PAGE + 1}`,
@@ -86,10 +75,10 @@ export interface RequirementEvidence {
 async function listRequirementEvidence(
   handle: DatabaseTransaction,
   owner: string,
-  place: RequirementPlace,
+  place: CustomerPlace,
   cursor?: string,
 ): Promise<Page<RequirementEvidence>> {
-  await checkConversation(handle, owner, place);
+  await checkPlace(handle, owner, place, requirementsNotFound);
   const { accountId, conversationId } = place;
   const from = cursor && (await findMessage(handle, place, cursor));
   if (cursor && !from) throw requirementsNotFound();
@@ -123,7 +112,7 @@ function changeRequirements(
   const place = { customerId, accountId: action.accountId, conversationId: action.conversationId };
   const requestText = requirementRequestText(customerId, action);
   return retryTransaction(database, async (transaction) => {
-    await lockConversation(transaction, owner, place);
+    await lockPlace(transaction, owner, place, requirementsNotFound);
     const repeated = await findRepeated(transaction, owner, action.requestId, requestText, place);
     if (repeated) return repeated;
 
@@ -152,7 +141,7 @@ async function findRepeated(
   owner: string,
   requestId: string,
   requestText: string,
-  place: RequirementPlace,
+  place: CustomerPlace,
 ): Promise<RequirementRecord | null> {
   const { rows } = await transaction.query<{ request_json: string; record_id: string }>(
     'SELECT request_json, record_id FROM customer_requirement_revisions WHERE owner_user_id = $1 AND request_id = $2',
@@ -171,9 +160,9 @@ async function findRepeated(
 async function recordForChange(
   transaction: DatabaseTransaction,
   owner: string,
-  place: RequirementPlace,
+  place: CustomerPlace,
   expectedVersion: number,
-): Promise<RequirementRow> {
+): Promise<PlacedRow> {
   const stored = await findRecord(transaction, owner, place, 'FOR UPDATE');
   if (stored) return stored;
   if (expectedVersion !== 0) {
@@ -194,7 +183,7 @@ async function recordForChange(
 async function contentOf(
   transaction: DatabaseTransaction,
   owner: string,
-  place: RequirementPlace,
+  place: CustomerPlace,
   action: RequirementAction,
   current: RequirementRecord,
 ): Promise<{ source: RequirementSource; value: string | null }> {
@@ -250,10 +239,10 @@ function candidateFor(action: RequirementAction, candidates: RequirementCandidat
 async function findRecord(
   handle: DatabaseTransaction,
   owner: string,
-  { customerId, accountId, conversationId }: RequirementPlace,
+  { customerId, accountId, conversationId }: CustomerPlace,
   lock: 'FOR UPDATE' | '' = '',
-): Promise<RequirementRow | undefined> {
-  const { rows } = await handle.query<RequirementRow>(
+): Promise<PlacedRow | undefined> {
+  const { rows } = await handle.query<PlacedRow>(
     `SELECT * FROM customer_requirements
      WHERE owner_user_id = $1 AND customer_id = $2 AND account_id = $3 AND conversation_id = $4 ${lock}`,
     [owner, customerId, accountId, conversationId],
@@ -261,7 +250,7 @@ async function findRecord(
   return rows[0];
 }
 
-async function snapshotOf(handle: DatabaseTransaction, record: RequirementRow): Promise<RequirementRecord> {
+async function snapshotOf(handle: DatabaseTransaction, record: PlacedRow): Promise<RequirementRecord> {
   const [snapshot] = await recordSnapshots(handle, [record]);
   return snapshot as RequirementRecord;
 }
@@ -275,7 +264,7 @@ interface MessageRow {
 
 async function findMessage(
   handle: DatabaseTransaction,
-  { accountId, conversationId }: RequirementPlace,
+  { accountId, conversationId }: CustomerPlace,
   id: string,
 ): Promise<MessageRow | undefined> {
   const { rows } = await handle.query<MessageRow>(
@@ -287,8 +276,3 @@ async function findMessage(
 }
 
 const isoTime = (time: Date | string) => new Date(time).toISOString();
-
-function pageOf<Row extends { id: string }>(rows: Row[]): Page<Row> {
-  const items = rows.slice(0, PAGE);
-  return { items, nextCursor: rows.length > PAGE ? (items.at(-1)?.id ?? null) : null };
-}

@@ -6,16 +6,8 @@ import {
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
-import { lockShared } from '../engine/row-locks.ts';
-import { requireOwner, toBoolean } from '../records.ts';
-
-export interface RequirementRow {
-  id: string;
-  owner_user_id: string;
-  customer_id: string;
-  account_id: string;
-  conversation_id: string;
-}
+import { toBoolean } from '../records.ts';
+import type { PlacedRow } from './customer-place.ts';
 
 interface RevisionRow {
   id: string;
@@ -31,62 +23,13 @@ interface RevisionRow {
   created_at: string;
 }
 
-/** One conversation in which a customer talks to an owner. */
-export interface RequirementPlace {
-  customerId: string;
-  accountId: string;
-  conversationId: string;
-}
-
 export const requirementsNotFound = () =>
   new DomainError('REQUIREMENTS_NOT_FOUND', 404, '需求或来源不存在或无权访问');
-
-/** A record shows only while its account, its conversation and the link to its customer stand. */
-export const visibleRecord = `EXISTS (
-  SELECT 1 FROM conversations
-  JOIN channel_accounts ON channel_accounts.id = conversations.account_id
-  JOIN contacts ON contacts.id = conversations.contact_id AND contacts.account_id = conversations.account_id
-  WHERE conversations.id = record.conversation_id AND conversations.account_id = record.account_id
-    AND channel_accounts.owner_user_id = record.owner_user_id AND contacts.customer_id = record.customer_id)`;
-
-/** Refuses a conversation that isn't the owner's, or that isn't with this customer. */
-export async function checkConversation(
-  handle: DatabaseTransaction,
-  owner: string,
-  { customerId, accountId, conversationId }: RequirementPlace,
-): Promise<void> {
-  requireOwner(owner);
-  const { rows } = await handle.query(
-    `SELECT conversations.id FROM conversations
-     JOIN channel_accounts ON channel_accounts.id = conversations.account_id
-     JOIN contacts ON contacts.id = conversations.contact_id AND contacts.account_id = conversations.account_id
-     WHERE conversations.id = $1 AND conversations.account_id = $2
-       AND channel_accounts.owner_user_id = $3 AND contacts.customer_id = $4`,
-    [conversationId, accountId, owner, customerId],
-  );
-  if (rows.length === 0) throw requirementsNotFound();
-}
-
-/** The same, and nobody else writes on this conversation until the transaction ends. */
-export async function lockConversation(
-  transaction: DatabaseTransaction,
-  owner: string,
-  place: RequirementPlace,
-): Promise<void> {
-  await lockShared(transaction, 'channel_accounts', place.accountId);
-  await transaction.query(
-    `SELECT id FROM contacts
-     WHERE id = (SELECT contact_id FROM conversations WHERE id = $1 AND account_id = $2) FOR UPDATE`,
-    [place.conversationId, place.accountId],
-  );
-  await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [place.conversationId]);
-  await checkConversation(transaction, owner, place);
-}
 
 /** Some records as they are now, in their order. The number of statements does not grow with them. */
 export async function recordSnapshots(
   handle: DatabaseTransaction,
-  records: readonly RequirementRow[],
+  records: readonly PlacedRow[],
 ): Promise<RequirementRecord[]> {
   if (records.length === 0) return [];
   const recordIds = records.map(({ id }) => id);
@@ -109,7 +52,7 @@ export async function recordSnapshots(
 }
 
 function snapshotOf(
-  record: RequirementRow,
+  record: PlacedRow,
   history: RequirementRevision[],
   newest: NewestMessages | undefined,
   sources: Map<string, StoredSource>,

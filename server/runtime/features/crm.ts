@@ -1,7 +1,11 @@
 import { customerRequirementsRoutes } from '../../routes/crm/customer-requirements.ts';
+import { customerSalesRoutes } from '../../routes/crm/customer-sales.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
 export function crmFeature(base: Foundation): Feature {
-  return { name: 'crm', routes: { '/api/v1/crm': customerRequirementsRoutes(base) } };
+  return {
+    name: 'crm',
+    routes: { '/api/v1/crm': [customerSalesRoutes(base), customerRequirementsRoutes(base)] },
+  };
 }

@@ -1,0 +1,235 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type SalesCreate,
+  type SalesRevision,
+  type SalesValue,
+  salesRequestText,
+} from '../../../shared/crm/customer-sales.ts';
+import {
+  type CurrentSalesRecord,
+  type CustomerSalesRecord,
+  type SalesSum,
+  summarizeCustomerSales,
+} from '../../../shared/crm/sales-records.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
+import { now, requireOwner } from '../records.ts';
+import {
+  type CustomerPlace,
+  checkCustomer,
+  lockPlace,
+  PAGE,
+  type Page,
+  pageOf,
+  placeOf,
+  visibleRecord,
+} from './customer-place.ts';
+import {
+  appendSalesRevision,
+  currentRecord,
+  revisionEntry,
+  type SalesRevisionRow,
+  type SalesRow,
+  salesSnapshots,
+} from './sales-rows.ts';
+
+/** What customers said to quotations, and how deals ended, as a person noted it. Nothing is ever overwritten. */
+export const customerSales = { listSales, latestSales, createSalesRecord, reviseSalesRecord };
+
+const salesNotFound = () => new DomainError('SALES_NOT_FOUND', 404, '销售记录或关联会话不存在或无权访问');
+
+/** A customer's records, the newest first, with the sums of all that was won. */
+async function listSales(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+  cursor?: string,
+): Promise<Page<CustomerSalesRecord> & { summary: SalesSum[] }> {
+  await checkCustomer(handle, owner, customerId, salesNotFound);
+  const from = cursor && (await visibleSalesRecord(handle, owner, customerId, cursor));
+  if (cursor && !from) throw salesNotFound();
+  const older = from ? 'AND (record.created_at < $3 OR (record.created_at = $3 AND record.id < $4))' : '';
+  const { rows } = await handle.query<SalesRow>(
+    `SELECT record.* FROM customer_sales_records record
+     WHERE record.owner_user_id = $1 AND record.customer_id = $2 AND ${visibleRecord} ${older}
+     ORDER BY record.created_at DESC, record.id DESC LIMIT ${PAGE + 1}`,
+    [owner, customerId, ...(from ? [from.created_at, from.id] : [])],
+  );
+  const { items, nextCursor } = pageOf(rows);
+  const summary = summarizeCustomerSales(await latestSales(handle, owner, { customerId }));
+  return { items: await salesSnapshots(handle, items), nextCursor, summary };
+}
+
+/** Each record as it stands now. */
+async function latestSales(
+  handle: DatabaseTransaction,
+  owner: string,
+  { accountId = null, customerId = null }: { accountId?: string | null; customerId?: string | null } = {},
+): Promise<CurrentSalesRecord[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<SalesRow>(
+    `SELECT record.* FROM customer_sales_records record
+     WHERE record.owner_user_id = $1 AND ${visibleRecord}
+       ${accountId ? 'AND record.account_id = $2' : ''}
+       ${customerId ? `AND record.customer_id = $${accountId ? 3 : 2}` : ''}
+     ORDER BY record.id`,
+    [owner, ...(accountId ? [accountId] : []), ...(customerId ? [customerId] : [])],
+  );
+  const { rows: revisions } = await handle.query<SalesRevisionRow>(
+    `SELECT revision.* FROM customer_sales_revisions revision
+     WHERE revision.owner_user_id = $1 AND NOT EXISTS (
+       SELECT 1 FROM customer_sales_revisions later
+       WHERE later.record_id = revision.record_id AND later.version > revision.version)`,
+    [owner],
+  );
+  const newest = new Map(revisions.map((revision) => [revision.record_id, revisionEntry(revision)]));
+  return rows.flatMap((row) => {
+    const current = newest.get(row.id);
+    return current ? currentRecord(row, current) : [];
+  });
+}
+
+function createSalesRecord(
+  database: Database,
+  owner: string,
+  customerId: string,
+  input: SalesCreate,
+): Promise<CustomerSalesRecord> {
+  const { requestId, accountId, conversationId, quoteId, kind } = input;
+  const place = { customerId, accountId, conversationId };
+  const request = { id: requestId, text: salesRequestText(customerId, input) };
+  return retryTransaction(database, async (transaction) => {
+    await lockPlace(transaction, owner, place, salesNotFound);
+    const repeated = await findRepeated(transaction, owner, request);
+    if (repeated) return repeated;
+    checkValue(kind, input);
+    if (quoteId) await checkQuotation(transaction, owner, place, quoteId);
+    const record: SalesRow = {
+      id: randomUUID(),
+      owner_user_id: owner,
+      customer_id: customerId,
+      account_id: accountId,
+      conversation_id: conversationId,
+      quote_id: quoteId,
+      kind,
+      created_at: now(),
+    };
+    await transaction.query(
+      `INSERT INTO customer_sales_records
+         (id, owner_user_id, customer_id, account_id, conversation_id, quote_id, kind, created_at)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
+      [record.id, owner, customerId, accountId, conversationId, quoteId, kind, record.created_at],
+    );
+    await appendSalesRevision(
+      transaction,
+      record,
+      { ...input, action: 'create', reason: null, version: 1 },
+      request,
+    );
+    return snapshotOf(transaction, record);
+  });
+}
+
+async function reviseSalesRecord(
+  database: Database,
+  owner: string,
+  customerId: string,
+  id: string,
+  input: SalesRevision,
+): Promise<CustomerSalesRecord> {
+  const { requestId, expectedVersion, action, reason, value } = input;
+  if ((action === 'correct') !== Boolean(value)) {
+    throw new DomainError('SALES_REVISION_VALUE', 422, '更正须填写完整新值，撤销不接收新值');
+  }
+  const request = { id: requestId, text: salesRequestText(customerId, { id, ...input }) };
+  return retryTransaction(database, async (transaction) => {
+    const record = await visibleSalesRecord(transaction, owner, customerId, id);
+    if (!record) throw salesNotFound();
+    await lockPlace(transaction, owner, placeOf(record), salesNotFound);
+    await transaction.query('SELECT id FROM customer_sales_records WHERE id = $1 FOR UPDATE', [id]);
+    const repeated = await findRepeated(transaction, owner, request);
+    if (repeated) return repeated;
+    const { current } = await snapshotOf(transaction, record);
+    if (current.version !== expectedVersion) {
+      throw new DomainError('SALES_VERSION_CONFLICT', 409, '记录已更新，请刷新后再修改');
+    }
+    if (action === 'retract' && current.action === 'retract') {
+      throw new DomainError('SALES_RETRACTED', 409, '该记录已撤销');
+    }
+    if (value) checkValue(record.kind, value);
+    const revision = { ...(value ?? current), action, reason, version: current.version + 1 };
+    await appendSalesRevision(transaction, record, revision, request);
+    return snapshotOf(transaction, record);
+  });
+}
+
+function checkValue(kind: SalesRow['kind'], value: SalesValue): void {
+  const { amount, currency, feedback, outcome, occurredAt } = value;
+  if ((amount === null) !== (currency === null)) {
+    throw new DomainError('SALES_MONEY', 422, '金额和币种须同时填写，未知时同时留空');
+  }
+  const [needed, other] = kind === 'outcome' ? [outcome, feedback] : [feedback, outcome];
+  if (!needed || other) throw new DomainError('SALES_VALUE', 422, '请填写对应的报价反馈或人工结果');
+  // The clocks of page and server may differ a little.
+  if (Date.parse(occurredAt) > Date.now() + 60_000) {
+    throw new DomainError('SALES_NOT_OCCURRED', 422, '只能记录已发生的反馈或结果');
+  }
+}
+
+/** A quotation that was made in this conversation, and that still stands. */
+async function checkQuotation(
+  transaction: DatabaseTransaction,
+  owner: string,
+  { accountId, conversationId }: CustomerPlace,
+  quoteId: string,
+): Promise<void> {
+  const { rows } = await transaction.query<{ private_json: string | null }>(
+    `SELECT document.private_json FROM workbench_documents document
+     JOIN conversations ON conversations.id = document.conversation_id
+       AND conversations.contact_id = document.contact_id
+     WHERE document.id = $1 AND document.owner_user_id = $2 AND document.type = 'QUOTATION'
+       AND document.status <> 'void' AND document.account_id = $3 AND document.conversation_id = $4`,
+    [quoteId, owner, accountId, conversationId],
+  );
+  const [quotation] = rows;
+  if (!quotation || JSON.parse(quotation.private_json ?? '{}').documentDeletedAt) throw salesNotFound();
+}
+
+async function findRepeated(
+  transaction: DatabaseTransaction,
+  owner: string,
+  request: { id: string; text: string },
+): Promise<CustomerSalesRecord | null> {
+  const { rows } = await transaction.query<SalesRow & { request_json: string }>(
+    `SELECT record.*, revision.request_json FROM customer_sales_revisions revision
+     JOIN customer_sales_records record ON record.id = revision.record_id
+     WHERE revision.owner_user_id = $1 AND revision.request_id = $2`,
+    [owner, request.id],
+  );
+  const [stored] = rows;
+  if (!stored) return null;
+  if (stored.request_json !== request.text) {
+    throw new DomainError('SALES_REQUEST_CONFLICT', 409, '该请求编号已用于其他内容');
+  }
+  return snapshotOf(transaction, stored);
+}
+
+async function visibleSalesRecord(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+  id: string,
+): Promise<SalesRow | undefined> {
+  const { rows } = await handle.query<SalesRow>(
+    `SELECT record.* FROM customer_sales_records record
+     WHERE record.id = $1 AND record.owner_user_id = $2 AND record.customer_id = $3 AND ${visibleRecord}`,
+    [id, owner, customerId],
+  );
+  return rows[0];
+}
+
+async function snapshotOf(handle: DatabaseTransaction, record: SalesRow): Promise<CustomerSalesRecord> {
+  const [snapshot] = await salesSnapshots(handle, [record]);
+  return snapshot as CustomerSalesRecord;
+}
