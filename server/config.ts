@@ -64,6 +64,7 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     mediaStoragePath: folder('MEDIA_STORAGE_PATH', '.data/whatsapp/media'),
     avatarStoragePath: folder('AVATAR_STORAGE_PATH', '.data/avatars'),
     workbenchImportsPath: folder('WORKBENCH_IMPORTS_PATH', '.data/imports'),
+    allowPrivateProductPages: boolean('PRODUCT_IMPORT_ALLOW_PRIVATE_URLS', false),
 
     crmJwtSecret: text('CRM_JWT_SECRET') ?? text('JWT_SECRET'),
     crmBaseUrl: (text('CRM_BASE_URL') ?? 'http://127.0.0.1:4188').replace(/\/+$/, ''),

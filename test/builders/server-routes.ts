@@ -16,7 +16,13 @@ const nobody = 'http://127.0.0.1:9/';
  */
 export async function serverRoutes(
   database: Database,
-  { officialOnly = false, demoProviderEnabled = true, allowPrivateAiEndpoints = false } = {},
+  {
+    officialOnly = false,
+    demoProviderEnabled = true,
+    allowPrivateAiEndpoints = false,
+    allowPrivateProductPages = false,
+    importsFolder = tmpdir(),
+  } = {},
 ) {
   const config = loadConfig({
     NODE_ENV: 'test',
@@ -26,7 +32,8 @@ export async function serverRoutes(
     SESSION_MASTER_KEY: Buffer.alloc(32, 1).toString('base64'),
     MEDIA_STORAGE_PATH: tmpdir(),
     AVATAR_STORAGE_PATH: tmpdir(),
-    WORKBENCH_IMPORTS_PATH: tmpdir(),
+    WORKBENCH_IMPORTS_PATH: importsFolder,
+    PRODUCT_IMPORT_ALLOW_PRIVATE_URLS: String(allowPrivateProductPages),
     WA_WEB_PROXY_URL: nobody,
     META_PROXY_URL: nobody,
   });

@@ -97,6 +97,11 @@ export const queries = {
 
   /** Costs included: what customers may see of them stands in documents. */
   products: query('products', apiClient.products, { groups: ['products'] }),
+  /** What was found in price lists and on web pages, and is no product yet. */
+  productDrafts: query('product-drafts', apiClient.productDrafts, { groups: ['products'] }),
+  productIntakeProviders: query('product-intake-providers', apiClient.productIntakeProviders, {
+    groups: ['models'],
+  }),
 
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),

@@ -1,7 +1,11 @@
+import { productIntakeRepository } from '../../db/products/product-intake-repository.ts';
 import { productImageRoutes } from '../../routes/products/product-images.ts';
 import { productImportInboxRoutes } from '../../routes/products/product-import-inbox.ts';
+import { productIntakeRoutes } from '../../routes/products/product-intake.ts';
 import { productRoutes } from '../../routes/products/products.ts';
 import { ProductImageStore } from '../../services/products/product-image-store.ts';
+import { ProductIntakeService } from '../../services/products/product-intake.ts';
+import { ProductModelExtractor } from '../../services/products/product-model-extractor.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
@@ -9,12 +13,20 @@ import type { Foundation } from '../foundation.ts';
 export function productsFeature(base: Foundation): Feature & { productImages: ProductImageStore } {
   const importsFolder = base.config.workbenchImportsPath;
   const productImages = new ProductImageStore(importsFolder);
-  const needs = { ...base, productImages, importsFolder };
+  const intakes = productIntakeRepository(base.database);
+  const extractor = new ProductModelExtractor(base);
+  const intake = new ProductIntakeService({ ...base, intakes, extractor, importsFolder });
+  const needs = { ...base, productImages, importsFolder, intakes, extractor, intake };
   return {
     name: 'products',
     productImages,
     routes: {
-      '/api/v1/workbench': [productImageRoutes(needs), productRoutes(needs), productImportInboxRoutes(needs)],
+      '/api/v1/workbench': [
+        productImageRoutes(needs),
+        productRoutes(needs),
+        productImportInboxRoutes(needs),
+        productIntakeRoutes(needs),
+      ],
     },
   };
 }

@@ -3,8 +3,8 @@ import { DomainError } from '../../../shared/domain-error.ts';
 const CONTENT_LIMIT = 60_000;
 
 /** The JSON that a model was asked for. A fence around it is taken off; nothing is repaired. */
-export function modelJson(content: unknown): unknown {
-  if (typeof content !== 'string' || content.length > CONTENT_LIMIT) {
+export function modelJson(content: unknown, limit = CONTENT_LIMIT): unknown {
+  if (typeof content !== 'string' || content.length > limit) {
     throw new DomainError('AI_RESPONSE_EMPTY', 502, '模型没有返回可用内容，请检查模型配置后重试');
   }
   try {

@@ -1,4 +1,10 @@
 import type { Product, ProductInput } from '../../../shared/products/product.ts';
+import type {
+  ColumnMapping,
+  ProductDraft,
+  ProductIntakeProviders,
+  StagedProducts,
+} from '../../../shared/products/product-import.ts';
 import type { StoredProductImage } from '../../../shared/products/product-media.ts';
 import type { ProductImport } from '../../../shared/products/product-source.ts';
 import { webBasePath } from '../../../shared/web-paths.ts';
@@ -25,4 +31,21 @@ export const productRoutes = {
     request<ProductImport>(`${workbench}/product-imports/url`, withJson('POST', { url })),
   importProductFile: (file: File) =>
     request<ProductImport>(`${workbench}/product-imports/file`, withFile(file)),
+
+  productIntakeProviders: () => request<ProductIntakeProviders>(`${workbench}/product-intakes/providers`),
+  /** A picture or a scan takes a while: it is read first, and then a model looks for products. */
+  uploadProductIntake: (file: File) =>
+    request<StagedProducts>(`${workbench}/product-intakes/file`, withFile(file)),
+  mapProductIntake: (intakeId: string, mapping: ColumnMapping) =>
+    request<StagedProducts>(`${workbench}/product-intakes/${intakeId}/map`, withJson('POST', { mapping })),
+  fetchProductWebsite: (url: string) =>
+    request<StagedProducts>(`${workbench}/product-intakes/website`, withJson('POST', { url })),
+  productDrafts: () => request<ProductDraft[]>(`${workbench}/product-drafts`),
+  confirmProductDraft: (draftId: string, reviewed: ProductInput) =>
+    request<{ productId: string }>(
+      `${workbench}/product-drafts/${draftId}/confirm`,
+      withJson('POST', reviewed),
+    ),
+  discardProductDraft: (draftId: string) =>
+    request(`${workbench}/product-drafts/${draftId}`, { method: 'DELETE' }),
 };

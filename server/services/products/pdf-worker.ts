@@ -1,0 +1,67 @@
+import { createRequire } from 'node:module';
+import { dirname, join, sep } from 'node:path';
+import { parentPort, workerData } from 'node:worker_threads';
+import { getDocument, type PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+
+// Runs in a thread of its own: `pdf-pages.ts` starts it.
+
+const MAX_TEXT_PAGES = 20;
+const MAX_PICTURES = 3;
+const PICTURE_WIDTH = 1400;
+
+export interface PdfContent {
+  pages: number;
+  /** Of the first pages. Without any to speak of, the pages are pictures. */
+  text: string;
+  /** PNGs. */
+  pictures: Uint8Array<ArrayBuffer>[];
+}
+
+const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+const folder = (name: string) => join(library, name) + sep;
+
+const document = await getDocument({
+  data: new Uint8Array(workerData),
+  verbosity: 0,
+  // Chinese texts whose font is not in the file can't be read without them.
+  cMapUrl: folder('cmaps'),
+  cMapPacked: true,
+  standardFontDataUrl: folder('standard_fonts'),
+  // Scanners pack their pictures in formats that need these.
+  wasmUrl: folder('wasm'),
+  iccUrl: folder('iccs'),
+}).promise;
+const text = await textOf(document);
+const content: PdfContent = {
+  pages: document.numPages,
+  text,
+  pictures: text.trim().length > 10 ? [] : await picturesOf(document),
+};
+parentPort?.postMessage(content);
+
+async function textOf(document: PDFDocumentProxy): Promise<string> {
+  const pages: string[] = [];
+  for (let number = 1; number <= Math.min(document.numPages, MAX_TEXT_PAGES); number++) {
+    const page = await document.getPage(number);
+    const { items } = await page.getTextContent();
+    pages.push(items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join(''));
+    page.cleanup();
+  }
+  return pages.join('\n');
+}
+
+async function picturesOf(document: PDFDocumentProxy): Promise<Uint8Array<ArrayBuffer>[]> {
+  const { createCanvas } = await import('@napi-rs/canvas');
+  const pictures: Uint8Array<ArrayBuffer>[] = [];
+  for (let number = 1; number <= Math.min(document.numPages, MAX_PICTURES); number++) {
+    const page = await document.getPage(number);
+    const { width } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({ scale: PICTURE_WIDTH / width });
+    const canvas = createCanvas(PICTURE_WIDTH, Math.ceil(viewport.height));
+    // The library's types know the canvas of browsers only.
+    await page.render({ canvas: canvas as never, viewport }).promise;
+    pictures.push(new Uint8Array(canvas.toBuffer('image/png')));
+    page.cleanup();
+  }
+  return pictures;
+}

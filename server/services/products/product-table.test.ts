@@ -1,0 +1,162 @@
+import { deflateRawSync } from 'node:zlib';
+import ExcelJS from 'exceljs';
+import { expect, test } from 'vitest';
+import { emptyProduct } from '../../../shared/products/product.ts';
+import { suggestMapping } from '../../../shared/products/product-import.ts';
+import { mapProductRow, readProductTable } from './product-table.ts';
+
+const gb18030 = Buffer.from('d0cdbac52cc6b7c3fb0a412d312ccbaeb1c30a', 'hex');
+
+test.each([
+  [
+    'of a Chinese spreadsheet',
+    gb18030,
+    [
+      ['型号', '品名'],
+      ['A-1', '水泵'],
+    ],
+  ],
+  [
+    'with a byte-order mark',
+    '\uFEFFSKU,\n\n"A, 1","two\nlines"\r,,\n',
+    [
+      ['SKU', '未命名列 2'],
+      ['A, 1', 'two\nlines'],
+      ['', ''],
+    ],
+  ],
+  [
+    'with rows of different lengths',
+    'a,b\n1\n1,2,3\n',
+    [
+      ['a', 'b'],
+      ['1', ''],
+      ['1', '2'],
+    ],
+  ],
+])('a CSV %s is read', async (_, content, [headers, ...rows]) => {
+  expect(await readProductTable(Buffer.from(content), '.csv')).toMatchObject({ headers, rows });
+});
+
+test('a workbook is read as its owner sees it', async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet('封面').getCell('A1').font = { bold: true };
+  const sheet = workbook.addWorksheet('价格');
+  sheet.getRow(2).values = ['型号', '日期', undefined, '价格', '备注', 'In stock'];
+  sheet.getRow(5).values = [
+    { richText: [{ text: 'A-' }, { font: { bold: true }, text: '1' }] },
+    new Date('2026-03-01T00:00:00Z'),
+    undefined,
+    { formula: 'D9*2', result: 12.5 },
+    { text: '官网', hyperlink: 'https://example.com' },
+    true,
+  ];
+  sheet.getRow(6).values = ['   '];
+  sheet.getRow(7).values = ['A-2', 'soon', undefined, { formula: 'D10' }, { error: '#N/A' }, 1_234_567.891];
+  const bytes = Buffer.from(await workbook.xlsx.writeBuffer());
+  expect(await readProductTable(bytes, '.xlsx')).toMatchObject({
+    headers: ['型号', '日期', '未命名列 3', '价格', '备注', 'In stock'],
+    rows: [
+      ['A-1', '2026-03-01', '', '12.5', '官网', 'true'],
+      ['A-2', 'soon', '', '', '', '1234567.891'],
+    ],
+  });
+});
+
+const csv = (rows: number, cell = 'x') => Buffer.from(`${cell}\n`.repeat(rows));
+async function workbookWith(fill: (sheet: ExcelJS.Worksheet) => void): Promise<Buffer> {
+  const workbook = new ExcelJS.Workbook();
+  fill(workbook.addWorksheet());
+  return Buffer.from(await workbook.xlsx.writeBuffer());
+}
+const usual = await workbookWith((sheet) => sheet.addRows([['a'], ['b']]));
+
+/** The first file of the archive becomes 60 MB, of which the archive says nothing. */
+function lyingWorkbook(): Buffer {
+  const content = deflateRawSync(Buffer.alloc(60 * 1024 * 1024, ' '));
+  const name = Buffer.from('xl/workbook.xml');
+  const header = Buffer.alloc(30);
+  header.writeUInt32LE(0x04034b50);
+  header.writeUInt16LE(8, 8);
+  header.writeUInt32LE(content.length, 18);
+  header.writeUInt16LE(name.length, 26);
+  const entry = Buffer.alloc(46);
+  entry.writeUInt32LE(0x02014b50);
+  entry.writeUInt16LE(8, 10);
+  entry.writeUInt32LE(content.length, 20);
+  entry.writeUInt32LE(1000, 24);
+  entry.writeUInt16LE(name.length, 28);
+  const end = Buffer.alloc(22);
+  end.writeUInt32LE(0x06054b50);
+  end.writeUInt16LE(1, 8);
+  end.writeUInt16LE(1, 10);
+  end.writeUInt32LE(entry.length + name.length, 12);
+  end.writeUInt32LE(header.length + name.length + content.length, 16);
+  return Buffer.concat([header, name, content, entry, name, end]);
+}
+
+test.each([
+  ['a CSV in no known encoding', '.csv', Buffer.from([0x61, 0xff, 0x0a, 0x62]), 'CSV 编码无法识别'],
+  ['a CSV with an open quote', '.csv', Buffer.from('a\n"b'), 'CSV 格式无效'],
+  ['headings alone', '.csv', csv(1), '需要一行表头'],
+  ['201 products', '.csv', csv(202), '每次最多导入'],
+  ['a long cell', '.csv', csv(2, 'x'.repeat(5001)), '预览内容过大'],
+  ['much text', '.csv', csv(201, 'x'.repeat(300)), '预览内容过大'],
+  ['an empty workbook', '.xlsx', Buffer.alloc(3), 'XLSX 文件为空'],
+  ['something else', '.xlsx', Buffer.alloc(300), '不是有效的 XLSX 文件'],
+  [
+    'half a workbook',
+    '.xlsx',
+    Buffer.concat([usual.subarray(0, 900), usual.subarray(-22)]),
+    'XLSX 文件已损坏',
+  ],
+  ['one that hides its size', '.xlsx', lyingWorkbook(), '解压后超过 50 MB'],
+  ['one without cells', '.xlsx', await workbookWith(() => {}), '没有可导入的数据'],
+  [
+    'a row far below',
+    '.xlsx',
+    await workbookWith((sheet) => Object.assign(sheet.getCell('A10001'), { value: 1 })),
+    '每次最多导入',
+  ],
+  [
+    'a column far right',
+    '.xlsx',
+    await workbookWith((sheet) => Object.assign(sheet.getCell('CW1'), { value: 1 })),
+    '每次最多导入',
+  ],
+])('%s is refused', async (_, extension, bytes, message) => {
+  await expect(readProductTable(bytes, extension)).rejects.toMatchObject({
+    code: 'IMPORT_TABLE_INVALID',
+    message: expect.stringContaining(message),
+  });
+});
+
+test('200 products are not too many', async () => {
+  expect((await readProductTable(csv(201), '.csv')).rows).toHaveLength(200);
+});
+
+test('columns find their fields, and cells become what the fields hold', () => {
+  const headers = [
+    'SKU',
+    '产品 名称',
+    'Currency',
+    '图片',
+    'EXW 基价',
+    '型号',
+    '利润率（%）',
+    '每箱体积',
+    '别的',
+  ];
+  const mapping = suggestMapping(headers);
+  expect(mapping.map(({ column }) => column)).toEqual([0, 1, 2, 3, 4, 6, 7]);
+  const row = [' A-1 ', '', 'usd', 'a.jpg; b.jpg；\nc.jpg', '1,234.50', 'B', '13%', 'about 5', 'x'];
+  expect(mapProductRow(row, mapping)).toEqual({
+    ...emptyProduct,
+    model: 'A-1',
+    costCurrency: 'USD',
+    images: ['a.jpg', 'b.jpg', 'c.jpg'],
+    exwPrice: 1234.5,
+    profitRate: 13,
+    cbm: 'about 5',
+  });
+});

@@ -1,0 +1,87 @@
+import { emptyProduct } from '../../../shared/products/product.ts';
+import type { ColumnMapping, FoundProduct, ProductIntake } from '../../../shared/products/product-import.ts';
+import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
+import { MAX_COLUMNS, MAX_ROWS, tableRefused, tableTooLarge } from './table-limits.ts';
+
+const MAX_CELL = 5000;
+const MAX_RECORD = 100_000;
+
+/** A price list as headings and rows of texts, before anybody says what its columns mean. */
+export async function readProductTable(
+  bytes: Buffer,
+  extension: string,
+): Promise<Pick<ProductIntake, 'headers' | 'rows'> & { warning: string }> {
+  if (extension === '.csv') {
+    return { ...previewOf(await readCsv(bytes)), warning: '表头映射确认后先生成草稿，不会直接写入产品库。' };
+  }
+  const { readWorkbook } = await import('./workbook-rows.ts');
+  return {
+    ...previewOf(await readWorkbook(bytes)),
+    warning: '读取首个非空工作表；公式只读取已有结果，不执行计算。所有结果需逐条核实。',
+  };
+}
+
+async function readCsv(bytes: Buffer): Promise<string[][]> {
+  const { parse } = await import('csv-parse/sync');
+  const text = csvText(bytes);
+  try {
+    return parse(text, {
+      bom: true,
+      record_delimiter: ['\r\n', '\n', '\r'],
+      relax_column_count: true,
+      skip_empty_lines: true,
+      max_record_size: MAX_RECORD,
+      to: MAX_ROWS + 1,
+    });
+  } catch {
+    throw tableRefused('CSV 格式无效，请检查分隔符和引号');
+  }
+}
+
+/** Spreadsheets in China save their tables as GB18030. */
+function csvText(bytes: Buffer): string {
+  const text = bytes.toString('utf8');
+  if (!text.includes('\uFFFD')) return text;
+  try {
+    return new TextDecoder('gb18030', { fatal: true }).decode(bytes);
+  } catch {
+    throw tableRefused('CSV 编码无法识别，请另存为 UTF-8 CSV');
+  }
+}
+
+function previewOf(grid: string[][]): Pick<ProductIntake, 'headers' | 'rows'> {
+  const [first = [], ...rows] = grid;
+  if (rows.length === 0) throw tableRefused('需要一行表头和至少一行产品数据');
+  if (grid.length > MAX_ROWS || grid.some((row) => row.length > MAX_COLUMNS)) throw tableTooLarge();
+  if (grid.some((row) => row.some((cell) => cell.length > MAX_CELL)) || !fitsTextColumn(grid)) {
+    throw tableRefused('预览内容过大，请减少行数或移除长文本列后再导入');
+  }
+  return {
+    headers: first.map((header, column) => header.trim() || `未命名列 ${column + 1}`),
+    rows: rows.map((row) => first.map((_, column) => row[column]?.trim() ?? '')),
+  };
+}
+
+/** One row as a product. What doesn't read as a number stays as it is written, for the owner to put right. */
+export function mapProductRow(row: string[], mapping: ColumnMapping): FoundProduct {
+  const product: FoundProduct = { ...emptyProduct };
+  for (const { column, field } of mapping) {
+    const text = row[column]?.trim();
+    if (text) Object.assign(product, { [field]: cellValue(field, text) });
+  }
+  return product;
+}
+
+function cellValue(field: ColumnMapping[number]['field'], text: string): FoundProduct[typeof field] {
+  const usual = emptyProduct[field];
+  if (field === 'costCurrency') return text.toUpperCase();
+  if (Array.isArray(usual)) {
+    return text
+      .split(/[\r\n;；]+/)
+      .map((address) => address.trim())
+      .filter(Boolean);
+  }
+  if (typeof usual === 'string') return text;
+  const digits = text.replaceAll(',', '').replace(/%$/, '');
+  return /^\d+(\.\d+)?$/.test(digits) ? Number(digits) : text;
+}

@@ -1,0 +1,178 @@
+import { DomainError } from '../../../shared/domain-error.ts';
+import { MAX_COLUMNS, MAX_ROWS, tableRefused, tableTooLarge } from './table-limits.ts';
+import { openWorkbook, type WorkbookFiles } from './workbook-guard.ts';
+import { readRelations, readXml } from './workbook-xml.ts';
+
+const MAX_ROW_NUMBER = 10_000;
+const DAY_MS = 86_400_000;
+/** 1 January 1970, as workbooks count days. */
+const EPOCH_DAY = 25_569;
+const EPOCH_DAY_1904 = 24_107;
+
+/** What a cell holds, as it stands in the file. */
+interface Cell {
+  column: number;
+  type: string;
+  style: number;
+  value: string;
+}
+
+interface Workbook {
+  files: WorkbookFiles;
+  /** Paths, in the order of the tabs. */
+  sheets: string[];
+  sharedTexts: string;
+  /** Numbers of the styles that show a date. */
+  dateStyles: ReadonlySet<number>;
+  epochDay: number;
+}
+
+/** The texts of the first sheet that has any. Formulas give the result that was stored with them. */
+export async function readWorkbook(bytes: Buffer): Promise<string[][]> {
+  const files = await openWorkbook(bytes);
+  try {
+    const workbook = await describe(files);
+    for (const sheet of workbook.sheets) {
+      const rows = await sheetCells(workbook, sheet);
+      if (rows.length > 0) return await cellTexts(workbook, rows);
+    }
+  } catch (error) {
+    if (error instanceof DomainError) throw error;
+    throw tableRefused('无法读取 XLSX，请确认文件未加密且格式有效');
+  }
+  throw tableRefused('工作簿没有可导入的数据');
+}
+
+async function describe(files: WorkbookFiles): Promise<Workbook> {
+  const start = [...(await readRelations(files, '')).values()].find(({ kind }) => kind === 'officeDocument');
+  if (!start || !files.has(start.target)) throw new Error('No workbook in the file');
+  const relations = await readRelations(files, start.target);
+  const part = (kind: string) => [...relations.values()].find((one) => one.kind === kind)?.target ?? '';
+  const sheets: string[] = [];
+  let epochDay = EPOCH_DAY;
+  await readXml(files, start.target, {
+    open(name, { id = '', date1904 = '' }) {
+      const relation = name === 'sheet' ? relations.get(id) : undefined;
+      if (relation?.kind === 'worksheet') sheets.push(relation.target);
+      if (name === 'workbookPr' && /^(1|true)$/.test(date1904)) epochDay = EPOCH_DAY_1904;
+    },
+  });
+  const dateStyles = await readDateStyles(files, part('styles'));
+  return { files, sheets, sharedTexts: part('sharedStrings'), dateStyles, epochDay };
+}
+
+async function readDateStyles(files: WorkbookFiles, path: string): Promise<Set<number>> {
+  const ownFormats = new Map<number, string>();
+  const dateStyles = new Set<number>();
+  let styles = 0;
+  let isInCells = false;
+  await readXml(files, path, {
+    open(name, { numFmtId, formatCode = '' }) {
+      const format = Number(numFmtId);
+      if (name === 'numFmt') ownFormats.set(format, formatCode);
+      if (name === 'cellXfs') isInCells = true;
+      if (name !== 'xf' || !isInCells) return;
+      if (isDateFormat(format, ownFormats.get(format))) dateStyles.add(styles);
+      styles++;
+    },
+    close(name) {
+      if (name === 'cellXfs') isInCells = false;
+    },
+  });
+  return dateStyles;
+}
+
+function isDateFormat(id: number, code: string | undefined): boolean {
+  if (code === undefined) return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58);
+  // Without texts, colours, and what fills up the width.
+  return /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, ''));
+}
+
+/** Stops as soon as there is more than may be imported. */
+async function sheetCells({ files }: Workbook, path: string): Promise<Cell[][]> {
+  const rows: Cell[][] = [];
+  let row: Cell[] = [];
+  let rowNumber = 0;
+  let column = 0;
+  let cell: Cell | undefined;
+  let isPhonetic = false;
+  await readXml(files, path, {
+    open(name, { r, t = 'n', s }) {
+      if (name === 'row') {
+        rowNumber = Number(r ?? rowNumber + 1);
+        column = 0;
+        row = [];
+      } else if (name === 'c') {
+        column = r ? columnOf(r) : column + 1;
+        cell = { column, type: t, style: Number(s ?? 0), value: '' };
+      } else if (name === 'v' || name === 'is') {
+        if (cell && row.at(-1) !== cell) row.push(cell);
+      } else if (name === 'rPh') isPhonetic = true;
+    },
+    close(name, text) {
+      if (name === 'rPh') isPhonetic = false;
+      if (cell && (name === 'v' || (name === 't' && !isPhonetic))) cell.value += text;
+      if (name !== 'row' || row.length === 0) return;
+      const isWide = row.some((one) => one.column > MAX_COLUMNS);
+      if (rows.push(row) > MAX_ROWS || rowNumber > MAX_ROW_NUMBER || isWide) throw tableTooLarge();
+    },
+  });
+  return rows;
+}
+
+/** "C7" is in column 3. */
+function columnOf(reference: string): number {
+  const letters = /^[A-Z]{1,3}/.exec(reference)?.[0] ?? '';
+  return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0);
+}
+
+async function cellTexts(workbook: Workbook, rows: Cell[][]): Promise<string[][]> {
+  const cells = rows.flat();
+  const shared = await sharedTexts(
+    workbook,
+    new Set(cells.filter(({ type }) => type === 's').map(({ value }) => Number(value))),
+  );
+  const width = Math.max(...cells.map(({ column }) => column));
+  const grid = rows.map((row) => {
+    const texts = Array<string>(width).fill('');
+    for (const cell of row) {
+      texts[cell.column - 1] =
+        cell.type === 's' ? (shared.get(Number(cell.value)) ?? '') : ownText(workbook, cell);
+    }
+    return texts;
+  });
+  return grid.filter((row) => row.some((text) => text.trim()));
+}
+
+function ownText({ dateStyles, epochDay }: Workbook, { type, style, value }: Cell): string {
+  if (type === 'e') return '';
+  if (type === 'b') return String(value === '1');
+  if (type === 'd') return value.slice(0, 10);
+  if (type !== 'n' || value === '') return value;
+  const number = Number(value);
+  const date = new Date(Math.round((number - epochDay) * DAY_MS));
+  if (!dateStyles.has(style) || Number.isNaN(date.getTime())) return String(number);
+  return date.toISOString().slice(0, 10);
+}
+
+/** Only those that the rows name: a workbook keeps the texts of all its sheets in one place. */
+async function sharedTexts(
+  { files, sharedTexts: path }: Workbook,
+  wanted: ReadonlySet<number>,
+): Promise<Map<number, string>> {
+  const texts = new Map<number, string>();
+  let index = -1;
+  let isPhonetic = false;
+  await readXml(files, path, {
+    open(name) {
+      if (name === 'si') index++;
+      if (name === 'rPh') isPhonetic = true;
+    },
+    close(name, text) {
+      if (name === 'rPh') isPhonetic = false;
+      if (name === 't' && !isPhonetic && wanted.has(index)) texts.set(index, (texts.get(index) ?? '') + text);
+    },
+    isDone: () => texts.size === wanted.size && !wanted.has(index),
+  });
+  return texts;
+}
