@@ -114,6 +114,7 @@ export function ProductEditor({
     } else save.mutate(input);
   }
 
+  const heading = `${form.model.trim() || 'NEW PRODUCT'} · ${form.name.trim() || '新产品'}`;
   const refusal = fault || save.error?.message || remove.error?.message;
   return (
     <Editor
@@ -125,8 +126,8 @@ export function ProductEditor({
         <div className="spread">
           <div className="grow">
             <p className="note">PRODUCTS &amp; PRICING</p>
-            <h2 className="page-title clip">
-              <LatinText text={`${form.model.trim() || 'NEW PRODUCT'} · ${form.name.trim() || '新产品'}`} />
+            <h2 className="page-title clip" title={heading}>
+              <LatinText text={heading} />
             </h2>
           </div>
           <Readiness missing={missing} onChoose={leadToField} />

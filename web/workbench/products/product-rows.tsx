@@ -48,14 +48,14 @@ function ProductRow({ product, chosen, onChoose }: ProductRowProps) {
       onClick={() => onChoose(product)}
     >
       <span className="spread">
-        <span className="strong clip">
+        <span className="strong clip" title={model}>
           <LatinText text={model} />
         </span>
         <Badge form="plain" tone={productStatusTones[status]}>
           {productStatusLabels[status]}
         </Badge>
       </span>
-      <span className="clip">
+      <span className="clip" title={name}>
         <LatinText text={name} />
       </span>
       <span className="note clip">
