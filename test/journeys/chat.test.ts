@@ -3,9 +3,12 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { DomainError } from '../../shared/domain-error.ts';
 import { addCrowd, addMessages } from '../builders/crowd.ts';
 import { openWorkbench } from '../builders/workbench.ts';
+
+afterEach(() => vi.restoreAllMocks());
 
 const field = (page: Page) => page.getByRole('textbox', { name: '消息输入框' });
 const received = (page: Page) => page.getByLabel('收到的消息正文');
@@ -221,6 +224,40 @@ test('files are dropped, pasted and chosen; what fails keeps its reason, and the
   await field(page).press('Control+v');
   await files(page).getByText('copied.txt').waitFor();
   await page.getByRole('alert').getByText('folder：不是可发送的文件').waitFor();
+});
+
+test('what a channel refused goes out once, from the field or from the notices', async () => {
+  const { open, runtime } = await openWorkbench();
+  const outsideWindow = new DomainError('TEMPLATE_REQUIRED', 409, '客户超过 24 小时没有来信');
+  const sendMessage = vi.spyOn(runtime.demo, 'sendMessage').mockRejectedValueOnce(outsideWindow);
+  vi.spyOn(runtime.demo, 'sendMedia').mockRejectedValueOnce(
+    new DomainError('META_MEDIA_REJECTED', 422, '拒绝'),
+  );
+  const page = await open();
+  await openChat(page, 'Carmen Ruiz');
+  await page.keyboard.type('Are you still there?');
+  await page.keyboard.press('Enter');
+  await page.getByRole('alert').getByText('24 小时').waitFor();
+  expect(await field(page).inputValue()).toBe('Are you still there?');
+  await page.getByRole('article').getByText('发送失败，可重试').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('article').getByText('发送失败，可重试').waitFor({ state: 'detached' });
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  expect(await sent(page).getByText('Are you still there?').count()).toBe(1);
+
+  const offer = { name: 'offer.txt', mimeType: 'text/plain', buffer: Buffer.from('4.20') };
+  await page.locator('input[type=file]').setInputFiles(offer);
+  await page.keyboard.press('Enter');
+  await files(page).getByText('已保留在发送队列').waitFor();
+  page.once('dialog', (dialog) => dialog.accept());
+  await page.getByRole('region', { name: '提醒' }).getByRole('button', { name: '重试发送' }).click();
+  await files(page).waitFor({ state: 'detached' });
+  await field(page).fill('Our offer');
+  await field(page).press('Enter');
+  await sent(page).getByText('Our offer').waitFor();
+  await expect
+    .poll(() => sendMessage.mock.calls.map(([{ body }]) => body))
+    .toEqual(['Are you still there?', 'Are you still there?', 'Our offer']);
 });
 
 test('a file that waits for a lost line can be removed and never leaves, and the field stays usable', async () => {
