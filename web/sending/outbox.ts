@@ -1,4 +1,5 @@
 import type { Message } from '../../shared/types.ts';
+import { tryStorage } from '../browser-storage.ts';
 import { characterChosen } from './character-chosen.ts';
 import type { ChatName, ChatStorage } from './chat-storage.ts';
 import {
@@ -20,12 +21,15 @@ export interface OutboxState {
   /** What the user has sent, oldest first. That one is on its way; each of the others waits until the one before left. */
   line: readonly OutgoingMessage[];
   error: string | null;
-  /** The text that last did not simply leave. The error is about it, until the conversation shows it. */
-  stopped?: StoppedText | undefined;
+  /** The last message that did not simply leave. The error is about it, until the conversation shows it. */
+  stopped?: StoppedMessage | undefined;
 }
 
-interface StoppedText extends OutgoingMessage {
-  /** It stands at the head of the field as it was. Sent from there it keeps its name: perhaps only its answer was lost. */
+interface StoppedMessage extends OutgoingMessage {
+  /**
+   * Its words stand at the head of the field as they were. A text that is sent from there keeps its name: perhaps only its
+   * answer was lost.
+   */
   isBack: boolean;
 }
 
@@ -106,9 +110,9 @@ export class Outbox {
 
   /** Sends the files and the text, which is the caption of the first new file. */
   send(): void {
-    const { text, attachments, line, stopped } = this.#state;
-    const behind = stopped?.isBack ? textBehind(text, stopped) : undefined;
-    const body = (behind ?? text).trim();
+    const { attachments, line } = this.#state;
+    const { again, written } = partsOf(this.#state);
+    const body = written.trim();
     const captioned = attachments.find(({ retained }) => !retained);
     if (captioned && body.length > CAPTION_LIMIT) {
       this.refuse(`附件说明不能超过 ${CAPTION_LIMIT} 字`);
@@ -122,7 +126,7 @@ export class Outbox {
       sentAt,
     }));
     if (body && !captioned) added.push({ id: crypto.randomUUID(), body, sentAt });
-    if (stopped && behind !== undefined) added.unshift({ id: stopped.id, body: stopped.body, sentAt });
+    if (again) added.unshift({ id: again.id, body: again.body, sentAt });
     this.#change({ text: '', attachments: [], line: [...line, ...added], error: null, stopped: undefined });
     this.resume();
   }
@@ -138,12 +142,19 @@ export class Outbox {
       // Its account may have been removed meanwhile.
       if (!this.#state.line.includes(message)) continue;
       showSent(this.#chat, delivery);
-      if (delivery.outcome === 'sent') this.#change({ line: this.#state.line.slice(1) });
+      if (delivery.outcome === 'sent') this.#leave(message, delivery.message);
       else if (delivery.outcome === 'withdrawn') this.#takeOut(message.id);
       else this.#stop(delivery);
     }
     this.#isSending = false;
     window.removeEventListener('beforeunload', this.#keepFiles);
+  }
+
+  #leave({ attachment, body }: OutgoingMessage, stored: Message | undefined): void {
+    const { text, line } = this.#state;
+    // A file whose answer was lost had left with the words of that time.
+    const isUnsaid = attachment?.error && stored && stored.body !== body;
+    this.#change({ line: line.slice(1), ...(isUnsaid && { text: joinLines(body, text) }) });
   }
 
   /** They would be gone with the window. */
@@ -166,7 +177,7 @@ export class Outbox {
       attachments: [...failed, ...waiting.flatMap((message) => message.attachment ?? []), ...attachments],
       line: [],
       error,
-      stopped: attachment ? undefined : { ...first, isBack },
+      stopped: !attachment || (isBack && first.body) ? { ...first, isBack } : undefined,
     });
   }
 
@@ -177,14 +188,15 @@ export class Outbox {
   recognise(messages: readonly Pick<Message, 'clientMessageId' | 'status'>[]): void {
     const { text, attachments, stopped } = this.#state;
     if (!stopped && attachments.length === 0) return;
-    const statuses = new Map(messages.map(({ clientMessageId, status }) => [clientMessageId, status]));
-    const hasArrived = ({ id }: { id: string }) => statuses.has(id) && statuses.get(id) !== 'failed';
+    const statusOf = (id: string) =>
+      messages.findLast(({ clientMessageId }) => clientMessageId === id)?.status;
+    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed'].includes(statusOf(id));
     if (attachments.some(hasArrived)) {
       this.#change({ attachments: attachments.filter((item) => !hasArrived(item)), error: null });
     }
     if (stopped?.isBack && hasArrived(stopped)) {
       this.#change({ text: textBehind(text, stopped) ?? text, error: null, stopped: undefined });
-    } else if (stopped && !stopped.isBack && statuses.has(stopped.id)) {
+    } else if (stopped && !stopped.isBack && statusOf(stopped.id)) {
       this.#change({ error: null, stopped: undefined });
     }
   }
@@ -206,12 +218,19 @@ export class Outbox {
   }
 }
 
-/** The text in the field, but for one that came back and goes out as it was. */
-export function textInWriting({ text, stopped }: OutboxState): string {
-  return (stopped?.isBack && textBehind(text, stopped)) || text;
+/** What the user is writing; a text that came back before it goes out as it was. */
+export function textInWriting(state: OutboxState): string {
+  return partsOf(state).written || state.text;
 }
 
-/** What stands in the field behind the text that came back; nothing when that one does not stand there alone. */
+function partsOf({ text, stopped }: OutboxState): { again?: OutgoingMessage; written: string } {
+  // The caption of a file goes out with that one again.
+  if (!stopped?.isBack || stopped.attachment) return { written: text };
+  const written = textBehind(text, stopped);
+  return written === undefined ? { written: text } : { again: stopped, written };
+}
+
+/** What stands in the field behind words that came back; nothing when those do not stand there alone. */
 function textBehind(text: string, { body }: OutgoingMessage): string | undefined {
   const rest = text.slice(body.length);
   return text.startsWith(body) && /^[^\S\n]*(\n|$)/.test(rest) ? rest.replace(/^[^\S\n]*\n?/, '') : undefined;
@@ -223,7 +242,9 @@ function joinLines(...texts: string[]): string {
 
 /** Files are gone then. What was said to them or after them is not sent without them. */
 function afterReload(text: string, sends: string): OutboxState {
-  const { line, stopped }: Pick<OutboxState, 'line' | 'stopped'> = sends ? JSON.parse(sends) : { line: [] };
+  const { line, stopped }: Pick<OutboxState, 'line' | 'stopped'> = tryStorage(() => JSON.parse(sends)) ?? {
+    line: [],
+  };
   const firstFile = line.findIndex(({ attachment }) => attachment);
   const end = firstFile === -1 ? line.length : firstFile;
   // The caption of a file that was on its way is with that one.

@@ -8,6 +8,8 @@ const chat = ['a:1', 'c:1'] as const;
 interface Refusal {
   code?: string;
   accepted?: boolean;
+  /** Of the message that the server has under this id already. */
+  stored?: string;
 }
 
 /** What the server answers, one request after another, and what it was asked for. */
@@ -30,7 +32,8 @@ beforeEach(() => {
     });
     const refusal = await Promise.race([answers.shift(), cut]);
     if (!refusal) return Response.json({});
-    const { code, accepted } = refusal;
+    const { code, accepted, stored } = refusal;
+    if (stored) return Response.json({ body: stored });
     if (!code) throw new TypeError('Failed to fetch');
     return Response.json({ error: `拒绝 ${code}`, code, details: { accepted } }, { status: 409 });
   });
@@ -165,6 +168,26 @@ test('files go one after another until one fails; what the server keeps is asked
   await isIdle();
   expect(asked.slice(2)).toEqual([`retry a:1:${ids[1]}`, '3 "The rest"']);
   expect(files()).toEqual([]);
+});
+
+test('a file that went out although its answer was lost takes its caption with it', async () => {
+  const { outbox, attach, send, isIdle, files, arrive } = openChat();
+  answers = [lost, { stored: 'Photo' }];
+  attach('1');
+  send('Photo');
+  await isIdle();
+  send('Two photos');
+  await isIdle();
+  expect([files(), outbox.read().text]).toEqual([[], 'Two photos']);
+
+  [answers, ids] = [[lost], []];
+  attach('1');
+  send('Photo');
+  outbox.type('And more');
+  await isIdle();
+  expect([files(), outbox.read().text]).toEqual([['1'], 'Photo\nAnd more']);
+  arrive();
+  expect([files(), outbox.read().text]).toEqual([[], 'And more']);
 });
 
 test('a file that waits can be removed; its words stay, and what waits behind it goes out', async () => {

@@ -32,8 +32,7 @@ export function useMessagesWithUnsent(
   return useMemo(() => {
     const texts = line.filter(({ attachment }) => !attachment);
     if (!messages || texts.length === 0) return messages;
-    const stored = new Set(messages.map(({ clientMessageId }) => clientMessageId));
-    const unsent = texts.filter(({ id }) => !stored.has(id));
+    const unsent = texts.filter(({ id }) => !messages.some(({ clientMessageId }) => clientMessageId === id));
     return [...messages, ...unsent.map((text) => asMessage(conversation, text, text === line[0]))];
   }, [conversation, messages, line]);
 }

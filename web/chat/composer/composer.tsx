@@ -189,7 +189,7 @@ export function Composer({
           aria-label={sendName(isUsable, isChoiceOpen, sendLanguage)}
           title={isChoiceOpen ? '请先使用译文或选择原文发送' : `发送${contentName(sendLanguage)}（Enter）`}
         >
-          {line.length > 0 && !canSend ? <Spinner /> : <SendHorizontal />}
+          {isUsable && line.length > 0 && !canSend ? <Spinner /> : <SendHorizontal />}
         </button>
       </div>
       <div className="spread note">

@@ -3,6 +3,7 @@ import { SendHorizontal } from 'lucide-react';
 import { useState } from 'react';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
@@ -19,19 +20,29 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
   const [templateName, setTemplateName] = useState('');
   const [languageCode, setLanguageCode] = useState('en_US');
   const [parameters, setParameters] = useState('');
+  const [request] = useState(() => new RepeatableRequest());
   const send = useMutation({
-    mutationFn: () =>
-      apiClient.sendTemplateMessage(conversation.id, {
-        accountId: account.id,
-        clientMessageId: crypto.randomUUID(),
+    mutationFn() {
+      const template = {
         templateName: templateName.trim(),
         languageCode: languageCode.trim(),
         bodyParameters: parameters
           .split(/\r?\n/)
           .map((line) => line.trim())
           .filter(Boolean),
-      }),
+      };
+      const clientMessageId = request.idFor(template);
+      return apiClient.sendTemplateMessage(conversation.id, {
+        accountId: account.id,
+        clientMessageId,
+        ...template,
+      });
+    },
     onSuccess: onClose,
+    onError(error) {
+      // Refused for certain: sent again it is a new message.
+      if (!isOutcomeUnknown(error)) request.forget();
+    },
   });
   return (
     <Modal

@@ -1,0 +1,37 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { Account, Conversation } from '../../../shared/types.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { TemplateMessageForm } from './template-message-form.tsx';
+
+test('a template whose answer was lost reaches the customer once; one that was refused is a new one', async () => {
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+  });
+  const ids: string[] = [];
+  const refusal = { error: '模板不存在', code: 'META_SEND_REJECTED' };
+  vi.spyOn(window, 'fetch').mockImplementation(async (_address, options) => {
+    ids.push(JSON.parse(String(options?.body)).clientMessageId);
+    if (ids.length === 1) throw new TypeError('Failed to fetch');
+    return Response.json(refusal, { status: 422 });
+  });
+  await render(
+    <QueryClientProvider client={queryClient}>
+      <TemplateMessageForm
+        account={{ id: 'a' } as Account}
+        conversation={{ id: 'c' } as Conversation}
+        onClose={() => {}}
+      />
+    </QueryClientProvider>,
+  );
+  await page.getByLabelText('模板名称').fill('catalog_follow_up');
+  for (const words of [/连接中断/, /模板不存在/, /模板不存在/]) {
+    await page.getByRole('button', { name: '发送模板' }).click();
+    await expect.element(page.getByText(words)).toBeVisible();
+  }
+  await expect.poll(() => ids.length).toBe(3);
+  expect(ids[1]).toBe(ids[0]);
+  expect(ids[2]).not.toBe(ids[0]);
+});
