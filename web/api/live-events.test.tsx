@@ -69,24 +69,17 @@ test('an answer that was on its way does not undo what came meanwhile', async ()
 });
 
 test.each<[RealtimeEventType, object, string]>([
-  ['message.received', message('m1'), 'accounts send-queue'],
-  ['translation.completed', translation('translated', '1'), 'accounts send-queue'],
-  ['translation.preference.changed', {}, 'accounts send-queue translation-preference'],
-  ['conversation.upserted', conversation('ana'), 'accounts send-queue'],
-  ['conversation.history.updated', { conversations: 1 }, 'accounts conversations send-queue'],
-  ['contact.upserted', { imported: true }, 'accounts contacts conversations messages send-queue'],
-  ['crm.contact.created', { id: 'crm' }, 'accounts contacts send-queue'],
-  ['history.sync.changed', { status: 'syncing' }, 'accounts history-tasks send-queue'],
-  [
-    'history.sync.changed',
-    { status: 'completed' },
-    'accounts contacts conversations history-tasks messages send-queue',
-  ],
-  [
-    'integration.preference.changed',
-    {},
-    'accounts integration-preference meta-apps meta-configurations send-queue',
-  ],
+  ['message.received', message('m1'), 'accounts'],
+  ['message.status.changed', message('m1'), 'accounts send-queue'],
+  ['translation.completed', translation('translated', '1'), 'accounts'],
+  ['translation.preference.changed', {}, 'accounts translation-preference'],
+  ['conversation.upserted', conversation('ana'), 'accounts'],
+  ['conversation.history.updated', { conversations: 1 }, 'accounts conversations'],
+  ['contact.upserted', { imported: true }, 'accounts contacts conversations messages'],
+  ['crm.contact.created', { id: 'crm' }, 'accounts contacts'],
+  ['history.sync.changed', { status: 'syncing' }, 'accounts history-tasks'],
+  ['history.sync.changed', { status: 'completed' }, 'accounts contacts conversations history-tasks messages'],
+  ['integration.preference.changed', {}, 'accounts integration-preference meta-apps meta-configurations'],
 ])('%s leaves to be read again: %s %s', async (event, data, families) => {
   for (const entry of Object.values(queries)) {
     const { queryKey } = typeof entry === 'function' ? entry('a' as never) : entry;

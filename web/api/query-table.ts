@@ -25,8 +25,14 @@ export const queries = {
   runtime: query('workbench-runtime', apiClient.runtimeInfo),
   network: query('network-settings', apiClient.networkSettings),
   loginNetworkCheck: query('login-network-check', () => apiClient.testNetworkProxy({ target: 'whatsapp' })),
-  // A send that stopped or went through shows in the notices, whatever the event is about.
-  sendQueue: query('send-queue', apiClient.sendQueue, { events: { '*': 'again' } }),
+  sendQueue: query('send-queue', apiClient.sendQueue, {
+    events: {
+      'account.*': 'again',
+      'message.accepted': 'again',
+      'message.status.changed': 'again',
+      'sending.*': 'again',
+    },
+  }),
   applicationUpdate: query('application-update', apiClient.updateStatus),
   workbenchSettings: query('workbench-settings', apiClient.workbenchSettings),
   dataSafety: ownQuery('data-safety'),
