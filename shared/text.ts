@@ -20,10 +20,27 @@ export function asciiWord(text: string, word: string): boolean {
 
 /** Whether the model stands in the text with no Latin letter, digit or hyphen beside it: "A100-B" is no "A100". */
 export function modelOccurrence(text: string, model: string): boolean {
-  return standsAlone(text, model, '[\\p{Script=Latin}\\p{Nd}\\-]');
+  return standsAlone(text, model, modelNeighbour);
+}
+
+const modelNeighbour = '[\\p{Script=Latin}\\p{Nd}\\-]';
+
+/** The text with a blank in place of each occurrence of these models and document numbers. */
+export function withoutModels(text: string, models: readonly string[]): string {
+  const longestFirst = models.filter(Boolean).sort((a, b) => b.length - a.length);
+  if (longestFirst.length === 0) return text;
+  return text.replace(new RegExp(alone(longestFirst.map(literal).join('|'), modelNeighbour), 'giu'), ' ');
+}
+
+/** The text as part of a pattern that finds just this text. */
+export function literal(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 }
 
 function standsAlone(text: string, word: string, neighbour: string): boolean {
-  const literal = word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-  return new RegExp(`(?<!${neighbour})${literal}(?!${neighbour})`, 'iu').test(text);
+  return new RegExp(alone(literal(word), neighbour), 'iu').test(text);
+}
+
+function alone(pattern: string, neighbour: string): string {
+  return `(?<!${neighbour})(?:${pattern})(?!${neighbour})`;
 }

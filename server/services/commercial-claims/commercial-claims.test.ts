@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import { moneyClaims } from './amounts.ts';
+import { commercialAssertionText } from './clauses.ts';
+import {
+  type CommercialEvidence,
+  type EvidenceProduct,
+  ungroundedCommercialClaim,
+} from './evidence-check.ts';
+import { ungroundedTextClaim } from './text-source-check.ts';
+
+const product = (given: Partial<EvidenceProduct>): EvidenceProduct => ({
+  model: 'A100',
+  leadTime: '15天',
+  tierPrices: [{ quantity: '500-999', unitPrice: 'USD 5.00' }],
+  ...given,
+});
+const only = (given: Partial<EvidenceProduct> = {}): CommercialEvidence => ({
+  products: [product(given)],
+  quotes: [],
+});
+const quoted = (given = {}): CommercialEvidence => ({
+  products: [],
+  quotes: [
+    {
+      number: 'Q-17-005',
+      status: 'sent',
+      validUntil: '9999-12-31',
+      currency: 'USD',
+      lines: [{ model: 'A100', unitPrice: 2.456, quantity: 500, incoterm: 'FOB' }],
+      ...given,
+    },
+  ],
+});
+
+test.each([
+  ['We cannot confirm the price yet, but the price is USD 5', ' the price is USD 5'],
+  ['Could you confirm the quantity you need?', ''],
+  ['Could you confirm the order at USD 2.50?', 'Could you confirm the order at USD 2.50'],
+  ['目前无法确认，价格5美元', '价格5美元'],
+  // The accent is part of the word: nothing is cut inside "début".
+  ['Au début USD 5', 'Au début USD 5'],
+])('a clause counts if it asserts something: %s', (text, asserted) => {
+  expect(commercialAssertionText(text)).toBe(asserted);
+});
+
+test.each([
+  ['USD 1,200', [{ currency: 'USD', amount: 1200 }]],
+  ['1200 美元', [{ currency: 'USD', amount: 1200 }]],
+  ['12.50元一件', [{ currency: 'CNY', amount: 12.5 }]],
+  ['¥100', [{ currency: '¥', amount: 100 }]],
+  ['100 euros', []],
+])('money in %s', (text, claims) => {
+  expect(moneyClaims(text)).toEqual(claims);
+});
+
+test.each<[text: string, evidence: CommercialEvidence, ungrounded: boolean]>([
+  ['10% off', only(), true],
+  ['这批可以9折', only(), true],
+  ['Payment received', only(), true],
+  ['订单已确认', only(), true],
+  ['Our factory is certified', only(), true],
+  ['B200 is USD 5', only(), true],
+  ['USD 5', only(), false],
+  ['A100 is USD 5 for 500 pcs', only(), false],
+  ['A100 is USD 5 for 1,000 pcs', only(), true],
+  ['A100 is USD 5 for 900-400 pcs', only(), true],
+  ['USD 5 FOB', only(), true],
+  ['A100 is USD 2.46 FOB', quoted(), false],
+  ['A100 is USD 2.45', quoted(), true],
+  ['A100 is USD 2.46', quoted({ status: 'void' }), true],
+  ['A100 is USD 2.46', quoted({ validUntil: '2020-01-01' }), true],
+  ['We ship FOB Shanghai.', only(), false],
+  ['FOB 5', only(), true],
+  ['XK-200 ships FOB Shanghai', only(), true],
+  ['Lead time 15 days', only(), false],
+  ['Lead time 15 days', only({ leadTime: '2 weeks' }), true],
+  ['500 pcs', only(), false],
+  ['1,000 pcs', only({ tierPrices: [{ quantity: '1,000-4,999', unitPrice: '' }] }), false],
+  ['MOQ is 500', only(), true],
+  ['Which colour do you need?', only(), false],
+])('%s', (text, evidence, ungrounded) => {
+  expect(ungroundedCommercialClaim(text, evidence)).toBe(ungrounded);
+});
+
+test.each([
+  ['MOQ 500 pcs', 'Our MOQ is 500 pcs', false],
+  ['A100 MOQ 500 pcs', 'Our MOQ is 500 pcs', true],
+  ['A100 is USD 5', 'A100 and B200 are USD 5', true],
+  ['A100 is USD 5', 'B200 is USD 7; A100 costs USD 5', false],
+  ['A100 is USD 5 and delivery takes 15 days', 'A100 costs USD 5, 15 days', true],
+  ['A100 lead time 15 days', 'A100 lead time: 15 days', false],
+  ['Thank you, which size?', '', false],
+])('"%s" beside the source "%s"', (reply, source, ungrounded) => {
+  expect(ungroundedTextClaim(reply, source)).toBe(ungrounded);
+});
