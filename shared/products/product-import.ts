@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { ProductInput } from './product.ts';
+import { emptyProduct, type ProductInput } from './product.ts';
 
 // What was found in a price list, a picture or on a web page, until the owner has looked at each product.
 
@@ -73,6 +73,22 @@ export const mappingSchema = z.strictObject({
 });
 /** Which column goes into which field. */
 export type ColumnMapping = z.infer<typeof mappingSchema>['mapping'];
+
+/** What a text means in a field. What doesn't read as a number stays as it is written, for the owner to put right. */
+export function fieldValue(field: ImportField, text: string): FoundProduct[ImportField] {
+  const usual = emptyProduct[field];
+  if (field === 'costCurrency') return text.toUpperCase();
+  if (Array.isArray(usual)) {
+    return text
+      .split(/[\r\n;；]+/)
+      .map((address) => address.trim())
+      .filter(Boolean);
+  }
+  if (typeof usual === 'string') return text;
+  if (text === '') return null;
+  const digits = text.replaceAll(',', '').replace(/%$/, '');
+  return /^\d+(\.\d+)?$/.test(digits) ? Number(digits) : text;
+}
 
 /** A file or web page in which products were found, or a table whose columns are still to be named. */
 export interface ProductIntake {

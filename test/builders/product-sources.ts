@@ -2,11 +2,10 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { createCanvas, GlobalFonts } from '@napi-rs/canvas';
 import PDFDocument from 'pdfkit';
-import { applicationRoot } from '../../tools/runtime/roots.ts';
 
 // What owners have of their products.
 
-const font = join(applicationRoot, 'resources/fonts/NotoSansSC-Regular.otf');
+const font = join(import.meta.dirname, '../../resources/fonts/NotoSansSC-Regular.otf');
 
 /** A page of print as a camera or a scanner sees it. */
 export function photographed(...lines: string[]): Buffer {

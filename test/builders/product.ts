@@ -28,6 +28,8 @@ export async function startProduct() {
       ALLOW_DEMO_PROVIDER: 'true',
       SEED_DEMO: 'true',
       WEB_ORIGIN,
+      // The web pages of tests are on this machine.
+      PRODUCT_IMPORT_ALLOW_PRIVATE_URLS: 'true',
       // Nobody outside is reached.
       WA_WEB_PROXY_URL: 'http://127.0.0.1:9/',
       META_PROXY_URL: 'http://127.0.0.1:9/',

@@ -14,7 +14,7 @@ interface ModalProps {
   active?: boolean;
   /** Nothing closes it while what it started is running. */
   locked?: boolean;
-  width?: 'small' | 'medium' | 'large' | 'wide';
+  width?: 'small' | 'medium' | 'large' | 'wide' | 'document';
   /** Makes the content a form. */
   onSubmit?: () => void;
   /** The buttons at the foot. */

@@ -1,5 +1,10 @@
 import { emptyProduct } from '../../../shared/products/product.ts';
-import type { ColumnMapping, FoundProduct, ProductIntake } from '../../../shared/products/product-import.ts';
+import {
+  type ColumnMapping,
+  type FoundProduct,
+  fieldValue,
+  type ProductIntake,
+} from '../../../shared/products/product-import.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
 import { MAX_COLUMNS, MAX_ROWS, tableRefused, tableTooLarge } from './table-limits.ts';
 
@@ -62,26 +67,12 @@ function previewOf(grid: string[][]): Pick<ProductIntake, 'headers' | 'rows'> {
   };
 }
 
-/** One row as a product. What doesn't read as a number stays as it is written, for the owner to put right. */
+/** One row as a product. An empty cell leaves its field as it is in a new one. */
 export function mapProductRow(row: string[], mapping: ColumnMapping): FoundProduct {
   const product: FoundProduct = { ...emptyProduct };
   for (const { column, field } of mapping) {
     const text = row[column]?.trim();
-    if (text) Object.assign(product, { [field]: cellValue(field, text) });
+    if (text) Object.assign(product, { [field]: fieldValue(field, text) });
   }
   return product;
-}
-
-function cellValue(field: ColumnMapping[number]['field'], text: string): FoundProduct[typeof field] {
-  const usual = emptyProduct[field];
-  if (field === 'costCurrency') return text.toUpperCase();
-  if (Array.isArray(usual)) {
-    return text
-      .split(/[\r\n;；]+/)
-      .map((address) => address.trim())
-      .filter(Boolean);
-  }
-  if (typeof usual === 'string') return text;
-  const digits = text.replaceAll(',', '').replace(/%$/, '');
-  return /^\d+(\.\d+)?$/.test(digits) ? Number(digits) : text;
 }

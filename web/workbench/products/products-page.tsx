@@ -10,6 +10,7 @@ import { AlertLine } from '../../ui/notes.tsx';
 import { PageActions } from '../../ui/page-views.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
 import { ProductEditor } from './product-editor.tsx';
+import { ProductIntakeActions } from './product-intake-actions.tsx';
 import type { ProductField } from './product-labels.ts';
 import { ProductList } from './product-list.tsx';
 import styles from './products-page.module.css';
@@ -22,6 +23,7 @@ export function ProductsPage() {
   const { data: products } = useQuery(queries.products);
   const { choice, choose, take, close, followEditor } = useProductChoice(products ?? []);
   const [isGone, setIsGone] = useState(false);
+  const [confirmedId, setConfirmedId] = useState('');
 
   useEffect(() => {
     if (!requestedProductId || !products) return;
@@ -30,6 +32,13 @@ export function ProductsPage() {
     setIsGone(!product);
     settleProduct();
   }, [requestedProductId, products]);
+
+  const confirmed = products?.find(({ id }) => id === confirmedId);
+  useEffect(() => {
+    if (!confirmed) return;
+    choose(confirmed);
+    setConfirmedId('');
+  }, [confirmed]);
 
   const add = () => choose(undefined, 'model');
   const addButton = (
@@ -44,6 +53,7 @@ export function ProductsPage() {
         <Button kind="plain" onClick={add}>
           手动填写
         </Button>
+        <ProductIntakeActions onConfirmed={setConfirmedId} />
       </PageActions>
       <Library>
         <ProductList

@@ -1,0 +1,77 @@
+import { createServer } from 'node:http';
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { serve } from '../builders/loopback-server.ts';
+import { photographed } from '../builders/product-sources.ts';
+import { models, openTranslating } from '../builders/translating-workbench.ts';
+
+const library = '?view=quotes&tab=products';
+/** 型号,品名,EXW 基价 in the encoding of a Chinese spreadsheet, with two pumps. */
+const priceList = Buffer.from(
+  'd0cdbac52cc6b7c3fb2c45585720bbf9bcdb0a412d312ccbaeb1c32c31322e350a412d322ccbaeb1c32cd4bc20350a',
+  'hex',
+);
+
+async function upload(page: Page, name: string, buffer: Buffer) {
+  await page.getByRole('button', { name: '上传文档' }).click();
+  await page.getByLabel('产品资料').setInputFiles({ name, mimeType: '', buffer });
+  await page.getByRole('button', { name: '读取并预览' }).click();
+}
+const review = (page: Page, model: string) =>
+  page.getByRole('row', { name: model }).getByRole('button', { name: '核实并确认' }).click();
+const confirm = (page: Page) => page.getByRole('button', { name: '确认此条入库' }).click();
+const product = (page: Page, model: string) =>
+  page.getByRole('region', { name: '产品库', includeHidden: true }).getByText(model, { exact: true });
+
+test('the rows of a Chinese price list become products, one by one', async () => {
+  const { open } = await openTranslating();
+  const page = await open(library);
+  await upload(page, '价目表.csv', priceList);
+  await page.getByRole('combobox', { name: 'EXW 基价映射到' }).waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: '确认映射' }).click();
+
+  await review(page, 'A-1');
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await confirm(page);
+  await product(page, 'A-1').waitFor({ state: 'attached' });
+  expect(await product(page, 'A-2').count()).toBe(0);
+
+  await review(page, 'A-2');
+  await confirm(page);
+  await page.getByText('EXW 基价：请填写数字，未知则留空').waitFor();
+  // The cursor stands in the field that is wrong.
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('5');
+  await confirm(page);
+  await page.getByText('没有待确认草稿').waitFor();
+  await product(page, 'A-2').waitFor({ state: 'attached' });
+});
+
+test('a photographed page and a web page are read, and wait until they are confirmed', async () => {
+  const { open } = await openTranslating();
+  const page = await open(library);
+  models.answer(
+    { content: { products: [{ model: 'PUMP-200', name: '水泵' }] } },
+    { textIncludes: 'PUMP-200' },
+  );
+  await upload(page, 'page.png', photographed('Model PUMP-200', 'EXW 128.50 USD'));
+  await page.getByRole('row', { name: 'PUMP-200' }).waitFor();
+  await page.getByRole('button', { name: '关闭弹窗' }).click();
+
+  const site = await serve(
+    createServer((request, response) => {
+      if (request.url === '/') response.writeHead(302, { location: '/valve' }).end();
+      else response.writeHead(200, { 'content-type': 'text/html' }).end('<h1 itemprop="sku">V-9</h1>');
+    }),
+  );
+  await page.getByRole('button', { name: '官网地址' }).click();
+  await page.getByLabel('粘贴具体产品页').fill(site);
+  await page.keyboard.press('Enter');
+  await page.getByRole('row', { name: 'V-9' }).getByText('需人工填写').waitFor();
+  await page.getByRole('button', { name: '关闭弹窗' }).click();
+  await page.getByRole('button', { name: '待确认 2' }).click();
+  await page.getByRole('row', { name: 'PUMP-200' }).getByRole('button', { name: '放弃此条' }).click();
+  await page.getByText('共 1 条').waitFor();
+});
