@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-const currencies = [
+export const currencies = [
   'CNY',
   'USD',
   'EUR',
@@ -16,7 +16,7 @@ const currencies = [
   'MXN',
 ] as const;
 
-type Currency = (typeof currencies)[number];
+export type Currency = (typeof currencies)[number];
 
 export const currencySchema = z.enum(currencies);
 

@@ -11,6 +11,7 @@ import { knowledgeFeature } from './features/knowledge.ts';
 import { messagesFeature } from './features/messages.ts';
 import { networkFeature } from './features/network.ts';
 import { operationsFeature } from './features/operations.ts';
+import { pricingFeature } from './features/pricing.ts';
 import { productsFeature } from './features/products.ts';
 import { runtimeFeature } from './features/runtime.ts';
 import { settingsFeature } from './features/settings.ts';
@@ -33,6 +34,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(operationsFeature(base));
   add(settingsFeature(base));
   add(productsFeature(base));
+  add(pricingFeature(base));
   add(knowledgeFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));

@@ -1,0 +1,37 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import { currencySchema } from '../../../shared/currencies.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute } from '../../http/route.ts';
+import type { ExchangeRateService } from '../../services/pricing/exchange-rate-service.ts';
+
+const snapshotSchema = z.object({
+  base: currencySchema.default('USD'),
+  refresh: z.enum(['true', 'false']).default('false'),
+});
+const overrideSchema = z.strictObject({
+  base: currencySchema,
+  quote: currencySchema,
+  rate: z.number().min(1e-12).max(1e12).nullable(),
+});
+
+export function exchangeRateRoutes({ exchange }: { exchange: ExchangeRateService }): Router {
+  const router = Router();
+  router.get(
+    '/exchange-rates',
+    asyncRoute(async (request, response) => {
+      const { base, refresh } = snapshotSchema.parse(request.query);
+      response.json(await exchange.snapshot(ownerOf(request), base, refresh === 'true'));
+    }),
+  );
+  router.put(
+    '/exchange-rates/override',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { base, quote, rate } = overrideSchema.parse(request.body);
+      await exchange.override(owner, base, quote, rate);
+      response.json({ saved: true });
+    }),
+  );
+  return router;
+}

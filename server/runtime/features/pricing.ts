@@ -1,0 +1,19 @@
+import { exchangeRateRoutes } from '../../routes/pricing/exchange-rates.ts';
+import { laneRateRoutes } from '../../routes/pricing/lane-rates.ts';
+import { ExchangeRateService } from '../../services/pricing/exchange-rate-service.ts';
+import { publicRateSources } from '../../services/pricing/exchange-rate-sources.ts';
+import type { Feature } from '../feature.ts';
+import type { Foundation } from '../foundation.ts';
+
+export function pricingFeature(base: Foundation): Feature {
+  // Tests ask nobody outside.
+  const rateSources = base.config.nodeEnv === 'test' ? [] : publicRateSources;
+  const exchange = new ExchangeRateService({ ...base, rateSources });
+  return {
+    name: 'pricing',
+    routes: {
+      '/api/v1': exchangeRateRoutes({ exchange }),
+      '/api/v1/workbench/lane-rates': laneRateRoutes(base),
+    },
+  };
+}

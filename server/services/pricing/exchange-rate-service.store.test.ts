@@ -1,0 +1,64 @@
+import { createServer } from 'node:http';
+import { expect, test } from 'vitest';
+import { serve } from '../../../test/builders/loopback-server.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { ExchangeRateService } from './exchange-rate-service.ts';
+
+const database = await testDatabase();
+const HOUR_MS = 3_600_000;
+
+/** A rate service whose answer a test may change. */
+async function rateSource(label: string, answer: unknown) {
+  const given = { answer, asked: 0 };
+  const url = await serve(
+    createServer((_request, response) => {
+      given.asked += 1;
+      response.end(JSON.stringify(given.answer));
+    }),
+  );
+  return { given, source: { label, url } };
+}
+
+test('dollars are fetched once a day, and what one service lacks comes from the other', async () => {
+  const first = await rateSource('A', { base: 'USD', rates: { CNY: 7, EUR: 0.5, JPY: '150', GBP: 0 } });
+  const second = await rateSource('B', { base_code: 'USD', rates: { CNY: 8, JPY: 150 } });
+  const sources = [first.source, second.source];
+  let now = Date.now();
+  const exchange = new ExchangeRateService({ database, rateSources: sources, now: () => now });
+  const { rates, warning } = await exchange.snapshot('anna', 'EUR');
+  expect(rates.map(({ quote, rate, source }) => [quote, rate, source])).toEqual([
+    ['CNY', 14, 'A'],
+    ['USD', 2, 'A'],
+    ['EUR', 1, 'identity'],
+    ['JPY', 300, 'B / A'],
+  ]);
+  expect(warning).toBe('GBP、AUD、CAD、HKD、SGD、RUB、AED、BRL、MXN 汇率不可用，请手动设置');
+  await expect(exchange.conversion('anna', 'USD', 'GBP')).rejects.toMatchObject({
+    code: 'EXCHANGE_RATE_UNAVAILABLE',
+  });
+
+  now += 30 * HOUR_MS;
+  Object.assign(first.given, { answer: 'none' });
+  Object.assign(second.given, { answer: { base: 'EUR', rates: { CNY: 1 } } });
+  const old = await exchange.conversion('anna', 'USD', 'CNY');
+  expect(old).toMatchObject({
+    rate: 7,
+    warning: expect.stringContaining('汇率 30 小时前，更新失败，沿用上次值'),
+  });
+});
+
+test('a rate of the owner counts both ways, is never fetched over, and gives its place back', async () => {
+  const { source } = await rateSource('A', { base: 'USD', rates: { CNY: 7 } });
+  const exchange = new ExchangeRateService({ database, rateSources: [source], now: () => Date.now() });
+  const dollar = async () => (await exchange.conversion('ben', 'USD', 'CNY')).rate;
+  expect(await dollar()).toBe(7);
+  await exchange.override('ben', 'USD', 'CNY', 9);
+  await exchange.override('ben', 'CNY', 'USD', 0.125);
+  await exchange.snapshot('ben', 'USD', true);
+  expect(await dollar()).toBe(8);
+  await exchange.override('ben', 'CNY', 'USD', null);
+  expect(await dollar()).toBe(7);
+  await expect(exchange.override('ben', 'CNY', 'CNY', 1)).rejects.toMatchObject({
+    code: 'RATE_PAIR_INVALID',
+  });
+});

@@ -1,0 +1,94 @@
+import { type Currency, currencies } from '../../../shared/currencies.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import {
+  type ExchangeConversion,
+  type ExchangeRate,
+  type ExchangeRateSnapshot,
+  exchangeSnapshot,
+  RATE_LIFETIME_MS,
+} from '../../../shared/pricing/exchange-rate.ts';
+import { bindStores } from '../../db/bind-stores.ts';
+import type { Database } from '../../db/engine/database.ts';
+import { exchangeRates, type StoredExchangeRate } from '../../db/pricing/exchange-rates.ts';
+import { dollarRates, type RateSource } from './exchange-rate-sources.ts';
+
+/** The rates of each owner: fetched once a day, unless the owner set one. The database is the only memory. */
+export class ExchangeRateService {
+  readonly #store;
+  readonly #sources: RateSource[];
+  readonly #now: () => number;
+
+  constructor(needs: { database: Database; rateSources: RateSource[]; now: () => number }) {
+    this.#store = bindStores(needs.database, exchangeRates);
+    this.#sources = needs.rateSources;
+    this.#now = needs.now;
+  }
+
+  /** Every currency against one. `isForced` asks the services for all that the owner didn't set. */
+  async snapshot(owner: string, base: Currency = 'USD', isForced = false): Promise<ExchangeRateSnapshot> {
+    await this.#refresh(owner, isForced);
+    const stored = await this.#store.listExchangeRates(owner);
+    return exchangeSnapshot(stored.flatMap(usableRate), base, new Date(this.#now()));
+  }
+
+  /** Null gives the fetched rate its place again. A pair has one rate of the owner's, whichever way it was entered. */
+  async override(owner: string, base: Currency, quote: Currency, rate: number | null): Promise<void> {
+    if (base === quote) throw new DomainError('RATE_PAIR_INVALID', 400, '相同币种不需要设置汇率');
+    await this.#store.saveManualRate(owner, [base, quote], rate);
+    const stored = await this.#store.listExchangeRates(owner);
+    const hasInverse = stored.some((row) => row.base === quote && row.quote === base);
+    if (hasInverse) await this.#store.saveManualRate(owner, [quote, base], null);
+  }
+
+  async conversion(owner: string, base: Currency, quote: Currency): Promise<ExchangeConversion> {
+    if (base === quote) {
+      const fetchedAt = new Date(this.#now()).toISOString();
+      return { base, quote, rate: 1, source: 'identity', fetchedAt, manual: false, warning: null };
+    }
+    const { rates, warning } = await this.snapshot(owner, base);
+    const rate = rates.find((row) => row.quote === quote);
+    if (!rate) {
+      throw new DomainError(
+        'EXCHANGE_RATE_UNAVAILABLE',
+        503,
+        '所选币种汇率不可用，请设置手动汇率，或先使用成本币种预览',
+      );
+    }
+    return { ...rate, warning };
+  }
+
+  /** Whatever goes wrong, the stored rates go on serving. */
+  async #refresh(owner: string, isForced: boolean): Promise<void> {
+    const stored = await this.#store.listExchangeRates(owner);
+    const needed = new Set(currencies.filter((currency) => this.#isNeeded(currency, stored, isForced)));
+    for (const source of this.#sources) {
+      if (needed.size === 0) return;
+      const rates = await dollarRates(source);
+      for (const currency of needed) {
+        const rate = rates[currency];
+        if (typeof rate !== 'number' || !(rate > 0 && rate < 1e12)) continue;
+        const fetched = { rate, source: source.label };
+        await this.#store.saveFetchedRate(owner, ['USD', currency], fetched).catch(() => {});
+        needed.delete(currency);
+      }
+    }
+  }
+
+  #isNeeded(currency: Currency, stored: readonly StoredExchangeRate[], isForced: boolean): boolean {
+    if (currency === 'USD') return false;
+    const row = stored.find(({ base, quote }) => base === 'USD' && quote === currency);
+    if (row?.manualRate) return false;
+    const isFresh = row?.rate && row.fetchedAt && this.#now() - Date.parse(row.fetchedAt) < RATE_LIFETIME_MS;
+    return isForced || !isFresh;
+  }
+}
+
+function usableRate(row: StoredExchangeRate): ExchangeRate[] {
+  const isManual = row.manualRate !== null;
+  const rate = isManual ? row.manualRate : row.rate;
+  const fetchedAt = isManual ? row.manualUpdatedAt : row.fetchedAt;
+  if (!(rate && rate > 0 && Number.isFinite(rate)) || !fetchedAt) return [];
+  const [base, quote] = [row.base, row.quote] as [Currency, Currency];
+  const source = isManual ? 'manual' : (row.source ?? 'cached');
+  return [{ base, quote, rate, source, fetchedAt, manual: isManual }];
+}
