@@ -20,6 +20,9 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
   const nodeEnv = choice('NODE_ENV', ['development', 'test', 'production']);
   const isProduction = nodeEnv === 'production';
   const isTest = nodeEnv === 'test';
+  /** A service of the outside world. Tests reach none but those that they name. */
+  const service = (name: string, usual: string) =>
+    parseBaseUrl(name, environment[name]) ?? (isTest ? 'http://127.0.0.1:9' : usual);
   const core = {
     nodeEnv,
     databaseClient: choice('DATABASE_CLIENT', ['embedded', 'postgres', 'mysql']),
@@ -31,7 +34,7 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     autoMigrate: boolean('AUTO_MIGRATE', !isProduction),
     /** Switches the WhatsApp Web channel off. */
     officialOnly: boolean('WHATSAPP_OFFICIAL_ONLY', isProduction),
-    metaGraphBaseUrl: parseMetaGraphBaseUrl(environment.META_GRAPH_BASE_URL),
+    metaGraphBaseUrl: parseBaseUrl('META_GRAPH_BASE_URL', environment.META_GRAPH_BASE_URL),
   };
   refuseContradictions(core);
 
@@ -65,6 +68,15 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     avatarStoragePath: folder('AVATAR_STORAGE_PATH', '.data/avatars'),
     workbenchImportsPath: folder('WORKBENCH_IMPORTS_PATH', '.data/imports'),
     allowPrivateProductPages: boolean('PRODUCT_IMPORT_ALLOW_PRIVATE_URLS', false),
+
+    /** Map and tariff service, for owners who saved no key of their own. */
+    sourceKeys: { amap: text('AMAP_KEY') ?? '', hsciq: text('HSCIQ_API_KEY') ?? '' },
+    sourceUrls: {
+      amap: service('AMAP_BASE_URL', 'https://restapi.amap.com'),
+      hsciq: service('HSCIQ_BASE_URL', 'https://api.hsciq.com'),
+    },
+    exchangeRateUrl: service('EXCHANGE_RATE_URL', 'https://api.frankfurter.app'),
+    exchangeRateBackupUrl: service('EXCHANGE_RATE_BACKUP_URL', 'https://open.er-api.com'),
 
     crmJwtSecret: text('CRM_JWT_SECRET') ?? text('JWT_SECRET'),
     crmBaseUrl: (text('CRM_BASE_URL') ?? 'http://127.0.0.1:4188').replace(/\/+$/, ''),
@@ -186,15 +198,13 @@ function parseSessionMasterKey(value: string | undefined): string | undefined {
   return text;
 }
 
-function parseMetaGraphBaseUrl(value: string | undefined): string | undefined {
+function parseBaseUrl(name: string, value: string | undefined): string | undefined {
   const text = value?.trim();
   if (!text) return undefined;
   const url = URL.parse(text);
-  if (!url) throw new Error('META_GRAPH_BASE_URL must be a valid HTTP(S) URL');
+  if (!url) throw new Error(`${name} must be a valid HTTP(S) URL`);
   if (!isHttp(url) || url.username || url.password || /[?#]/.test(url.href)) {
-    throw new Error(
-      'META_GRAPH_BASE_URL must be a valid HTTP(S) URL without credentials, query, or fragment',
-    );
+    throw new Error(`${name} must be a valid HTTP(S) URL without credentials, query, or fragment`);
   }
   return url.href.replace(/\/+$/, '');
 }

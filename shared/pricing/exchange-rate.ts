@@ -1,4 +1,5 @@
 import { type Currency, currencies } from '../currencies.ts';
+import { DomainError } from '../domain-error.ts';
 
 /** One `base` is worth `rate` of `quote`. */
 export interface ExchangeRate {
@@ -29,17 +30,12 @@ export function exchangeSnapshot(
   base: Currency,
   now: Date,
 ): ExchangeRateSnapshot {
-  const time = now.toISOString();
-  const identity = (currency: Currency): ExchangeRate => ({
-    ...{ base: currency, quote: currency, rate: 1 },
-    ...{ source: 'identity', fetchedAt: time, manual: false },
-  });
   const rateTo = (quote: Currency): ExchangeRate | undefined => {
-    if (quote === base) return identity(base);
+    if (quote === base) return identityRate(base, now);
     const direct = directRate(known, base, quote);
     if (direct) return direct;
     const [toBase, toQuote] = [base, quote].map((currency) =>
-      currency === 'USD' ? identity('USD') : directRate(known, 'USD', currency),
+      currency === 'USD' ? identityRate('USD', now) : directRate(known, 'USD', currency),
     );
     return toBase && toQuote && crossRate(toBase, toQuote);
   };
@@ -54,6 +50,29 @@ export function exchangeSnapshot(
     missing.length > 0 && `${missing.join('、')} 汇率不可用，请手动设置`,
   ].filter((warning) => warning !== false);
   return { base, rates, warning: warnings.length > 0 ? warnings.join('；') : null };
+}
+
+/** A currency in itself: known without any rate. */
+export function identityRate(currency: Currency, now: Date): ExchangeRate {
+  const fetchedAt = now.toISOString();
+  return { base: currency, quote: currency, rate: 1, source: 'identity', fetchedAt, manual: false };
+}
+
+/** One pair, with the warning that stands over all rates. */
+export function conversionBetween(
+  known: readonly ExchangeRate[],
+  base: Currency,
+  quote: Currency,
+  now: Date,
+): ExchangeConversion {
+  const { rates, warning } = exchangeSnapshot(known, base, now);
+  const rate = rates.find((row) => row.quote === quote);
+  if (rate) return { ...rate, warning };
+  throw new DomainError(
+    'EXCHANGE_RATE_UNAVAILABLE',
+    503,
+    '所选币种汇率不可用，请设置手动汇率，或先使用成本币种预览',
+  );
 }
 
 /** What the owner set wins, in whichever direction it was entered. */

@@ -43,50 +43,78 @@ async function listExchangeRates(handle: DatabaseTransaction, owner: string): Pr
   }));
 }
 
-function saveFetchedRate(
+type Pair = [base: string, quote: string];
+
+async function saveFetchedRate(
   database: Database,
   owner: string,
-  pair: [base: string, quote: string],
-  fetched: { rate: number; source: string },
+  pair: Pair,
+  { rate, source }: { rate: number; source: string },
 ): Promise<void> {
-  return write(database, owner, pair, { rate: fetched.rate, source: fetched.source, fetched_at: now() });
+  requireOwner(owner);
+  await retryTransaction(database, async (transaction) => {
+    await lockPair(transaction, owner, pair);
+    await write(transaction, owner, pair, { rate, source, fetched_at: now() });
+  });
 }
 
-/** Null gives the fetched rate its place again. */
-function saveManualRate(
+/**
+ * Null gives the fetched rate its place again. A pair has one rate of the owner's, whichever way it was entered: two
+ * would disagree.
+ */
+async function saveManualRate(
   database: Database,
   owner: string,
-  pair: [base: string, quote: string],
+  [base, quote]: Pair,
   rate: number | null,
 ): Promise<void> {
-  return write(database, owner, pair, { manual_rate: rate, manual_updated_at: now() });
+  requireOwner(owner);
+  await retryTransaction(database, async (transaction) => {
+    const locked = await lockPair(transaction, owner, [base, quote]);
+    await write(transaction, owner, [base, quote], { manual_rate: rate, manual_updated_at: now() });
+    if (locked.includes(quote)) {
+      await write(transaction, owner, [quote, base], { manual_rate: null, manual_updated_at: now() });
+    }
+  });
+}
+
+/** Both directions, always in the same order, so that nobody waits for each other. Gives the `base` of each row. */
+async function lockPair(
+  transaction: DatabaseTransaction,
+  owner: string,
+  [base, quote]: Pair,
+): Promise<string[]> {
+  const { rows } = await transaction.query<{ base: string }>(
+    `SELECT base FROM exchange_rates
+     WHERE owner_user_id = $1 AND ((base = $2 AND quote = $3) OR (base = $3 AND quote = $2))
+     ORDER BY base FOR UPDATE`,
+    [owner, base, quote],
+  );
+  return rows.map((row) => row.base);
 }
 
 async function write(
-  database: Database,
+  transaction: DatabaseTransaction,
   owner: string,
-  pair: [base: string, quote: string],
+  pair: Pair,
   columns: Record<string, string | number | null>,
 ): Promise<void> {
-  requireOwner(owner);
   const names = Object.keys(columns);
   const key = [owner, ...pair];
   const values = [...key, ...Object.values(columns)];
-  await retryTransaction(database, async (transaction) => {
-    const { rows } = await transaction.query(
-      'SELECT base FROM exchange_rates WHERE owner_user_id = $1 AND base = $2 AND quote = $3 FOR UPDATE',
-      key,
-    );
-    const places = names.map((_, index) => `$${index + 4}`);
-    await transaction.query(
-      rows.length > 0
-        ? `UPDATE exchange_rates SET ${names.map((name, index) => `${name} = ${places[index]}`).join(', ')}
-           WHERE owner_user_id = $1 AND base = $2 AND quote = $3`
-        : `INSERT INTO exchange_rates (owner_user_id, base, quote, ${names.join(', ')})
-           VALUES ($1, $2, $3, ${places.join(', ')})`,
-      values,
-    );
-  });
+  const { rows } = await transaction.query(
+    'SELECT base FROM exchange_rates WHERE owner_user_id = $1 AND base = $2 AND quote = $3',
+    key,
+  );
+  const places = names.map((_, index) => `$${index + 4}`);
+  await transaction.query(
+    rows.length > 0
+      ? `UPDATE exchange_rates SET ${names.map((name, index) => `${name} = ${places[index]}`).join(', ')}
+         WHERE owner_user_id = $1 AND base = $2 AND quote = $3`
+      : `INSERT INTO exchange_rates (owner_user_id, base, quote, ${names.join(', ')})
+         VALUES ($1, $2, $3, ${places.join(', ')})`,
+    values,
+  );
 }
 
 const numberOf = (value: string | number | null) => (value === null ? null : Number(value));

@@ -10,7 +10,7 @@ const snapshotSchema = z.object({
   refresh: z.enum(['true', 'false']).default('false'),
 });
 const overrideSchema = z.strictObject({
-  base: currencySchema,
+  base: currencySchema.default('USD'),
   quote: currencySchema,
   rate: z.number().min(1e-12).max(1e12).nullable(),
 });

@@ -6,9 +6,7 @@ import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
 export function pricingFeature(base: Foundation): Feature {
-  // Tests ask nobody outside.
-  const rateSources = base.config.nodeEnv === 'test' ? [] : publicRateSources;
-  const exchange = new ExchangeRateService({ ...base, rateSources });
+  const exchange = new ExchangeRateService({ ...base, rateSources: publicRateSources(base.config) });
   return {
     name: 'pricing',
     routes: {

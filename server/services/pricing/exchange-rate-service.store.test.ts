@@ -1,5 +1,6 @@
 import { createServer } from 'node:http';
 import { expect, test } from 'vitest';
+import { conversionBetween } from '../../../shared/pricing/exchange-rate.ts';
 import { serve } from '../../../test/builders/loopback-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ExchangeRateService } from './exchange-rate-service.ts';
@@ -30,27 +31,25 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
     ['CNY', 14, 'A'],
     ['USD', 2, 'A'],
     ['EUR', 1, 'identity'],
-    ['JPY', 300, 'B / A'],
+    ['JPY', 300, 'A / B'],
   ]);
   expect(warning).toBe('GBP、AUD、CAD、HKD、SGD、RUB、AED、BRL、MXN 汇率不可用，请手动设置');
-  await expect(exchange.conversion('anna', 'USD', 'GBP')).rejects.toMatchObject({
-    code: 'EXCHANGE_RATE_UNAVAILABLE',
-  });
+  const known = await exchange.knownRates('anna');
+  expect(() => conversionBetween(known, 'USD', 'GBP', new Date(now))).toThrow('所选币种汇率不可用');
 
-  now += 30 * HOUR_MS;
+  // The store writes its own time, some milliseconds later.
+  now += 30.5 * HOUR_MS;
   Object.assign(first.given, { answer: 'none' });
   Object.assign(second.given, { answer: { base: 'EUR', rates: { CNY: 1 } } });
-  const old = await exchange.conversion('anna', 'USD', 'CNY');
-  expect(old).toMatchObject({
-    rate: 7,
-    warning: expect.stringContaining('汇率 30 小时前，更新失败，沿用上次值'),
-  });
+  const old = await exchange.snapshot('anna');
+  expect(old.rates[0]).toMatchObject({ quote: 'CNY', rate: 7 });
+  expect(old.warning).toContain('汇率 30 小时前，更新失败，沿用上次值');
 });
 
 test('a rate of the owner counts both ways, is never fetched over, and gives its place back', async () => {
   const { source } = await rateSource('A', { base: 'USD', rates: { CNY: 7 } });
   const exchange = new ExchangeRateService({ database, rateSources: [source], now: () => Date.now() });
-  const dollar = async () => (await exchange.conversion('ben', 'USD', 'CNY')).rate;
+  const dollar = async () => (await exchange.snapshot('ben')).rates[0]?.rate;
   expect(await dollar()).toBe(7);
   await exchange.override('ben', 'USD', 'CNY', 9);
   await exchange.override('ben', 'CNY', 'USD', 0.125);

@@ -1,7 +1,6 @@
 import { type Currency, currencies } from '../../../shared/currencies.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import {
-  type ExchangeConversion,
   type ExchangeRate,
   type ExchangeRateSnapshot,
   exchangeSnapshot,
@@ -26,35 +25,19 @@ export class ExchangeRateService {
 
   /** Every currency against one. `isForced` asks the services for all that the owner didn't set. */
   async snapshot(owner: string, base: Currency = 'USD', isForced = false): Promise<ExchangeRateSnapshot> {
-    await this.#refresh(owner, isForced);
-    const stored = await this.#store.listExchangeRates(owner);
-    return exchangeSnapshot(stored.flatMap(usableRate), base, new Date(this.#now()));
+    return exchangeSnapshot(await this.knownRates(owner, isForced), base, new Date(this.#now()));
   }
 
-  /** Null gives the fetched rate its place again. A pair has one rate of the owner's, whichever way it was entered. */
+  /** All that there is to convert with, refreshed if that is due. */
+  async knownRates(owner: string, isForced = false): Promise<ExchangeRate[]> {
+    await this.#refresh(owner, isForced);
+    return (await this.#store.listExchangeRates(owner)).flatMap(usableRate);
+  }
+
+  /** Null gives the fetched rate its place again. */
   async override(owner: string, base: Currency, quote: Currency, rate: number | null): Promise<void> {
     if (base === quote) throw new DomainError('RATE_PAIR_INVALID', 400, '相同币种不需要设置汇率');
     await this.#store.saveManualRate(owner, [base, quote], rate);
-    const stored = await this.#store.listExchangeRates(owner);
-    const hasInverse = stored.some((row) => row.base === quote && row.quote === base);
-    if (hasInverse) await this.#store.saveManualRate(owner, [quote, base], null);
-  }
-
-  async conversion(owner: string, base: Currency, quote: Currency): Promise<ExchangeConversion> {
-    if (base === quote) {
-      const fetchedAt = new Date(this.#now()).toISOString();
-      return { base, quote, rate: 1, source: 'identity', fetchedAt, manual: false, warning: null };
-    }
-    const { rates, warning } = await this.snapshot(owner, base);
-    const rate = rates.find((row) => row.quote === quote);
-    if (!rate) {
-      throw new DomainError(
-        'EXCHANGE_RATE_UNAVAILABLE',
-        503,
-        '所选币种汇率不可用，请设置手动汇率，或先使用成本币种预览',
-      );
-    }
-    return { ...rate, warning };
   }
 
   /** Whatever goes wrong, the stored rates go on serving. */
