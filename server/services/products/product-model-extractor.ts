@@ -94,8 +94,9 @@ export class ProductModelExtractor {
   }
 }
 
+/** Looks at the start of each word only: tried from every letter, a long text without blanks would take seconds. */
 function withoutMailAddresses(text: string): string {
-  return text.replace(/[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi, '[联系方式已省略]');
+  return text.replace(/(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi, '[联系方式已省略]');
 }
 
 function productsIn(answer: unknown): Record<string, unknown>[] {
