@@ -124,6 +124,14 @@ function csvRows(text: string): string[][] {
 
 const unreadable = (message: string) => new DomainError('KNOWLEDGE_CSV', 422, message);
 
+/** A record whose source stands beside its other fields, as the columns of a table do. */
+export function withSourceColumns(record: Record<string, unknown>): Record<string, unknown> {
+  const { source } = record;
+  if (typeof source !== 'object' || source === null) return record;
+  const columns = Object.entries(source).map(([name, value]) => [`source.${name}`, value]);
+  return { ...record, ...Object.fromEntries(columns) };
+}
+
 /** For each field the column that fills it. */
 export type KnowledgeMapping = { readonly [Field in KnowledgeField]?: string };
 

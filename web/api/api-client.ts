@@ -3,6 +3,7 @@ import { aiModelRoutes } from './routes/ai-models.ts';
 import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
 import { historyRoutes } from './routes/history.ts';
+import { knowledgeRoutes } from './routes/knowledge.ts';
 import { messageRoutes } from './routes/messages.ts';
 import { productRoutes } from './routes/products.ts';
 import { runtimeRoutes } from './routes/runtime.ts';
@@ -19,6 +20,7 @@ export const apiClient = joined(
   historyRoutes,
   settingsRoutes,
   productRoutes,
+  knowledgeRoutes,
   aiModelRoutes,
   translationRoutes,
 );

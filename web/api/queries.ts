@@ -16,6 +16,11 @@ export function useCapabilities() {
   });
 }
 
+/** Also read for each message of a chat: it changes seldom, and what changes it has it read again. */
+export function useKnowledge() {
+  return useQuery({ ...queries.knowledge, staleTime: 60_000 });
+}
+
 export function useAiProviders() {
   return useQuery(queries.aiProviders);
 }

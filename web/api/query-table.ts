@@ -109,6 +109,11 @@ export const queries = {
     groups: ['models'],
   }),
 
+  knowledge: query('knowledge', apiClient.knowledge, { groups: ['knowledge'] }),
+  knowledgeEntry: queryOf('knowledge-entry', apiClient.knowledgeEntry, { groups: ['knowledge'] }),
+  /** The draft that a captured sentence was taken from. */
+  knowledgeSource: queryOf('knowledge-source', apiClient.knowledgeCapture, { groups: ['knowledge'] }),
+
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),
   aiEndpointAccess: query('ai-endpoint-access', apiClient.aiEndpointAccess),

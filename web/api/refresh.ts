@@ -19,3 +19,6 @@ export const refreshCustomerWork = refresh('customerWork');
 export const refreshProducts = refresh('products');
 
 export const refreshModels = refresh('models');
+
+/** What the owner knows, wherever it is listed, named or cited. */
+export const refreshKnowledge = refresh('knowledge');

@@ -1,4 +1,5 @@
 import {
+  BookOpen,
   BriefcaseBusiness,
   Info,
   Languages,
@@ -34,6 +35,10 @@ const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentTy
     Content: onDemand(
       async () => (await import('./business/business-settings.tsx')).BusinessSettingsSections,
     ),
+  },
+  knowledge: {
+    icon: BookOpen,
+    Content: onDemand(async () => (await import('./knowledge/knowledge-page.tsx')).KnowledgePage),
   },
   appearance: {
     icon: Palette,

@@ -12,6 +12,7 @@ export const settingsSections = {
   accounts: { group: '日常', label: '账号与登录', view: 'accounts', aliases: ['settings', 'sending'] },
   translation: { group: '日常', label: '翻译与 AI', view: 'ai', aliases: ['translation-display'] },
   profile: { group: '日常', label: '业务资料', view: 'profile' },
+  knowledge: { group: '日常', label: '知识库', view: 'knowledge' },
   appearance: { group: '日常', label: '外观', view: 'appearance' },
   connection: { group: '高级', label: '接入与端口', view: 'access', aliases: ['network'] },
   diagnostics: { group: '高级', label: '诊断与备份', view: 'diagnostics' },

@@ -24,7 +24,7 @@ async function openField(unsent = '') {
   const posted: string[] = [];
   const answers: ((answer: object | Error) => void)[] = [];
   vi.spyOn(window, 'fetch').mockImplementation((_address, options) => {
-    if (options?.method !== 'POST') return Promise.resolve(Response.json({}));
+    if (options?.method !== 'POST') return Promise.resolve(Response.json([]));
     const { body, text } = JSON.parse(String(options.body));
     posted.push(body ?? `translate ${text}`);
     return new Promise((resolve, reject) => {

@@ -5,6 +5,7 @@ import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
+import { RelatedKnowledge } from '../../panels/knowledge/related-knowledge.tsx';
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { textInWriting } from '../../sending/outbox.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
@@ -192,6 +193,7 @@ export function Composer({
           {isUsable && line.length > 0 && !canSend ? <Spinner /> : <SendHorizontal />}
         </button>
       </div>
+      <RelatedKnowledge text={text} />
       <div className="spread note">
         <span role="status">
           {isUsable && isTranslating ? '正在翻译，请稍候' : sendNote(isUsable, isChoiceOpen, sendLanguage)}

@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { Message } from '../../../shared/types.ts';
 import { formatLocalClock, formatLocalDateTime } from '../../format/dates.ts';
+import { RelatedKnowledge } from '../../panels/knowledge/related-knowledge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { MessageMediaCard } from '../attachments/message-media-card.tsx';
 import styles from './message-row.module.css';
@@ -42,7 +43,9 @@ export function MessageRow({
   const hasMenu = !revokedAt && id !== message.clientMessageId;
 
   function openMenuAtPointer(event: MouseEvent<HTMLElement>) {
-    if (!hasMenu || (event.target as Element).closest('input, textarea')) return;
+    const pressed = event.target as Element;
+    // What a window shows that was opened from the message is no part of it, though its events come here.
+    if (!hasMenu || !event.currentTarget.contains(pressed) || pressed.closest('input, textarea')) return;
     event.preventDefault();
     onMenu(event.clientX, event.clientY, selectedTextIn(event.currentTarget));
   }
@@ -85,6 +88,7 @@ export function MessageRow({
                 </div>
               )}
               {translation}
+              <RelatedKnowledge text={body} tags />
             </>
           )}
         </div>

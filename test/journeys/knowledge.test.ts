@@ -1,0 +1,53 @@
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+test('knowledge is looked up from a chat, corrected, hidden, imported and exported', async () => {
+  const { open } = await openWorkbench();
+  // A colour on its way to another is hard to read for a moment.
+  const page = await open('', (fresh) => fresh.emulateMedia({ reducedMotion: 'reduce' }));
+  const composer = page.getByRole('textbox', { name: '消息输入框' });
+  await composer.fill('Our price is FOB Ningbo');
+  await page.getByRole('button', { name: /^FOB — / }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('仅自己可见 · 不会填入或发送').waitFor();
+  expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+  await page.keyboard.press('Escape');
+  await composer.fill('');
+
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: '知识库' }).click();
+  const search = page.getByRole('textbox', { name: '搜索知识' });
+  await search.fill('船上交货');
+  const fob = page.getByRole('group', { name: /^FOB · / });
+  await fob.getByRole('button', { name: '编辑' }).click();
+  await dialog.getByLabel('详细说明（≤300字）').fill('佣金 5%');
+  await dialog.getByRole('button', { name: '保存' }).click();
+  await dialog.getByText('条目.data.detail 含内部财务字段').waitFor();
+  await dialog.getByLabel('详细说明（≤300字）').fill('我们只报宁波港。');
+  await dialog.getByRole('button', { name: '保存' }).click();
+  await fob.getByText('个人修订').waitFor();
+  await fob.getByRole('button', { name: '停用' }).click();
+  await fob.getByText('已停用').waitFor();
+
+  await page.getByRole('button', { name: '导入', exact: true }).click();
+  await dialog.locator('input[type=file]').setInputFiles({
+    name: 'terms.csv',
+    mimeType: 'text/csv',
+    buffer: Buffer.from('term,中文,short,detail\nZQX,自有词条,说明,我们的说明\nZQX,自有词条,说明,我们的说明'),
+  });
+  await dialog.getByLabel('中文名').selectOption('中文');
+  await dialog.getByRole('button', { name: '预览并校验' }).click();
+  await dialog.getByText('重复 · 将跳过').waitFor();
+  expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+  await dialog.getByRole('button', { name: '确认导入' }).click();
+  await page.getByText('导入完成：新增 1 条，跳过相同内容 1 条').waitFor();
+  await search.fill('zqx');
+  await page.getByRole('group', { name: 'ZQX · 自有词条' }).waitFor();
+
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: '导出 JSON' }).click();
+  const exported = JSON.parse(await readFile(await (await download).path(), 'utf8'));
+  expect(exported.entries).toHaveLength(158);
+});

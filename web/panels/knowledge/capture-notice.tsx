@@ -1,0 +1,133 @@
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { KnowledgeCapture } from '../../../shared/knowledge/knowledge.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { refreshKnowledge } from '../../api/refresh.ts';
+import { Button, TextButton } from '../../ui/button.tsx';
+import { Field, Input } from '../../ui/field.tsx';
+import { Modal } from '../../ui/modal.tsx';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { parseTags } from './parse-tags.ts';
+
+const SHOWN_MS = 5000;
+
+/** What became of the draft that was just taken into the composer. */
+export interface CaptureNotice {
+  /** A new one each time. */
+  id: string;
+  /** Null when no sentence in it was worth keeping. */
+  capture: KnowledgeCapture | null;
+}
+
+interface KnowledgeCaptureNoticeProps {
+  notice: CaptureNotice | undefined;
+  onClear: () => void;
+}
+
+/** Says for a moment what was kept of an adopted draft, and takes it back or tags it. */
+export function KnowledgeCaptureNotice({ notice, onClear }: KnowledgeCaptureNoticeProps) {
+  const noticeId = notice?.id;
+  const clear = useEffectEvent(onClear);
+  const [taggedId, setTaggedId] = useState<string>();
+  const [tagsSavedAfter, setTagsSavedAfter] = useState<string>();
+  const [lastId, setLastId] = useState(noticeId);
+  if (noticeId && noticeId !== lastId) {
+    setLastId(noticeId);
+    setTagsSavedAfter(undefined);
+  }
+
+  useEffect(() => {
+    if (!noticeId) return;
+    const timer = setTimeout(clear, SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [noticeId]);
+
+  return (
+    <>
+      {notice && (
+        <CaptureLine key={notice.id} capture={notice.capture} onTag={setTaggedId} onUndone={onClear} />
+      )}
+      {tagsSavedAfter && <StatusLine tone="good">标签已补充，条目仍在待整理</StatusLine>}
+      {taggedId && (
+        <TagsDialog
+          entryId={taggedId}
+          onSaved={() => setTagsSavedAfter(lastId)}
+          onClose={() => setTaggedId(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+interface CaptureLineProps {
+  capture: KnowledgeCapture | null;
+  onTag: (entryId: string) => void;
+  onUndone: () => void;
+}
+
+function CaptureLine({ capture, onTag, onUndone }: CaptureLineProps) {
+  const undo = useMutation({
+    mutationFn: apiClient.undoKnowledgeCapture,
+    async onSuccess() {
+      onUndone();
+      await refreshKnowledge();
+    },
+  });
+  if (!capture) return <StatusLine>本稿没有可收录的结论句，未加入知识库</StatusLine>;
+  return (
+    <StatusLine>
+      {capture.merged ? '与已有条目相似，已合并' : '已收录到知识库'} ·{' '}
+      <TextButton onClick={() => onTag(capture.entryId)}>补充标签</TextButton> ·{' '}
+      <TextButton disabled={undo.isPending} onClick={() => undo.mutate(capture.captureId)}>
+        撤销
+      </TextButton>
+      {undo.error && ` ${undo.error.message}`}
+    </StatusLine>
+  );
+}
+
+interface TagsDialogProps {
+  entryId: string;
+  onSaved: () => void;
+  onClose: () => void;
+}
+
+/** Stays open when the notice is gone. */
+function TagsDialog({ entryId, onSaved, onClose }: TagsDialogProps) {
+  const [tags, setTags] = useState('');
+  const save = useMutation({
+    mutationFn: () => apiClient.batchKnowledge({ ids: [entryId], action: 'tags', tags: parseTags(tags) }),
+    async onSuccess() {
+      onSaved();
+      onClose();
+      await refreshKnowledge();
+    },
+  });
+  return (
+    <Modal
+      title="补充知识标签"
+      locked={save.isPending}
+      onClose={onClose}
+      onSubmit={save.mutate}
+      actions={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button type="submit" kind="primary" busy={save.isPending} disabled={!tags.trim()}>
+            保存标签
+          </Button>
+        </>
+      }
+    >
+      <Field label="标签（用逗号分隔）" hint="补充标签后仍需在知识库的待整理队列确认。">
+        <Input
+          autoFocus
+          aria-label="收录知识标签"
+          maxLength={800}
+          value={tags}
+          onChange={({ target }) => setTags(target.value)}
+        />
+      </Field>
+      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+    </Modal>
+  );
+}

@@ -1,0 +1,140 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import {
+  type KnowledgeBatch,
+  type KnowledgeEntry,
+  knowledgeContent,
+} from '../../../shared/knowledge/knowledge.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { useKnowledge } from '../../api/queries.ts';
+import { refreshKnowledge } from '../../api/refresh.ts';
+import { Button } from '../../ui/button.tsx';
+import { Check } from '../../ui/check.tsx';
+import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
+import { Input } from '../../ui/field.tsx';
+import { Fold } from '../../ui/fold.tsx';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import styles from './knowledge.module.css';
+import { KnowledgeLines } from './knowledge-entry-detail.tsx';
+import { KnowledgeSources } from './knowledge-sources.tsx';
+import { parseTags } from './parse-tags.ts';
+
+const answers: Record<KnowledgeBatch['action'], string> = {
+  tags: '标签已补充',
+  merge: '选中条目已合并，仍在待整理',
+  delete: '选中条目已删除',
+  confirm: '已确认，可以参与 AI 检索',
+};
+
+/** Sentences of adopted drafts that wait to be sorted: until then no model reads them. */
+export function KnowledgeReviewQueue() {
+  const { data: entries = [] } = useKnowledge();
+  const pending = entries.filter(({ review }) => review.status === 'pending');
+  const [chosen, setChosen] = useState<readonly string[]>([]);
+  const [tags, setTags] = useState('');
+  const [isDeleting, setDeleting] = useState(false);
+  // What another window has sorted meanwhile is neither counted nor sent.
+  const ids = pending.map(({ id }) => id).filter((id) => chosen.includes(id));
+  const sort = useMutation({
+    mutationFn: (action: KnowledgeBatch['action']) =>
+      apiClient.batchKnowledge({ ids, action, tags: parseTags(tags) }),
+    async onSuccess() {
+      setChosen([]);
+      setDeleting(false);
+      await refreshKnowledge();
+    },
+  });
+  const isIdle = ids.length > 0 && !sort.isPending;
+
+  return (
+    <Fold form="card" title={`待整理 ${pending.length} 条`}>
+      <p className="note">采纳的结论先放在这里，确认后才供 AI 检索。</p>
+      {pending.length === 0 && <p className="soft">还没有收录，AI 草稿采纳后会自动出现在这里</p>}
+      {pending.length > 0 && (
+        <div className="row wrap">
+          <Check
+            aria-label="全选待整理"
+            checked={ids.length === pending.length}
+            onChange={({ target }) => setChosen(target.checked ? pending.map(({ id }) => id) : [])}
+          >
+            全选
+          </Check>
+          <div className="grow">
+            <Input
+              aria-label="批量知识标签"
+              placeholder="标签，用逗号分隔"
+              value={tags}
+              onChange={({ target }) => setTags(target.value)}
+            />
+          </div>
+          <Button disabled={!isIdle || !tags.trim()} onClick={() => sort.mutate('tags')}>
+            批量打标签
+          </Button>
+          <Button disabled={!isIdle || ids.length < 2} onClick={() => sort.mutate('merge')}>
+            合并选中
+          </Button>
+          <Button disabled={!isIdle} onClick={() => setDeleting(true)}>
+            删除选中
+          </Button>
+          <Button kind="primary" disabled={!isIdle} onClick={() => sort.mutate('confirm')}>
+            标记已确认
+          </Button>
+        </div>
+      )}
+      <div>
+        {pending.map((entry) => (
+          <PendingEntry
+            key={entry.id}
+            entry={entry}
+            checked={ids.includes(entry.id)}
+            onCheck={(checked) =>
+              setChosen(checked ? [...ids, entry.id] : ids.filter((id) => id !== entry.id))
+            }
+          />
+        ))}
+      </div>
+      {sort.isSuccess && <StatusLine tone="good">{answers[sort.variables]}</StatusLine>}
+      {sort.error && <AlertLine>{sort.error.message}</AlertLine>}
+      {isDeleting && (
+        <ConfirmDialog
+          title="删除选中的知识"
+          message={
+            <>
+              确认删除选中的 {ids.length} 条待整理结论？
+              {sort.error && <AlertLine>{sort.error.message}</AlertLine>}
+            </>
+          }
+          pending={sort.isPending}
+          onClose={() => setDeleting(false)}
+          onConfirm={() => sort.mutate('delete')}
+        />
+      )}
+    </Fold>
+  );
+}
+
+interface PendingEntryProps {
+  entry: KnowledgeEntry;
+  checked: boolean;
+  onCheck: (checked: boolean) => void;
+}
+
+function PendingEntry({ entry, checked, onCheck }: PendingEntryProps) {
+  const { data } = entry;
+  const content = knowledgeContent(data);
+  const more = data.kind === 'case' ? data.reusableLines.slice(1) : [];
+  return (
+    <div className={styles.pending}>
+      <Check
+        aria-label={`选择结论 ${content}`}
+        checked={checked}
+        onChange={({ target }) => onCheck(target.checked)}
+      />
+      <div className="grow stack" data-gap="tight">
+        <p>{content}</p>
+        {more.length > 0 && <KnowledgeLines lines={more} />}
+        <KnowledgeSources entry={entry} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import {
+  type KnowledgeEntry,
+  knowledgeCategories,
+  knowledgeResults,
+  knowledgeStages,
+} from '../../../shared/knowledge/knowledge.ts';
+import {
+  arrayKnowledgeFields,
+  type KnowledgeField,
+  knowledgeFieldLabels,
+  knowledgeFields,
+} from '../../../shared/knowledge/knowledge-import.ts';
+import { knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { refreshKnowledge } from '../../api/refresh.ts';
+import { Button } from '../../ui/button.tsx';
+import { Field, Input, TextArea } from '../../ui/field.tsx';
+import { Modal } from '../../ui/modal.tsx';
+import { AlertLine } from '../../ui/notes.tsx';
+import { Select } from '../../ui/select.tsx';
+import { dataOf, formOf } from './knowledge-form.ts';
+import { type KnowledgeKind, kindLabels } from './knowledge-labels.ts';
+
+interface KnowledgeEditorDialogProps {
+  kind: KnowledgeKind;
+  /** Without one a new entry is written. */
+  entry?: KnowledgeEntry | undefined;
+  onClose: () => void;
+}
+
+export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorDialogProps) {
+  const [form, setForm] = useState(() => formOf(kind, entry?.data));
+  const save = useMutation({
+    async mutationFn() {
+      const input = knowledgeInputSchema.safeParse({
+        data: dataOf(kind, form),
+        active: entry?.active ?? true,
+        favorite: entry?.favorite ?? false,
+        reviewStatus: entry?.review.status,
+        tags: entry?.review.tags,
+      });
+      if (!input.success) {
+        throw new Error('请填写必填字段，并检查词条一句话≤40字、详细说明≤300字及来源链接。');
+      }
+      return apiClient.saveKnowledge(input.data, entry?.id);
+    },
+    async onSuccess() {
+      await refreshKnowledge();
+      onClose();
+    },
+  });
+  return (
+    <Modal
+      title={`${entry ? '编辑' : '新增'}${kindLabels[kind]}`}
+      width="large"
+      locked={save.isPending}
+      onClose={onClose}
+      onSubmit={save.mutate}
+      actions={
+        <>
+          <Button disabled={save.isPending} onClick={onClose}>
+            取消
+          </Button>
+          <Button type="submit" kind="primary" busy={save.isPending}>
+            {save.isPending ? '保存中…' : '保存'}
+          </Button>
+        </>
+      }
+    >
+      <p className="note">
+        内容只作知识参考；可记录佣金、利润等通用术语；不要录入内部成本、具体财务数值或客户联系方式。
+      </p>
+      {knowledgeFields[kind].map((field) => (
+        <Field key={field} label={knowledgeFieldLabels[field]}>
+          <Control
+            field={field}
+            value={form[field] ?? ''}
+            onChange={({ target }) => setForm({ ...form, [field]: target.value })}
+          />
+        </Field>
+      ))}
+      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+    </Modal>
+  );
+}
+
+const choices: { readonly [Field in KnowledgeField]?: readonly string[] } = {
+  category: knowledgeCategories,
+  stage: knowledgeStages,
+  result: knowledgeResults,
+};
+const longTexts: ReadonlySet<KnowledgeField> = new Set([
+  'detail',
+  'response',
+  'customerSay',
+  'blocker',
+] as const);
+const limits: { readonly [Field in KnowledgeField]?: number } = { short: 40, detail: 300 };
+
+interface ControlProps {
+  field: KnowledgeField;
+  value: string;
+  onChange: (event: { target: { value: string } }) => void;
+}
+
+function Control({ field, value, onChange }: ControlProps) {
+  const options = choices[field];
+  if (options) {
+    return (
+      <Select value={value} onChange={onChange}>
+        {options.map((option) => (
+          <option key={option}>{option}</option>
+        ))}
+      </Select>
+    );
+  }
+  const rest = { value, onChange, maxLength: limits[field] };
+  if (arrayKnowledgeFields.has(field) || longTexts.has(field)) return <TextArea rows={3} {...rest} />;
+  return <Input {...rest} />;
+}
