@@ -1,5 +1,6 @@
 import type { Feature } from './feature.ts';
 import { accountsFeature } from './features/accounts.ts';
+import { aiDraftsFeature } from './features/ai-drafts.ts';
 import { aiModelsFeature } from './features/ai-models.ts';
 import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
@@ -35,13 +36,14 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(settingsFeature(base));
   add(productsFeature(base));
   add(pricingFeature(base));
-  add(knowledgeFeature(base));
+  const { knowledge } = add(knowledgeFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));
   add(conversationsFeature(base));
   add(historyFeature(base));
   add(crmFeature(base));
-  add(messagesFeature(base));
+  const { drafts } = add(aiDraftsFeature(base, knowledge));
+  add(messagesFeature(base, drafts));
   add(intelligenceFeature(base));
   add(translationFeature(base));
   add(aiModelsFeature(base));

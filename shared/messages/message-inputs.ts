@@ -9,11 +9,19 @@ const sendTarget = {
   clientMessageId: z.string().min(8).max(100),
 };
 
-export const messageSchema = z.object({ ...sendTarget, body: z.string().trim().min(1).max(10_000) });
+/** The run whose draft the text came from. */
+const draftSource = { aiDraftRunId: idSchema.optional() };
+
+export const messageSchema = z.object({
+  ...sendTarget,
+  ...draftSource,
+  body: z.string().trim().min(1).max(10_000),
+});
 
 /** The query of an upload, whose body is the file itself. */
 export const mediaUploadSchema = z.object({
   ...sendTarget,
+  ...draftSource,
   kind: z.enum(['image', 'video', 'file']),
   fileName: z.string().trim().min(1).max(180),
   mimeType: z.string().trim().min(1).max(120),

@@ -101,7 +101,7 @@ interface ListedConversation {
   hidden_at: string | null;
 }
 
-async function lockConversation(
+export async function lockConversation(
   transaction: DatabaseTransaction,
   id: string,
   owner: string,

@@ -7,6 +7,7 @@ import {
   mediaUploadSchema,
 } from '../../../shared/messages/message-inputs.ts';
 import { hasErrorCode } from '../../../tools/error-code.ts';
+import type { AiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
 import type { StoredMedia } from '../../db/messages/message-media.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -39,9 +40,10 @@ export function mediaRoutes(
     channels: Pick<ProviderManager, 'sendMedia'>;
     whatsAppWeb: Pick<WhatsAppWebProvider, 'recoverMedia'>;
     media: MediaStorageService;
+    drafts: Pick<AiDraftRepository, 'validRun'>;
   } & AccountCheck,
 ): Router {
-  const { repository, channels, whatsAppWeb, media } = needs;
+  const { repository, channels, whatsAppWeb, media, drafts } = needs;
   const router = Router();
   router.post(
     '/conversations/:id/media',
@@ -52,6 +54,7 @@ export function mediaRoutes(
       const upload = mediaUploadSchema.parse(request.query);
       const { id: conversationId } = await ownedConversation(repository, request, upload.accountId);
       validateMediaUpload(upload, buffer.length);
+      if (upload.aiDraftRunId) await drafts.validRun(ownerOf(request), conversationId, upload.aiDraftRunId);
       response.status(201).json(await channels.sendMedia({ ...upload, conversationId, buffer }));
     }),
   );

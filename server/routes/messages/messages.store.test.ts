@@ -10,6 +10,7 @@ import { buildMessage } from '../../../test/builders/messages.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { buildWhatsAppWeb } from '../../../test/builders/whatsapp-web.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { aiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
 import { Repository } from '../../db/repository.ts';
 import { DemoProvider } from '../../providers/demo-provider.ts';
 import { ProviderManager } from '../../providers/provider-manager.ts';
@@ -36,7 +37,15 @@ async function startChat() {
   onTestFinished(() => rm(folder, { recursive: true }));
   const media = new MediaStorageService(folder);
   const { whatsAppWeb } = buildWhatsAppWeb(database);
-  const needs = { repository, channels, whatsAppWeb, media, removal: { removing: new Set<string>() } };
+  const drafts = aiDraftRepository(database);
+  const needs = {
+    repository,
+    channels,
+    whatsAppWeb,
+    media,
+    drafts,
+    removal: { removing: new Set<string>() },
+  };
   const owner = ownerUserId ?? '';
   const routes = Router().use('/api/v1', messageRoutes(needs), mediaRoutes(needs));
   const server = await serveRoutes(routes, owner);

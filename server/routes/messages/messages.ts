@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import { messageSchema, templateMessageSchema } from '../../../shared/messages/message-inputs.ts';
+import type { AiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
@@ -18,21 +19,25 @@ export function messageRoutes(
     repository: Repository;
     channels: Pick<ProviderManager, 'sendMessage' | 'sendTemplateMessage' | 'revokeMessage'>;
     media: MediaStorageService;
+    drafts: Pick<AiDraftRepository, 'validRun'>;
   } & AccountCheck,
 ): Router {
-  const { repository, channels, media } = needs;
+  const { repository, channels, media, drafts } = needs;
   const router = Router();
   router.post(
     '/conversations/:id/messages',
     asyncRoute(async (request, response) => {
-      const { accountId, clientMessageId, body } = messageSchema.parse(request.body);
+      const { accountId, ...message } = messageSchema.parse(request.body);
       const conversation = await ownedConversation(repository, request);
       if (conversation.accountId !== accountId) {
         const message = 'Selected account does not own this conversation';
         throw new DomainError('ACCOUNT_MISMATCH', 409, message);
       }
-      const command = { accountId, conversationId: conversation.id, clientMessageId, body };
-      response.status(201).json(await channels.sendMessage(command));
+      const conversationId = conversation.id;
+      if (message.aiDraftRunId) {
+        await drafts.validRun(ownerOf(request), conversationId, message.aiDraftRunId);
+      }
+      response.status(201).json(await channels.sendMessage({ ...message, accountId, conversationId }));
     }),
   );
   router.post(

@@ -1,0 +1,58 @@
+import { commercialAssertionText } from '../commercial-claims/clauses.ts';
+
+/** What the review of a draft reads out of its words. */
+
+// The machine's own language must not decide where a sentence ends.
+const sentenceSegmenter = new Intl.Segmenter('en', { granularity: 'sentence' });
+const wordSegmenter = new Intl.Segmenter('en', { granularity: 'word' });
+
+export function sentencesOf(text: string): string[] {
+  return text
+    .split(/\n+/)
+    .flatMap((line) => Array.from(sentenceSegmenter.segment(line), ({ segment }) => segment.trim()))
+    .filter(Boolean);
+}
+
+export function wordCount(text: string): number {
+  return Array.from(wordSegmenter.segment(text)).filter(({ isWordLike }) => isWordLike).length;
+}
+
+const leadingThanks =
+  /^(?:谢谢您的消息|感谢您的(?:消息|来信))[，,。.!！\s]*|^(?:thank you|thanks) for your message[,.!\s]*/i;
+
+export function withoutThanks(sentence: string): string {
+  return sentence.replace(leadingThanks, '').trim();
+}
+
+const confirmation =
+  /(?:confirm|check).{0,50}factory|工厂.{0,20}(?:核实|确认)|(?:核实|确认).{0,20}工厂|我先核实/is;
+
+/** Whether the sentence only says that the factory will be asked. */
+export function isConfirmation(sentence: string): boolean {
+  return confirmation.test(sentence);
+}
+
+const codes = 'USD|EUR|CNY|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN';
+const terms = 'EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP';
+const before = new RegExp(
+  `(?:\\b(?:${codes})|[$€£¥])\\s*$|` +
+    `(?:\\b(?:MOQ|price|discount|lead time|delivery|quantity|${terms})|价格|单价|折扣|交期|起订量|数量)` +
+    '(?:\\s*(?:is|of|at|in))?\\s*(?:[:：=]\\s*)?$',
+  'i',
+);
+const after = new RegExp(
+  `^\\s*(?:(?:${codes}|pcs?|pieces?|units?|sets?|days?|weeks?|months?|hours?)\\b|` +
+    '元|美元|欧元|%|件|套|天|周|个月|小时|折|成)',
+  'i',
+);
+
+/** The numbers that are asserted as a price, a quantity, a time or a term. "3 photos" is none. */
+export function commercialNumbers(text: string): number[] {
+  const said = commercialAssertionText(text);
+  return Array.from(said.matchAll(/\d+(?:[.,]\d+)*/g))
+    .filter(({ 0: digits, index }) => {
+      const end = index + digits.length;
+      return before.test(said.slice(Math.max(0, index - 28), index)) || after.test(said.slice(end, end + 28));
+    })
+    .map(([digits]) => Number(digits.replaceAll(',', '')));
+}

@@ -1,0 +1,113 @@
+import type { DraftPreference, DraftResult, DraftTone, ReplyDraft } from '../../../shared/ai-drafts/draft.ts';
+import { bilingualText } from '../../../shared/ai-drafts/draft-language.ts';
+import { roundFixed } from '../../../shared/rounding.ts';
+import { literal } from '../../../shared/text.ts';
+import { numbersIn } from '../commercial-claims/amounts.ts';
+import {
+  type CommercialEvidence,
+  type EvidenceProduct,
+  ungroundedCommercialClaim,
+} from '../commercial-claims/evidence-check.ts';
+import { commercialNumbers, isConfirmation, sentencesOf, withoutThanks } from './draft-words.ts';
+import { localCopy } from './recovery-copy.ts';
+import { draftSimilarity } from './similarity.ts';
+
+/** What a model may read of a product, and a draft may say. */
+export interface DraftProduct extends EvidenceProduct {
+  specifications: string;
+  specs: Record<string, string>;
+  certifications: string;
+}
+
+export interface DraftEvidence extends CommercialEvidence {
+  products: readonly DraftProduct[];
+}
+
+export interface DraftReview {
+  result: DraftResult;
+  similarity: number;
+}
+
+/** Takes out every sentence whose numbers and promises nothing supports. No model is asked again. */
+export function reviewDraftPair(
+  result: DraftResult,
+  preference: DraftPreference,
+  evidence: DraftEvidence,
+): DraftReview {
+  const isSupported = supportCheck(evidence);
+  const [steady, push] = result.drafts;
+  const reviewed = (draft: ReplyDraft) => ({ ...draft, ...reviewedText(draft, preference, isSupported) });
+  const drafts: DraftResult['drafts'] = [
+    { ...reviewed(steady), tone: 'steady' },
+    { ...reviewed(push), tone: 'push' },
+  ];
+  return {
+    result: { ...result, drafts },
+    similarity: draftSimilarity(drafts[0].text, drafts[1].text),
+  };
+}
+
+function reviewedText(
+  { text, note }: ReplyDraft,
+  preference: DraftPreference,
+  isSupported: (sentence: string) => boolean,
+): { text: string; note: string } {
+  const sentences = sentencesOf(text).map(withoutThanks).filter(Boolean);
+  const supported = sentences.filter(isSupported);
+  const kept = [...new Set(supported)];
+  if (supported.length === sentences.length) return { text: kept.join('\n'), note };
+  const confirmation = bilingualText(
+    localCopy(preference.language).confirm,
+    localCopy('zh').confirm,
+    preference,
+  );
+  return {
+    text: [...kept.filter((sentence) => !isConfirmation(sentence)), confirmation].join('\n'),
+    note: '无依据的数字句已改为待工厂确认，其余沟通内容保留。',
+  };
+}
+
+function supportCheck(evidence: DraftEvidence): (sentence: string) => boolean {
+  const allowed = groundedNumbers(evidence);
+  const identifiers = [
+    ...evidence.products.map(({ model }) => model),
+    ...evidence.quotes.flatMap(({ number, lines }) => [number, ...lines.map(({ model }) => model)]),
+  ];
+  const known = identifiers
+    .filter(Boolean)
+    .sort((a, b) => b.length - a.length)
+    .map(literal);
+  const withoutIdentifiers = (text: string) =>
+    known.length > 0 ? text.replace(new RegExp(known.join('|'), 'gu'), '') : text;
+  return (sentence) =>
+    !ungroundedCommercialClaim(sentence, evidence) &&
+    commercialNumbers(withoutIdentifiers(sentence)).every((number) => allowed.has(number));
+}
+
+/** A model's code or a document's number allows no price. */
+function groundedNumbers({ products, quotes }: DraftEvidence): Set<number> {
+  const facts = products.map(({ model: _, ...facts }) => facts);
+  const lines = quotes.flatMap((quote) => quote.lines);
+  return new Set([
+    // In lines, so that a comma between two values joins no numbers.
+    ...numbersIn(JSON.stringify(facts, null, 1)),
+    ...lines.flatMap(({ unitPrice, quantity }) => [unitPrice, roundFixed(unitPrice, 2), quantity]),
+  ]);
+}
+
+/** What is said instead of a draft that can't be used: about the product or quotation at hand. */
+export function recoveryText(
+  tone: DraftTone,
+  preference: DraftPreference,
+  { products, quotes }: DraftEvidence,
+): string {
+  const model = products.length > 0 ? products[0]?.model : quotes[0]?.lines[0]?.model;
+  const quotation = quotes.find(({ status }) => status !== 'void')?.number;
+  const subject = [model, quotation].filter(Boolean).join(' · ');
+  const prefix = subject ? `${subject}: ` : '';
+  return bilingualText(
+    prefix + localCopy(preference.language)[tone],
+    prefix + localCopy('zh')[tone],
+    preference,
+  );
+}
