@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatGrouped, roundFixed, roundScaled } from './rounding.ts';
+import { formatGrouped, roundFixed, roundScaled, sumAmounts } from './rounding.ts';
 
 test.each([
   [1.115, 2, 1.12, 1.11, '1.12'],
@@ -19,4 +19,8 @@ test('a text may drop zeros and shows no minus before nothing', () => {
   expect(formatGrouped(1.2, 4, 2)).toBe('1.20');
   expect(formatGrouped(1.2345, 4, 2)).toBe('1.2345');
   expect(formatGrouped(-0.001, 2)).toBe('0.00');
+});
+
+test('a sum has no binary tail, and is unknown as soon as one amount is', () => {
+  expect([sumAmounts([0.1, 0.2]), sumAmounts([]), sumAmounts([1, null, 2])]).toEqual([0.3, 0, null]);
 });

@@ -22,3 +22,13 @@ export function formatGrouped(value: number, decimals: number, leastDecimals = d
     signDisplay: 'negative',
   }).format(value);
 }
+
+/** Adds amounts in hundredths, which binary numbers hold exactly. Null as soon as one of them is not known. */
+export function sumAmounts(amounts: readonly (number | null)[]): number | null {
+  let hundredths = 0;
+  for (const amount of amounts) {
+    if (amount === null || !Number.isFinite(amount)) return null;
+    hundredths += Math.round(amount * 100);
+  }
+  return hundredths / 100;
+}

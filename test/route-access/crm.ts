@@ -6,7 +6,8 @@ export async function rows({ database, account, contact, conversation }: AccessW
     'SELECT customer_id FROM contacts WHERE id = $1',
     [contact.id],
   );
-  const customer = `/crm/customers/${linked[0]?.customer_id}`;
+  const customerId = linked[0]?.customer_id;
+  const customer = `/crm/customers/${customerId}`;
   const requirements = `${customer}/requirements`;
   const place = { accountId: account.id, conversationId: conversation.id };
   const typed = {
@@ -18,7 +19,15 @@ export async function rows({ database, account, contact, conversation }: AccessW
   };
   const deal = { kind: 'outcome', outcome: 'won', occurredAt: '2026-01-05T09:00:00Z' };
   const retraction = { requestId: randomUUID(), expectedVersion: 1, action: 'retract', reason: '记错了' };
+  const call = { customerId, accountId: account.id, kind: 'call' };
   return [
+    ['GET', '/crm/customers', undefined, 200, 'nothing'],
+    ['GET', '/crm/customers/pending', undefined, 200, 'nothing'],
+    ['GET', `${customer}/events`, undefined, 200, 404],
+    ['POST', '/crm/customers', { accountId: account.id, phone: '+49 30 1234567' }, 201, 404],
+    ['POST', '/crm/customers/from-contact', { contactId: contact.id }, 200, 404],
+    ['POST', '/crm/followup-events', call, 201, 404],
+    ['GET', '/crm/analytics', undefined, 200, 200],
     ['GET', requirements, undefined, 200, 404],
     ['GET', `${requirements}/messages?${new URLSearchParams(place)}`, undefined, 200, 404],
     ['POST', requirements, { ...place, ...typed }, 200, 404],

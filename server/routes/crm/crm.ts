@@ -1,0 +1,114 @@
+import { Router } from 'express';
+import { customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
+import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
+import {
+  analyticsQuerySchema,
+  contactPromotionSchema,
+  manualFollowupSchema,
+  type NewCustomer,
+  newCustomerSchema,
+} from '../../../shared/crm/customer-inputs.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { idSchema } from '../../../shared/ids.ts';
+import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import { bindStores } from '../../db/bind-stores.ts';
+import { customerFacts } from '../../db/crm/customer-facts.ts';
+import { customerReads } from '../../db/crm/customer-repository.ts';
+import type { Repository } from '../../db/repository.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute } from '../../http/route.ts';
+
+interface CustomerNeeds {
+  repository: Repository;
+  publish: PublishEvent;
+  now: () => number;
+}
+
+/** The clocks of page and server may differ a little. */
+const CLOCK_TOLERANCE_MS = 60_000;
+
+export function crmRoutes(needs: CustomerNeeds): Router {
+  const { repository, publish, now } = needs;
+  const store = bindStores(repository.database, customerReads, customerFacts);
+  const router = Router();
+  router.post(
+    '/customers/from-contact',
+    asyncRoute(async (request, response) => {
+      const { contactId } = contactPromotionSchema.parse(request.body);
+      const owner = ownerOf(request);
+      const promoted = await store.promoteContact(owner, contactId);
+      response.status(promoted.alreadyCustomer ? 200 : 201).json(promoted);
+      const contact = await repository.getContact(contactId, owner);
+      if (contact) publish('contact.upserted', contact.accountId, contact);
+    }),
+  );
+  router.post(
+    '/customers',
+    asyncRoute(async (request, response) => {
+      const contact = await addCustomer(needs, ownerOf(request), newCustomerSchema.parse(request.body));
+      publish('contact.upserted', contact.accountId, contact);
+      response.status(201).json({ id: contact.customerId });
+    }),
+  );
+  router.get(
+    '/customers',
+    asyncRoute(async (request, response) => {
+      response.json(await store.listCustomers(ownerOf(request)));
+    }),
+  );
+  router.get(
+    '/customers/pending',
+    asyncRoute(async (request, response) => {
+      response.json(await store.listPendingIdentities(ownerOf(request)));
+    }),
+  );
+  router.get(
+    '/customers/:id/events',
+    asyncRoute(async (request, response) => {
+      const customerId = idSchema.parse(request.params.id);
+      response.json(await store.listFollowupEvents(ownerOf(request), customerId));
+    }),
+  );
+  router.post(
+    '/followup-events',
+    asyncRoute(async (request, response) => {
+      const time = now();
+      const { occurredAt = new Date(time).toISOString(), ...input } = manualFollowupSchema.parse(
+        request.body,
+      );
+      if (Date.parse(occurredAt) > time + CLOCK_TOLERANCE_MS) {
+        const message = '只能记录已经发生的跟进，计划事项请记为任务';
+        throw new DomainError('FOLLOWUP_NOT_OCCURRED', 422, message);
+      }
+      response.status(201).json(await store.addManualFollowup(ownerOf(request), { ...input, occurredAt }));
+    }),
+  );
+  router.get(
+    '/analytics',
+    asyncRoute(async (request, response) => {
+      const { period, start, end } = analyticsQuerySchema.parse(request.query);
+      const time = now();
+      const range = start && end ? { start, end } : shanghaiPeriod(period, time);
+      const facts = await store.loadCustomerFacts(ownerOf(request));
+      response.json(customerAnalytics(facts, range, time));
+    }),
+  );
+  return router;
+}
+
+/** Nobody is asked on the channel: the number may first be called. */
+async function addCustomer({ repository }: CustomerNeeds, owner: string, input: NewCustomer) {
+  const account = await repository.getAccount(input.accountId, owner);
+  if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权使用');
+  const phone = normalizeCustomerPhone(input.phone);
+  if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请填写带 + 和国家码的有效号码');
+  const isWhatsAppWeb = account.provider === 'whatsapp_web';
+  return repository.upsertContact({
+    accountId: account.id,
+    providerContactId: isWhatsAppWeb ? `${phone.slice(1)}@s.whatsapp.net` : phone,
+    displayName: input.name,
+    phone,
+    source: account.provider,
+    origin: 'manual',
+  });
+}

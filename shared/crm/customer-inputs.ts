@@ -1,0 +1,32 @@
+import { z } from 'zod';
+import { idSchema, instantSchema } from '../ids.ts';
+
+// What the page asks of customers.
+
+export const contactPromotionSchema = z.strictObject({ contactId: idSchema });
+
+export const newCustomerSchema = z.strictObject({
+  accountId: idSchema,
+  phone: z.string().max(100),
+  name: z.string().trim().max(200).optional(),
+});
+export type NewCustomer = z.infer<typeof newCustomerSchema>;
+
+/** A contact with the customer that left no trace in a chat. */
+export const manualFollowupSchema = z.strictObject({
+  customerId: idSchema,
+  accountId: idSchema,
+  conversationId: idSchema.nullable().default(null),
+  kind: z.enum(['manual_note', 'call', 'meeting']),
+  result: z.string().trim().max(5000).nullable().default(null),
+  occurredAt: instantSchema.optional(),
+});
+export type ManualFollowup = z.infer<typeof manualFollowupSchema>;
+
+export const analyticsQuerySchema = z
+  .strictObject({
+    period: z.enum(['day', 'week', 'month']).default('week'),
+    start: instantSchema.optional(),
+    end: instantSchema.optional(),
+  })
+  .refine(({ start, end }) => !start === !end, '请同时提供开始和结束时间');
