@@ -50,13 +50,6 @@ const retainedSendCodes = ['SEND_RETAINED', 'SEND_FAILED', 'META_SEND_REJECTED',
 /** The server looks for the message in the wrong place: it is in the queue already, or no longer there. */
 const misplacedCodes = ['MESSAGE_ALREADY_FAILED', 'QUEUE_NOT_FOUND'];
 
-let isLeaving = false;
-for (const event of ['pagehide', 'pageshow']) {
-  window.addEventListener(event, () => {
-    isLeaving = event === 'pagehide';
-  });
-}
-
 /** Asks the server for one message, and ends when that one is settled. Never fails. */
 export async function deliver(chat: ChatName, message: OutgoingMessage): Promise<Delivery> {
   const post = () => postMessage(chat, message);
@@ -73,11 +66,8 @@ export async function deliver(chat: ChatName, message: OutgoingMessage): Promise
     });
     return { outcome: 'sent', message: sent };
   } catch (error) {
-    if (isLeaving) {
-      // A page that is loaded anew ends its requests first. The next one goes on with the message, or this one if it stays.
-      await new Promise((resolve) => window.addEventListener('pageshow', resolve, { once: true }));
-      return deliver(chat, message);
-    }
+    // A page that is being left ends its requests, and no timer: the next one goes on with what is stored.
+    await new Promise((resolve) => setTimeout(resolve));
     if (codeOf(error) === 'SEND_WITHDRAWN') return { outcome: 'withdrawn' };
     if (codeOf(error) === 'NETWORK_UNAVAILABLE' && !(await isReadable(message.attachment))) {
       return { outcome: 'refused', error: '文件添加后有改动，请移除后重新添加' };
