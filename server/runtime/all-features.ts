@@ -34,8 +34,8 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(runtimeFeature(base));
   add(operationsFeature(base));
   add(settingsFeature(base));
-  add(productsFeature(base));
-  add(pricingFeature(base));
+  const { freight } = add(pricingFeature(base));
+  add(productsFeature(base, freight));
   const { knowledge } = add(knowledgeFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));

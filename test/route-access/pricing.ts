@@ -1,4 +1,5 @@
 import type { AccessRow, AccessWorld } from '../builders/access-world.ts';
+import { freightRates } from '../builders/freight.ts';
 
 export async function rows({ ask }: AccessWorld): Promise<AccessRow[]> {
   const lane = {
@@ -8,7 +9,25 @@ export async function rows({ ask }: AccessWorld): Promise<AccessRow[]> {
   const lanes = '/workbench/lane-rates';
   const { body } = await ask('POST', lanes, lane);
   const override = { base: 'USD', quote: 'CNY', rate: 7 };
+  const freight = { destination: '广东佛山', origin: '桂林', distanceKm: 250, totalCbm: 7 };
+  const ends = { origin: '桂林', destination: '深圳' };
+  const { body: template } = await ask('GET', '/workbench/fee-templates');
   return [
+    ['GET', '/workbench/fee-templates', undefined, 200, 200],
+    ['PUT', '/workbench/fee-templates', { fees: template.fees }, 200, 200],
+    ['POST', `/workbench/fee-templates/migration/${body.id}/ack`, {}, 200, 200],
+    ['POST', '/workbench/freight/calibrate', { freight, actual: 780 }, 422, 422],
+    ['GET', '/workbench/freight', undefined, 200, 200],
+    ['PUT', '/workbench/freight', freightRates, 200, 200],
+    ['POST', '/workbench/freight/estimate', freight, 200, 200],
+    ['POST', '/workbench/pricing/route', ends, 200, 200],
+    ['PUT', '/workbench/pricing/route', { ...ends, distanceKm: 600 }, 200, 200],
+    ['GET', '/workbench/data-sources', undefined, 200, 200],
+    ['PUT', '/workbench/data-sources', { amap: 'key' }, 200, 200],
+    ['POST', '/workbench/data-sources/test', { kind: 'hsciq' }, 200, 200],
+    ['POST', '/workbench/pricing/hs/search', { query: '水泵' }, 200, 200],
+    ['POST', '/workbench/pricing/hs/verify', { code: '9617002000' }, 200, 200],
+    ['POST', '/workbench/pricing/rebate', { query: '水泵' }, 200, 200],
     ['GET', lanes, undefined, 200, 'nothing'],
     ['POST', lanes, lane, 201, 201],
     ['POST', `${lanes}/import`, { rows: [lane] }, 201, 201],

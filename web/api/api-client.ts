@@ -5,6 +5,7 @@ import { conversationRoutes } from './routes/conversations.ts';
 import { historyRoutes } from './routes/history.ts';
 import { knowledgeRoutes } from './routes/knowledge.ts';
 import { messageRoutes } from './routes/messages.ts';
+import { pricingRoutes } from './routes/pricing.ts';
 import { productRoutes } from './routes/products.ts';
 import { runtimeRoutes } from './routes/runtime.ts';
 import { settingsRoutes } from './routes/settings.ts';
@@ -20,6 +21,7 @@ export const apiClient = joined(
   historyRoutes,
   settingsRoutes,
   productRoutes,
+  pricingRoutes,
   knowledgeRoutes,
   aiModelRoutes,
   translationRoutes,

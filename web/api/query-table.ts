@@ -1,3 +1,4 @@
+import type { Currency } from '../../shared/currencies.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import { apiClient } from './api-client.ts';
 import { ownQuery, query, queryOf } from './query-families.ts';
@@ -113,6 +114,15 @@ export const queries = {
   knowledgeEntry: queryOf('knowledge-entry', apiClient.knowledgeEntry, { groups: ['knowledge'] }),
   /** The draft that a captured sentence was taken from. */
   knowledgeSource: queryOf('knowledge-source', apiClient.knowledgeCapture, { groups: ['knowledge'] }),
+
+  feeTemplates: query('shipment-fee-templates', apiClient.feeTemplates, { groups: ['pricing'] }),
+  freightSettings: query('freight-settings', apiClient.freightSettings, { groups: ['pricing'] }),
+  laneRates: query('lane-rates', apiClient.laneRates, { groups: ['pricing'] }),
+  dataSources: query('data-sources', apiClient.dataSources, { groups: ['pricing'] }),
+  /** Of every currency against one. */
+  exchangeRates: queryOf('exchange-rates', (base: Currency) => apiClient.exchangeRates(base), {
+    groups: ['pricing'],
+  }),
 
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),

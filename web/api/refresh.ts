@@ -18,6 +18,9 @@ export const refreshCustomerWork = refresh('customerWork');
 /** Products, wherever they are listed or chosen. */
 export const refreshProducts = refresh('products');
 
+/** All that a price is worked out from, and the prices. */
+export const refreshPricing = refresh('pricing');
+
 export const refreshModels = refresh('models');
 
 /** What the owner knows, wherever it is listed, named or cited. */

@@ -5,30 +5,44 @@ import { productInputSchema } from '../../../shared/products/product.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
+import type { FreightSettingsService } from '../../services/pricing/freight-settings-service.ts';
 
 const productNotFound = () => new DomainError('PRODUCT_NOT_FOUND', 404, '产品不存在');
 
-export function productRoutes({ workbench }: { workbench: WorkbenchRepository }): Router {
+/** The fee template is made of the products as they stood before anybody changed one. */
+export function productRoutes({
+  workbench,
+  freight,
+}: {
+  workbench: WorkbenchRepository;
+  freight: Pick<FreightSettingsService, 'templates'>;
+}): Router {
   const router = Router();
   router.get(
     '/products',
     asyncRoute(async (request, response) => {
-      response.json(await workbench.listProducts(ownerOf(request)));
+      const owner = ownerOf(request);
+      await freight.templates(owner);
+      response.json(await workbench.listProducts(owner));
     }),
   );
   router.post(
     '/products',
     asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
       const input = productInputSchema.parse(request.body);
-      response.status(201).json(await workbench.createProduct(ownerOf(request), input));
+      await freight.templates(owner);
+      response.status(201).json(await workbench.createProduct(owner, input));
     }),
   );
   router.put(
     '/products/:id',
     asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
       const id = idSchema.parse(routeParam(request.params.id));
       const input = productInputSchema.parse(request.body);
-      const product = await workbench.updateProduct(ownerOf(request), id, input);
+      await freight.templates(owner);
+      const product = await workbench.updateProduct(owner, id, input);
       if (!product) throw productNotFound();
       response.json(product);
     }),

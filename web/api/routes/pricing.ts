@@ -1,0 +1,77 @@
+import type { Currency } from '../../../shared/currencies.ts';
+import type { ExchangeRateSnapshot } from '../../../shared/pricing/exchange-rate.ts';
+import type { FreightConfig } from '../../../shared/pricing/freight-config.ts';
+import type { FreightInput } from '../../../shared/pricing/freight-input.ts';
+import type {
+  DataSourceStatus,
+  DataSourceTest,
+  FreightEstimate,
+  FreightSettings,
+  RouteDistance,
+  SourceKeys,
+  SourceKind,
+} from '../../../shared/pricing/freight-settings.ts';
+import type { LaneRate, LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import type { ShipmentFees, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
+import type {
+  HsSearch,
+  HsVerification,
+  RebateLookup,
+} from '../../../shared/pricing/sources/hs-candidates.ts';
+import { request, withJson } from '../request.ts';
+
+const workbench = '/v1/workbench';
+
+export const pricingRoutes = {
+  feeTemplates: () => request<ShipmentFeeTemplate>(`${workbench}/fee-templates`),
+  saveFeeTemplates: (fees: ShipmentFees) =>
+    request<ShipmentFeeTemplate>(`${workbench}/fee-templates`, withJson('PUT', { fees })),
+  acknowledgeFeeMigration: (productId: string) =>
+    request<ShipmentFeeTemplate>(
+      `${workbench}/fee-templates/migration/${productId}/ack`,
+      withJson('POST', {}),
+    ),
+
+  freightSettings: () => request<FreightSettings>(`${workbench}/freight`),
+  saveFreight: (config: FreightConfig) =>
+    request<FreightSettings>(`${workbench}/freight`, withJson('PUT', config)),
+  freightEstimate: (input: Partial<FreightInput>) =>
+    request<FreightEstimate>(`${workbench}/freight/estimate`, withJson('POST', input)),
+  calibrateFreight: (freight: Partial<FreightInput>, actual: number) =>
+    request<FreightEstimate>(`${workbench}/freight/calibrate`, withJson('POST', { freight, actual })),
+  pricingRoute: (origin: string, destination: string, refresh = false) =>
+    request<RouteDistance>(`${workbench}/pricing/route`, withJson('POST', { origin, destination, refresh })),
+  savePricingRoute: (origin: string, destination: string, distanceKm: number) =>
+    request<RouteDistance>(
+      `${workbench}/pricing/route`,
+      withJson('PUT', { origin, destination, distanceKm }),
+    ),
+
+  laneRates: () => request<LaneRate[]>(`${workbench}/lane-rates`),
+  saveLaneRate: (input: LaneRateInput, id?: string) =>
+    request<LaneRate>(
+      id ? `${workbench}/lane-rates/${id}` : `${workbench}/lane-rates`,
+      withJson(id ? 'PUT' : 'POST', input),
+    ),
+  deleteLaneRate: (id: string) => request(`${workbench}/lane-rates/${id}`, { method: 'DELETE' }),
+  importLaneRates: (rows: LaneRateInput[]) =>
+    request<LaneRate[]>(`${workbench}/lane-rates/import`, withJson('POST', { rows })),
+
+  dataSources: () => request<DataSourceStatus>(`${workbench}/data-sources`),
+  saveDataSources: (keys: SourceKeys) =>
+    request<DataSourceStatus>(`${workbench}/data-sources`, withJson('PUT', keys)),
+  testDataSource: (kind: SourceKind, keys?: SourceKeys) =>
+    request<DataSourceTest>(`${workbench}/data-sources/test`, withJson('POST', { kind, keys })),
+  lookupRebate: (query: string, code?: string) =>
+    request<RebateLookup>(`${workbench}/pricing/rebate`, withJson('POST', { query, code })),
+  searchHs: (query: string) =>
+    request<HsSearch>(`${workbench}/pricing/hs/search`, withJson('POST', { query })),
+  verifyHs: (code: string, candidateRate?: number | null) =>
+    request<HsVerification>(`${workbench}/pricing/hs/verify`, withJson('POST', { code, candidateRate })),
+
+  exchangeRates: (base: Currency = 'USD', refresh = false) =>
+    request<ExchangeRateSnapshot>(`/v1/exchange-rates?base=${base}${refresh ? '&refresh=true' : ''}`),
+  /** One `base` is worth `rate` of `quote`; null gives the fetched rate its place again. */
+  overrideExchangeRate: (input: { base: Currency; quote: Currency; rate: number | null }) =>
+    request<{ saved: true }>('/v1/exchange-rates/override', withJson('PUT', input)),
+};
