@@ -15,6 +15,7 @@ import { buildConversation } from '../test/builders/conversations.ts';
 import { buildMessage } from '../test/builders/messages.ts';
 import { serverRoutes } from '../test/builders/server-routes.ts';
 import { onEveryEngine } from './every-engine.ts';
+import { median } from './median.ts';
 
 const LIMIT = 1.5;
 const ROUTE_LIMIT = 12;
@@ -160,8 +161,4 @@ async function duration(task: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await task();
   return performance.now() - start;
-}
-
-function median(times: number[]): number {
-  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.NaN;
 }

@@ -7,6 +7,7 @@ import { io } from 'socket.io-client';
 import { RealtimeHub } from '../server/http/realtime-hub.ts';
 import { realtimePath } from '../shared/web-paths.ts';
 import { sessionToken } from '../test/builders/session-token.ts';
+import { median } from './median.ts';
 
 const LIMIT = 1.5;
 const ROUNDS = 400;
@@ -63,8 +64,4 @@ async function costOfEvent(hub: RealtimeHub): Promise<number> {
   const cost = ((performance.now() - start) * 1000) / EVENTS_PER_ROUND;
   await new Promise(setImmediate);
   return cost;
-}
-
-function median(costs: number[]): number {
-  return costs.sort((a, b) => a - b)[Math.floor(costs.length / 2)] ?? Number.NaN;
 }

@@ -12,6 +12,7 @@ import { MEDIA_UPLOAD_LIMIT_BYTES } from '../shared/messages/attachments.ts';
 import type { Conversation } from '../shared/types.ts';
 import { buildMessage } from '../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../test/builders/send-queue.ts';
+import { median } from './median.ts';
 
 const COST_LIMIT = 2;
 const WRITE_LIMIT = 3;
@@ -115,8 +116,4 @@ async function countWrites(): Promise<boolean> {
     `Ten texts at once beside an attachment of 25 MB: ${drafts.size} writes of the file in ${duration.toFixed(0)} ms, at most ${WRITE_LIMIT}.`,
   );
   return drafts.size > 0 && drafts.size <= WRITE_LIMIT;
-}
-
-function median(costs: number[]): number {
-  return costs.sort((a, b) => a - b)[Math.floor(costs.length / 2)] ?? Number.NaN;
 }

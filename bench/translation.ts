@@ -11,6 +11,7 @@ import { buildConversation } from '../test/builders/conversations.ts';
 import { buildMessage } from '../test/builders/messages.ts';
 import { serverRoutes } from '../test/builders/server-routes.ts';
 import { startModelServer } from '../test/stand-ins/model-server.ts';
+import { median } from './median.ts';
 
 const LIMIT = 2;
 const REQUESTS = 100;
@@ -62,7 +63,3 @@ console.log(
   `${REQUESTS} requests: ${read.toFixed(0)} ms for the message, ${translated.toFixed(0)} ms for its translation, with ${calls} model calls. Ratio ${ratio.toFixed(2)}, at most ${LIMIT}.`,
 );
 process.exit(ratio > LIMIT || calls > 0 ? 1 : 0);
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
-}

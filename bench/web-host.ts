@@ -9,6 +9,7 @@ import { pino } from 'pino';
 import { createDesktopWeb } from '../desktop/web-host.ts';
 import { requireCrmAuth } from '../server/http/auth.ts';
 import { jsonBody, requestFrame } from '../server/http/request-frame.ts';
+import { median } from './median.ts';
 
 const LIMIT = 2;
 const REQUESTS = 3000;
@@ -73,8 +74,4 @@ async function costOfRequest(port: number): Promise<number> {
   if (response.statusCode !== 200) throw new Error(`Status ${response.statusCode}`);
   await once(response.resume(), 'end');
   return (performance.now() - start) * 1000;
-}
-
-function median(costs: number[]): number {
-  return costs.sort((a, b) => a - b)[Math.floor(costs.length / 2)] ?? Number.NaN;
 }
