@@ -35,10 +35,10 @@ await browser.close();
 await web.close();
 await product.close();
 
-tell('costs the server beside 50 and beside 5,000 chats', usual.cost, crowded.cost);
-tell('costs the server in a chat of 200 and of 20,000 messages', usual.cost, endless.cost);
-tell('shows in a chat of 200 and of 20,000 messages after', usual.wait, endless.wait);
-tell('typed letter shows there while translations arrive after', usual.typing, endless.typing);
+tell('A message costs the server beside 50 and beside 5,000 chats', usual.cost, crowded.cost);
+tell('A message costs the server in a chat of 200 and of 20,000 messages', usual.cost, endless.cost);
+tell('A message shows in a chat of 200 and of 20,000 messages after', usual.wait, endless.wait);
+tell('A typed letter shows there, while translations arrive, after', usual.typing, endless.typing);
 process.exit();
 
 async function measure(address: string, times: typeof usual): Promise<void> {
@@ -108,7 +108,7 @@ function tell(what: string, short: number[], long: number[]): void {
   const [small, large] = [median(short), median(long)];
   const ratio = large / small;
   console.log(
-    `A message ${what}: ${small.toFixed(0)} and ${large.toFixed(0)} ms. Ratio ${ratio.toFixed(2)}, at most ${LIMIT}.`,
+    `${what}: ${small.toFixed(0)} and ${large.toFixed(0)} ms. Ratio ${ratio.toFixed(2)}, at most ${LIMIT}.`,
   );
   if (ratio > LIMIT) process.exitCode = 1;
 }
