@@ -27,17 +27,13 @@ interface KnowledgeCaptureNoticeProps {
 /** Says for a moment what was kept of an adopted draft, and takes it back or tags it. */
 export function KnowledgeCaptureNotice({ notice, onClear }: KnowledgeCaptureNoticeProps) {
   const noticeId = notice?.id;
-  const clear = useEffectEvent(onClear);
   const [taggedId, setTaggedId] = useState<string>();
-  const [tagsSavedAfter, setTagsSavedAfter] = useState<string>();
-  const [lastId, setLastId] = useState(noticeId);
-  if (noticeId && noticeId !== lastId) {
-    setLastId(noticeId);
-    setTagsSavedAfter(undefined);
-  }
+  const [areTagsSaved, setTagsSaved] = useState(false);
+  const clear = useEffectEvent(onClear);
 
   useEffect(() => {
     if (!noticeId) return;
+    setTagsSaved(false);
     const timer = setTimeout(clear, SHOWN_MS);
     return () => clearTimeout(timer);
   }, [noticeId]);
@@ -47,11 +43,11 @@ export function KnowledgeCaptureNotice({ notice, onClear }: KnowledgeCaptureNoti
       {notice && (
         <CaptureLine key={notice.id} capture={notice.capture} onTag={setTaggedId} onUndone={onClear} />
       )}
-      {tagsSavedAfter && <StatusLine tone="good">标签已补充，条目仍在待整理</StatusLine>}
+      {areTagsSaved && <StatusLine tone="good">标签已补充，条目仍在待整理</StatusLine>}
       {taggedId && (
         <TagsDialog
           entryId={taggedId}
-          onSaved={() => setTagsSavedAfter(lastId)}
+          onSaved={() => setTagsSaved(true)}
           onClose={() => setTaggedId(undefined)}
         />
       )}
