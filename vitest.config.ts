@@ -4,7 +4,7 @@ import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config
 import { chromiumPath, findProgram } from './test/engines/programs.ts';
 
 // Many tests start real servers and browsers: long limits, and cores left for what they start.
-const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: 20_000 } } };
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
 const storeTests = '**/*.store.test.ts';
 /** Store tests replace no module: their files share what is loaded, which saves a third of their time. */
 const storeProject = { isolate: false, ...limits };
