@@ -86,6 +86,11 @@ const bargaining =
   /\b(?:discount|counter[ -]?offer|negotiate|negotiation|best price)\b|折扣|还价|议价|再便宜|价格能否/i;
 const samples = /\bsamples?\b|样品|试样/i;
 const priceAsked = /\b(?:quote|quotation|price|cost)\b|报价|价格|多少钱/i;
+const priceNamed = /\b(?:quote|quotation|price)\b|报价|单价|价格/i;
+const pricedAmount = /(?:\b(?:USD|EUR|GBP)|[$€£])\s*\d/i;
+
+/** A text that none of them fits tells nothing of a sale. */
+export const saleSignals = [bargaining, samples, priceAsked, priceNamed, pricedAmount];
 
 /** The newest message that speaks of the sale decides; an override by the user wins over all. */
 export function inferConversationStage(
@@ -135,6 +140,6 @@ function stageSignal({
 
 /** Whether a text names a price: an amount with its currency, or a word for price with a figure after it. */
 export function isQuote(text: string): boolean {
-  const price = text.search(/\b(?:quote|quotation|price)\b|报价|单价|价格/i);
-  return (price >= 0 && /\d/.test(text.slice(price))) || /(?:\b(?:USD|EUR|GBP)|[$€£])\s*\d/i.test(text);
+  const price = text.search(priceNamed);
+  return (price >= 0 && /\d/.test(text.slice(price))) || pricedAmount.test(text);
 }

@@ -17,7 +17,8 @@ interface CustomerClassification {
   reason: string;
 }
 
-const systemNotice =
+/** An automatic message, behind which nobody stands. */
+export const systemNotice =
   /verification code|one.time password|security code|do not share this code|验证码|校验码|系统通知/i;
 const businessHint = /quotation|catalog|MOQ|\b(?:FOB|CIF)\b|产品|采购|报价|包装|交期/i;
 

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { idSchema, instantSchema } from '../ids.ts';
+import { activityMetrics, currentMetrics, overviewPeriods } from './crm-overview.ts';
 
 // What the page asks of customers.
 
@@ -30,3 +31,17 @@ export const analyticsQuerySchema = z
     end: instantSchema.optional(),
   })
   .refine(({ start, end }) => !start === !end, '请同时提供开始和结束时间');
+
+/** Without an account the records of all count. */
+export const overviewScopeSchema = z.strictObject({ accountId: idSchema.optional() });
+
+export const currentQuerySchema = overviewScopeSchema.extend({ metric: z.enum(currentMetrics) });
+
+export const overviewRangeSchema = overviewScopeSchema.extend({
+  period: z.enum(overviewPeriods).default('week'),
+  start: instantSchema.optional(),
+  end: instantSchema.optional(),
+});
+export type OverviewRangeQuery = z.infer<typeof overviewRangeSchema>;
+
+export const activityQuerySchema = overviewRangeSchema.extend({ metric: z.enum(activityMetrics) });

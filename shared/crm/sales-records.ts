@@ -1,3 +1,4 @@
+import { compareCodeUnits } from '../text.ts';
 import { type SalesCreate, type SalesValue, salesAmountSchema } from './customer-sales.ts';
 
 /** One state of a record; the last one counts. */
@@ -63,12 +64,17 @@ function centsOf(amount: string | null): bigint | null {
   return BigInt(whole) * 100n + BigInt(fraction.padEnd(2, '0'));
 }
 
-/** The last said of several, whatever offsets their times are written with. */
+/** The last said of several, whatever offsets their times are written with; of those at one time the one noted last. */
 export function newestFeedback<Item extends Pick<CurrentSalesRecord, 'id' | 'current'>>(
   records: readonly Item[],
 ): Item | undefined {
   const time = ({ current }: Item) => Date.parse(current.occurredAt);
-  return records.toSorted((a, b) => time(b) - time(a) || (a.id < b.id ? 1 : -1))[0];
+  return records.toSorted(
+    (a, b) =>
+      time(b) - time(a) ||
+      compareCodeUnits(b.current.createdAt, a.current.createdAt) ||
+      compareCodeUnits(b.id, a.id),
+  )[0];
 }
 
 /** The one owner of all these accounts, if there is one. */

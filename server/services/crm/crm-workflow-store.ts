@@ -3,7 +3,7 @@ import { LocalRecords } from '../../../tools/files/local-records.ts';
 import type { Database } from '../../db/engine/database.ts';
 
 /** What the CRM notes beside its tables: under a conversation's id, or under that of a client task. */
-interface WorkflowRecord {
+export interface WorkflowRecord {
   /** What a person takes the contact for. */
   kind?: CustomerKind;
   /** On the client task, or on the conversation's own next step. */
@@ -52,6 +52,12 @@ export class CrmWorkflowStore {
   /** Empty when there is none. */
   async get(owner: string, id: string): Promise<WorkflowRecord> {
     return (await this.#records.all()).get(recordKey(owner, id)) ?? {};
+  }
+
+  /** All records of the owner as they are now, by the id that `get` takes. */
+  async ofOwner(owner: string): Promise<(id: string) => WorkflowRecord> {
+    const records = await this.#records.all();
+    return (id) => records.get(recordKey(owner, id)) ?? {};
   }
 
   set(owner: string, id: string, record: WorkflowRecord): Promise<void> {

@@ -1,0 +1,146 @@
+import { saleSignals } from '../../../shared/conversations/sales-stage.ts';
+import { systemNotice } from '../../../shared/crm/crm-workflow.ts';
+import type { Message } from '../../../shared/types.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { effectiveMessage } from '../messages/message-filters.ts';
+import { dbTime, requireOwner } from '../records.ts';
+
+/**
+ * What the overview reads besides customers and conversations. Each is one statement for all of an owner's conversations:
+ * the embedded engine serves one at a time, and messages that come in wait meanwhile.
+ */
+export const overviewRows = {
+  readAccountNames,
+  readContactNotes,
+  readRecentNotices,
+  readTellingMessages,
+  readSentQuotations,
+};
+
+/** The owner's accounts under the alias `a`, or one of them. */
+const ownAccounts = 'a.owner_user_id = $1 AND ($2::text IS NULL OR a.id = $2)';
+
+async function readAccountNames(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<Map<string, string>> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ id: string; name: string }>(
+    `SELECT a.id, a.name FROM channel_accounts a WHERE ${ownAccounts}`,
+    [owner, accountId],
+  );
+  return new Map(rows.map(({ id, name }) => [id, name]));
+}
+
+export interface ContactNotes {
+  id: string;
+  accountId: string;
+  customerId: string | null;
+  stage: string | null;
+  blocker: string | null;
+  alias: string;
+}
+
+/** What a person noted on contacts; the one changed last comes first. */
+async function readContactNotes(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<Map<string, ContactNotes>> {
+  requireOwner(owner);
+  const { rows } = await handle.query<ContactNotes>(
+    `SELECT p.id, p.account_id AS "accountId", p.customer_id AS "customerId", p.client_stage_override AS stage,
+       p.client_blocker AS blocker, p.alias
+     FROM contacts p JOIN channel_accounts a ON a.id = p.account_id
+     WHERE ${ownAccounts} ORDER BY p.updated_at DESC, p.id`,
+    [owner, accountId],
+  );
+  return new Map(rows.map((row) => [row.id, row]));
+}
+
+type SaidText = Pick<Message, 'conversationId' | 'body'>;
+
+/** Those of each conversation's 20 newest messages that may be automatic notices. */
+async function readRecentNotices(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<SaidText[]> {
+  requireOwner(owner);
+  // Without its limit PostgreSQL would join the chats first, and look for the oldest message again for each message.
+  const { rows } = await handle.query<SaidText>(
+    `SELECT m.conversation_id AS "conversationId", m.body
+     FROM (
+       SELECT c.id, (
+         SELECT n.id FROM messages n WHERE n.conversation_id = c.id AND n.imported = false
+         ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1 OFFSET 19) AS oldest_id
+       FROM conversations c JOIN channel_accounts a ON a.id = c.account_id
+       WHERE ${ownAccounts} LIMIT 1000000000) recent
+     LEFT JOIN messages oldest ON oldest.id = recent.oldest_id
+     JOIN messages m ON m.conversation_id = recent.id AND m.imported = false
+       AND m.occurred_at >= COALESCE(oldest.occurred_at, $4)
+       AND (oldest.id IS NULL OR m.occurred_at > oldest.occurred_at OR m.id >= oldest.id)
+     WHERE ${mentions(handle, 'm.body')}`,
+    [owner, accountId, loosely(systemNotice), dbTime(new Date(0))],
+  );
+  return rows;
+}
+
+export type TellingMessage = Pick<Message, 'id' | 'conversationId' | 'body' | 'direction' | 'occurredAt'>;
+
+/** The messages of all time that may tell how far a sale has come, or that nobody stands behind a contact. */
+async function readTellingMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<TellingMessage[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<TellingMessage>(
+    `SELECT m.id, m.conversation_id AS "conversationId", m.body, m.direction, m.occurred_at AS "occurredAt"
+     FROM messages m JOIN channel_accounts a ON a.id = m.account_id
+     WHERE ${ownAccounts} AND ${effectiveMessage('m')} AND ${mentions(handle, 'm.body')}
+     ORDER BY m.occurred_at, m.id`,
+    [owner, accountId, loosely(systemNotice, ...saleSignals)],
+  );
+  return rows;
+}
+
+/** Whether the text fits the third parameter. */
+function mentions({ kind }: DatabaseTransaction, column: string): string {
+  return `LOWER(${column}) ${kind === 'mysql' ? 'REGEXP' : '~'} $3`;
+}
+
+/** The engines write the edge of a word differently; without it they find too much, and the rules read it again. */
+function loosely(...patterns: RegExp[]): string {
+  return patterns.map(({ source }) => source.replaceAll('\\b', '').toLowerCase()).join('|');
+}
+
+export interface SentQuotation {
+  id: string;
+  number: string;
+  rootId: string;
+  revision: number;
+  conversationId: string;
+  validUntil: unknown;
+}
+
+/** Those that were not deleted since. */
+async function readSentQuotations(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<SentQuotation[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<SentQuotation & { payload: string; details: string | null }>(
+    `SELECT d.id, d.number, d.root_id AS "rootId", d.revision, d.conversation_id AS "conversationId",
+       d.payload_json AS payload, d.private_json AS details
+     FROM workbench_documents d JOIN channel_accounts a ON a.id = d.account_id
+     WHERE ${ownAccounts} AND d.owner_user_id = $1 AND d.type = 'QUOTATION' AND d.status = 'sent'`,
+    [owner, accountId],
+  );
+  return rows.flatMap(({ payload, details, ...quotation }) => {
+    if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
+    return { ...quotation, revision: Number(quotation.revision), validUntil: JSON.parse(payload).validUntil };
+  });
+}
