@@ -6,7 +6,8 @@ import { applicationRoot } from '../../../tools/runtime/roots.ts';
 export const MAX_TEXT = 40_000;
 const MAX_PICTURES = 3;
 const MAX_PIXELS = 120_000_000;
-const MAX_SIDE = 3000;
+/** What the engine is given at most. */
+const MAX_READABLE_PIXELS = 9_000_000;
 const LIMIT_MS = 45_000;
 const languages = ['eng', 'chi_sim'];
 
@@ -71,12 +72,19 @@ async function recognize(pictures: Buffer[], langPath: string): Promise<string> 
   }
 }
 
-/** Upright and on white, and no larger than letters need it: the engine would take gigabytes for a large photograph. */
+/**
+ * Upright and on white, and no larger than letters need it: the engine would take gigabytes for a large photograph. The
+ * area counts, not the height: a product page is often saved as one long, narrow picture.
+ */
 async function readablePicture(picture: Buffer): Promise<Buffer> {
   const { default: sharp } = await import('sharp');
-  return sharp(picture, { limitInputPixels: MAX_PIXELS, pages: 1 })
+  const source = sharp(picture, { limitInputPixels: MAX_PIXELS, pages: 1 });
+  const { width, height } = await source.metadata();
+  const scale = Math.min(1, Math.sqrt(MAX_READABLE_PIXELS / (width * height)));
+  const side = Math.ceil(Math.max(width, height) * scale);
+  return source
     .rotate()
-    .resize({ width: MAX_SIDE, height: MAX_SIDE, fit: 'inside', withoutEnlargement: true })
+    .resize({ width: side, height: side, fit: 'inside', withoutEnlargement: true })
     .flatten({ background: '#ffffff' })
     .png({ compressionLevel: 1 })
     .toBuffer();

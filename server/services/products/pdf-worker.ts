@@ -8,6 +8,8 @@ import { getDocument, type PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.
 const MAX_TEXT_PAGES = 20;
 const MAX_PICTURES = 3;
 const PICTURE_WIDTH = 1400;
+/** Of the tallest page that a PDF may have, in a usual width. A sliver as tall would take gigabytes. */
+const MAX_PICTURE_HEIGHT = 40_000;
 
 export interface PdfContent {
   pages: number;
@@ -55,9 +57,11 @@ async function picturesOf(document: PDFDocumentProxy): Promise<Uint8Array<ArrayB
   const pictures: Uint8Array<ArrayBuffer>[] = [];
   for (let number = 1; number <= Math.min(document.numPages, MAX_PICTURES); number++) {
     const page = await document.getPage(number);
-    const { width } = page.getViewport({ scale: 1 });
-    const viewport = page.getViewport({ scale: PICTURE_WIDTH / width });
-    const canvas = createCanvas(PICTURE_WIDTH, Math.ceil(viewport.height));
+    const { width, height } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({
+      scale: Math.min(PICTURE_WIDTH / width, MAX_PICTURE_HEIGHT / height),
+    });
+    const canvas = createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
     // The library's types know the canvas of browsers only.
     await page.render({ canvas: canvas as never, viewport }).promise;
     pictures.push(new Uint8Array(canvas.toBuffer('image/png')));

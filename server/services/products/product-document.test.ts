@@ -32,6 +32,7 @@ test.each([
   ],
   ['a PDF without its font', '.pdf', withoutFont, /^水泵产品规格书/, '模型抽取结果待核实'],
   ['a scanned PDF', '.pdf', await pdfOf([sheet]), /PUMP-200.*128\.50/s, '扫描版 PDF 仅识别前 1 页'],
+  ['a long, narrow picture', '.png', photographed('PUMP-200', ...Array(300).fill('')), /^PUMP-200$/, ''],
   ['a picture with the wrong name', '.jpg', sheet, /规格书.*PUMP-200/s, '识别文字需人工核实'],
 ])('%s is read', async (_, extension, bytes, text, warning) => {
   expect(await readProductDocument(bytes, extension, folder)).toEqual({

@@ -1,4 +1,5 @@
 import { DomainError } from '../../../shared/domain-error.ts';
+import { hasErrorCode } from '../../../tools/error-code.ts';
 import { MAX_TEXT, recognizeProductImages } from './image-text.ts';
 import { readPdfPages } from './pdf-pages.ts';
 
@@ -25,7 +26,11 @@ export async function readProductDocument(
     return { text, warning: `${TO_BE_CHECKED} ${RECOGNIZED}` };
   }
   if (!bytes.toString('latin1', 0, 5).startsWith('%PDF-')) throw pdfInvalid('不是有效的 PDF 文件');
-  const { pages, text, pictures } = await readPdfPages(bytes).catch(() => {
+  const { pages, text, pictures } = await readPdfPages(bytes).catch((error: unknown) => {
+    if (hasErrorCode(error, 'ERR_MODULE_NOT_FOUND')) {
+      const message = 'PDF 解析组件尚未就绪，请确认依赖安装完整后重试';
+      throw new DomainError('IMPORT_PDF_ENGINE', 503, message);
+    }
     throw pdfInvalid('PDF 无法读取，可能已损坏、加密或无法渲染，请另存后再导入');
   });
   if (pictures.length > 0) {
