@@ -17,13 +17,15 @@ interface Cell {
   value: string;
 }
 
+type Look = 'date' | 'percent';
+
 interface Workbook {
   files: WorkbookFiles;
   /** Paths, in the order of the tabs. */
   sheets: string[];
   sharedTexts: string;
-  /** Numbers of the styles that show a date. */
-  dateStyles: ReadonlySet<number>;
+  /** What the styles make of a number, by their own numbers. */
+  styles: ReadonlyMap<number, Look>;
   epochDay: number;
 }
 
@@ -57,14 +59,14 @@ async function describe(files: WorkbookFiles): Promise<Workbook> {
       if (name === 'workbookPr' && /^(1|true)$/.test(date1904)) epochDay = EPOCH_DAY_1904;
     },
   });
-  const dateStyles = await readDateStyles(files, part('styles'));
-  return { files, sheets, sharedTexts: part('sharedStrings'), dateStyles, epochDay };
+  const styles = await readStyles(files, part('styles'));
+  return { files, sheets, sharedTexts: part('sharedStrings'), styles, epochDay };
 }
 
-async function readDateStyles(files: WorkbookFiles, path: string): Promise<Set<number>> {
+async function readStyles(files: WorkbookFiles, path: string): Promise<Map<number, Look>> {
   const ownFormats = new Map<number, string>();
-  const dateStyles = new Set<number>();
-  let styles = 0;
+  const styles = new Map<number, Look>();
+  let count = 0;
   let isInCells = false;
   await readXml(files, path, {
     open(name, { numFmtId, formatCode = '' }) {
@@ -72,20 +74,26 @@ async function readDateStyles(files: WorkbookFiles, path: string): Promise<Set<n
       if (name === 'numFmt') ownFormats.set(format, formatCode);
       if (name === 'cellXfs') isInCells = true;
       if (name !== 'xf' || !isInCells) return;
-      if (isDateFormat(format, ownFormats.get(format))) dateStyles.add(styles);
-      styles++;
+      const look = lookOf(format, ownFormats.get(format));
+      if (look) styles.set(count, look);
+      count++;
     },
     close(name) {
       if (name === 'cellXfs') isInCells = false;
     },
   });
-  return dateStyles;
+  return styles;
 }
 
-function isDateFormat(id: number, code: string | undefined): boolean {
-  if (code === undefined) return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58);
+function lookOf(id: number, code: string | undefined): Look | undefined {
+  if (code === undefined) {
+    if (id === 9 || id === 10) return 'percent';
+    return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58) ? 'date' : undefined;
+  }
   // Without texts, colours, and what fills up the width.
-  return /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, ''));
+  const plain = code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, '');
+  if (plain.includes('%')) return 'percent';
+  return /[ymdhs]/i.test(plain) ? 'date' : undefined;
 }
 
 /** Stops as soon as there is more than may be imported. */
@@ -144,15 +152,22 @@ async function cellTexts(workbook: Workbook, rows: Cell[][]): Promise<string[][]
   return grid.filter((row) => row.some((text) => text.trim()));
 }
 
-function ownText({ dateStyles, epochDay }: Workbook, { type, style, value }: Cell): string {
+function ownText({ styles, epochDay }: Workbook, { type, style, value }: Cell): string {
   if (type === 'e') return '';
   if (type === 'b') return String(value === '1');
   if (type === 'd') return value.slice(0, 10);
   if (type !== 'n' || value === '') return value;
   const number = Number(value);
+  const look = styles.get(style);
+  if (look === 'percent') return `${asShown(number * 100)}%`;
   const date = new Date(Math.round((number - epochDay) * DAY_MS));
-  if (!dateStyles.has(style) || Number.isNaN(date.getTime())) return String(number);
+  if (look !== 'date' || Number.isNaN(date.getTime())) return asShown(number);
   return date.toISOString().slice(0, 10);
+}
+
+/** Spreadsheets show 15 digits at most, so that a worked-out 30.1 doesn't read 30.100000000000001. */
+function asShown(number: number): string {
+  return String(Number(number.toPrecision(15)));
 }
 
 /** Only those that the rows name: a workbook keeps the texts of all its sheets in one place. */
