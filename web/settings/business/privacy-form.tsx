@@ -16,7 +16,7 @@ export function PrivacyForm({ settings }: { settings: WorkbenchSettings }) {
       prohibited: typed.prohibited.map((line) => line.trim()).filter(Boolean),
     }),
   });
-  const { data, edit } = form;
+  const { data, edit, errorOf } = form;
 
   return (
     <SectionForm
@@ -27,7 +27,7 @@ export function PrivacyForm({ settings }: { settings: WorkbenchSettings }) {
       saveLabel="保存红线与隐私"
       savedText="已保存提交时的红线与隐私，后续修改请另行保存"
     >
-      <Field label="禁答项（每行一条）">
+      <Field label="禁答项（每行一条）" error={errorOf('prohibited')}>
         <TextArea
           name="prohibited"
           rows={6}

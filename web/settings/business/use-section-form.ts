@@ -62,12 +62,19 @@ export function useSectionForm<Section extends Typed, Typed extends object = Sec
       if (busy) return;
       const { data: section, error } = schema.safeParse(prepare(draft.data), { error: fieldWords });
       const [issue] = error?.issues ?? [];
-      const field = issue?.path.join('.') ?? '';
-      setFault(issue && { field, words: issue.message });
+      const place = issue && fieldAt(fields.current, issue.path);
+      setFault(issue && { field: place?.getAttribute('name') ?? '', words: issue.message });
       if (section) saving.mutate({ section, submission: draft.submission(section, true) });
-      else leadTo(fields.current?.querySelector(`[name="${field}"]`));
+      else leadTo(place);
     },
   };
+}
+
+/** The field of the path, the one that holds it among other lines, or the first of those that are wrong together. */
+function fieldAt(form: HTMLFormElement | null, path: PropertyKey[]): Element | null | undefined {
+  const name = path.join('.');
+  if (!name) return null;
+  return form?.querySelector(`[name="${name}"], [name^="${name}."]`) ?? fieldAt(form, path.slice(0, -1));
 }
 
 export type SectionFormState = Pick<

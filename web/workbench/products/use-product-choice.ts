@@ -24,7 +24,9 @@ export function useProductChoice(products: readonly Product[]) {
     choice: choice && { ...choice, product: newest(choice.product, listed) },
     choose(product: Product | undefined, focusField?: ProductField) {
       const { dirty, busy } = editing.current;
-      if (busy || (product && product.id === choice?.product?.id)) return;
+      const isOpen = product !== undefined && product.id === choice?.product?.id;
+      // Who is sent to one of its fields gets there, unless something was typed.
+      if (busy || (isOpen && (dirty || !focusField))) return;
       if (dirty && !confirm('产品资料有未保存修改。请先保存，或确定放弃修改后继续。')) return;
       editing.current = atRest;
       setChoice({ product, focusField, key: (choice?.key ?? 0) + 1 });
