@@ -1,6 +1,6 @@
 import type { Database } from './engine/database.ts';
 
-type BoundStore<Store> = {
+export type BoundStore<Store> = {
   [Name in keyof Store]: Store[Name] extends (handle: Database, ...args: infer Arguments) => infer Result
     ? (...args: Arguments) => Result
     : never;

@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import { text } from '../field-schemas.ts';
 
-export const freightAmountSchema = z.number().min(0).max(1e9);
+/** Past it freight is next to nothing for each unit, so what is worked out may stay there. */
+export const MOST_FREIGHT = 1e9;
+export const freightAmountSchema = z.number().min(0).max(MOST_FREIGHT);
 
 /** A shipment on its way inside the country. */
 export const freightInputSchema = z.strictObject({

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { DeliveryPlace } from '../pricing/delivery-places.ts';
+import { MOST_FREIGHT } from '../pricing/freight-input.ts';
 import { type CartonData, packingForQuantity } from '../pricing/packing.ts';
 import { marginAfterCommission } from '../pricing/price-decision.ts';
 import { type LandedQuoteRequest, landedQuoteRequestSchema } from '../pricing/quote-request.ts';
@@ -51,9 +52,6 @@ export interface QuantityPricingContext {
   costTiers: QuantityTier[];
   generatedAt: string;
 }
-
-/** Freight inputs take no more. Past it freight is next to nothing for each unit, so it may stay there. */
-const MOST_FREIGHT = 1e9;
 
 /** The same line of a shipment at another quantity. What other lines bring stays as it is. */
 export function requestAtQuantity(

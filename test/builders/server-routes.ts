@@ -22,6 +22,8 @@ export async function serverRoutes(
     allowPrivateAiEndpoints = false,
     allowPrivateProductPages = false,
     importsFolder = tmpdir(),
+    /** Where map, tariff and rate service stand. */
+    pricingServices = nobody.slice(0, -1),
   } = {},
 ) {
   const config = loadConfig({
@@ -34,6 +36,11 @@ export async function serverRoutes(
     AVATAR_STORAGE_PATH: tmpdir(),
     WORKBENCH_IMPORTS_PATH: importsFolder,
     PRODUCT_IMPORT_ALLOW_PRIVATE_URLS: String(allowPrivateProductPages),
+    AMAP_KEY: 'key',
+    HSCIQ_API_KEY: 'key',
+    AMAP_BASE_URL: pricingServices,
+    HSCIQ_BASE_URL: pricingServices,
+    EXCHANGE_RATE_URL: pricingServices,
     WA_WEB_PROXY_URL: nobody,
     META_PROXY_URL: nobody,
   });

@@ -1,7 +1,8 @@
+import { emptyProduct } from '../../shared/products/product.ts';
 import type { AccessRow, AccessWorld } from '../builders/access-world.ts';
 import { freightRates } from '../builders/freight.ts';
 
-export async function rows({ ask }: AccessWorld): Promise<AccessRow[]> {
+export async function rows({ ask, workbench, owner }: AccessWorld): Promise<AccessRow[]> {
   const lane = {
     ...{ originPort: 'Ningbo', destinationPort: 'Santos', containerType: '40HQ', unit: 'container' },
     ...{ rate: 2500, currency: 'USD', validFrom: '2026-01-01', validUntil: '2026-01-31' },
@@ -12,7 +13,24 @@ export async function rows({ ask }: AccessWorld): Promise<AccessRow[]> {
   const freight = { destination: '广东佛山', origin: '桂林', distanceKm: 250, totalCbm: 7 };
   const ends = { origin: '桂林', destination: '深圳' };
   const { body: template } = await ask('GET', '/workbench/fee-templates');
+  const pump = { ...emptyProduct, model: 'A-1', name: '水泵', exwPrice: 10 };
+  const product = await workbench.createProduct(owner, pump);
+  const path = `/workbench/products/${product.id}`;
+  const request = { qty: 100, currency: 'CNY' };
+  const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 20 }));
   return [
+    ['GET', '/workbench/pricing-settings', undefined, 200, 200],
+    ['PUT', '/workbench/pricing-settings', {}, 200, 200],
+    ['POST', '/workbench/products/quote-preview', { product, productId: product.id, request }, 200, 404],
+    ['POST', `${path}/quote`, request, 200, 404],
+    ['POST', `${path}/quote-calculation`, request, 200, 404],
+    ['GET', `${path}/quantity-pricing`, undefined, 200, 404],
+    ['POST', `${path}/quantity-tiers`, { request, bands }, 200, 404],
+    ['POST', `${path}/quantity-tiers/save`, { request, bands }, 200, 404],
+    [
+      ...(['POST', `${path}/negotiation-plans`] as const),
+      ...([{ request, currentUnitPrice: 20, discountPercent: 5 }, 200, 404] as const),
+    ],
     ['GET', '/workbench/fee-templates', undefined, 200, 200],
     ['PUT', '/workbench/fee-templates', { fees: template.fees }, 200, 200],
     ['POST', `/workbench/fee-templates/migration/${body.id}/ack`, {}, 200, 200],

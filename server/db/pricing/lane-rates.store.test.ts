@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import { type LaneRateInput, matchLaneRate } from '../../../shared/pricing/lane-rates.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { bindStores } from '../bind-stores.ts';
 import { laneRates } from './lane-rates.ts';
@@ -34,7 +34,7 @@ test('the rate that is valid today is found, and the last one after its end', as
     { ...lane, rate: 3000, validFrom: '2026-02-01', validUntil: '2026-02-28' },
   ]);
   const on = async (today: string) =>
-    (await store.matchingLaneRate('dora', { ...lane, originPort: ' NINGBO ' }, today))?.rate;
+    matchLaneRate(await store.listLaneRates('dora'), ' NINGBO ', 'Santos', '40HQ', today)?.rate;
   expect([
     await on('2025-12-31'),
     await on('2026-01-31'),

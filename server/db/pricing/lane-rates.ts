@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { type LaneRate, type LaneRateInput, matchLaneRate } from '../../../shared/pricing/lane-rates.ts';
-import type { ContainerType } from '../../../shared/pricing/ocean-input.ts';
+import type { LaneRate, LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import type { BoundStore } from '../bind-stores.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { now, requireOwner } from '../records.ts';
 
 /** What an owner's forwarders ask for containers. Inputs have passed their schema. */
-export const laneRates = { listLaneRates, matchingLaneRate, addLaneRates, editLaneRate, removeLaneRate };
+export const laneRates = { listLaneRates, addLaneRates, editLaneRate, removeLaneRate };
+export type LaneRateStore = BoundStore<typeof laneRates>;
 
 interface LaneRow {
   id: string;
@@ -42,16 +43,6 @@ async function listLaneRates(handle: DatabaseTransaction, owner: string): Promis
     updatedBy: row.updated_by,
     updatedAt: row.updated_at,
   }));
-}
-
-async function matchingLaneRate(
-  handle: DatabaseTransaction,
-  owner: string,
-  lane: { originPort: string; destinationPort: string; containerType: ContainerType },
-  today: string,
-): Promise<LaneRate | null> {
-  const { originPort, destinationPort, containerType } = lane;
-  return matchLaneRate(await listLaneRates(handle, owner), originPort, destinationPort, containerType, today);
 }
 
 /** All of them or none. */

@@ -1,3 +1,4 @@
+import type { z } from 'zod';
 import type { Currency } from '../../../shared/currencies.ts';
 import type { ExchangeRateSnapshot } from '../../../shared/pricing/exchange-rate.ts';
 import type { FreightConfig } from '../../../shared/pricing/freight-config.ts';
@@ -12,17 +13,37 @@ import type {
   SourceKind,
 } from '../../../shared/pricing/freight-settings.ts';
 import type { LaneRate, LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import type { ReceiptedQuote } from '../../../shared/pricing/owner-quote.ts';
+import type { LandedQuoteInput } from '../../../shared/pricing/quote-request.ts';
+import type { SafeQuote } from '../../../shared/pricing/safe-quote.ts';
 import type { ShipmentFees, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
 import type {
   HsSearch,
   HsVerification,
   RebateLookup,
 } from '../../../shared/pricing/sources/hs-candidates.ts';
+import type { Product, ProductInput } from '../../../shared/products/product.ts';
+import type {
+  NegotiationPlans,
+  negotiationInputSchema,
+} from '../../../shared/quotation/negotiation-input.ts';
+import type {
+  QuantityBand,
+  QuantityPricingContext,
+  QuantityTierRow,
+} from '../../../shared/quotation/quantity-tiers.ts';
+import type { WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
 import { request, withJson } from '../request.ts';
 
 const workbench = '/v1/workbench';
 
+const product = (id: string) => `${workbench}/products/${id}`;
+
 export const pricingRoutes = {
+  pricingSettings: () => request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`),
+  savePricingSettings: (input: WorkbenchSettings['pricing']) =>
+    request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`, withJson('PUT', input)),
+
   feeTemplates: () => request<ShipmentFeeTemplate>(`${workbench}/fee-templates`),
   saveFeeTemplates: (fees: ShipmentFees) =>
     request<ShipmentFeeTemplate>(`${workbench}/fee-templates`, withJson('PUT', { fees })),
@@ -74,4 +95,25 @@ export const pricingRoutes = {
   /** One `base` is worth `rate` of `quote`; null gives the fetched rate its place again. */
   overrideExchangeRate: (input: { base: Currency; quote: Currency; rate: number | null }) =>
     request<{ saved: true }>('/v1/exchange-rates/override', withJson('PUT', input)),
+
+  /** Of a product as it stands in a form. With the id of a saved one its cost tiers count. */
+  landedPreview: (input: ProductInput, asked: LandedQuoteInput, productId?: string) =>
+    request<ReceiptedQuote>(
+      `${workbench}/products/quote-preview`,
+      withJson('POST', { product: input, request: asked, productId }),
+    ),
+  landedQuote: (productId: string, asked: LandedQuoteInput) =>
+    request<ReceiptedQuote>(`${product(productId)}/quote-calculation`, withJson('POST', asked)),
+  /** Nothing but what a customer may see. */
+  productQuote: (productId: string, asked: LandedQuoteInput) =>
+    request<SafeQuote>(`${product(productId)}/quote`, withJson('POST', asked)),
+  quantityPricing: (productId: string) =>
+    request<QuantityPricingContext | null>(`${product(productId)}/quantity-pricing`),
+  quantityTiers: (productId: string, asked: LandedQuoteInput, bands: QuantityBand[], save = false) =>
+    request<{ rows: QuantityTierRow[]; saved: boolean; product?: Product }>(
+      `${product(productId)}/quantity-tiers${save ? '/save' : ''}`,
+      withJson('POST', { request: asked, bands }),
+    ),
+  negotiationPlans: (productId: string, input: z.input<typeof negotiationInputSchema>) =>
+    request<NegotiationPlans>(`${product(productId)}/negotiation-plans`, withJson('POST', input)),
 };
