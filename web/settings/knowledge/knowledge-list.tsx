@@ -38,7 +38,13 @@ export function KnowledgeList({ entries, onOpen, onEdit }: KnowledgeListProps) {
           const entry = entries[index];
           return (
             entry && (
-              <li key={entry.id} ref={rows.measure} data-index={index} data-off={!entry.active || undefined}>
+              // The first change of a shared entry gives it a new id: the focus stays in its row.
+              <li
+                key={entry.baseId ?? entry.id}
+                ref={rows.measure}
+                data-index={index}
+                data-off={!entry.active || undefined}
+              >
                 <EntryRow
                   entry={entry}
                   busy={patch.isPending}
