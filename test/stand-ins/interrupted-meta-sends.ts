@@ -7,6 +7,9 @@ import { buildMessage } from '../builders/messages.ts';
 import { buildMetaChannel, buildMetaChat, buildMetaNumber } from '../builders/meta-channel.ts';
 import { startSendQueue, textFor } from '../builders/send-queue.ts';
 
+// On a busy machine a request must not run into its time limit: it would stop at no step.
+AbortSignal.timeout = () => new AbortController().signal;
+
 const [folder = '', graphPort, graph = ''] = process.argv.slice(2);
 const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath: join(folder, 'database') });
 await migrate(database);

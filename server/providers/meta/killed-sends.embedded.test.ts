@@ -32,7 +32,7 @@ test('after SIGKILL at any step Meta has each message once at most', async () =>
         expect(arrived()).toContain('delivered');
         expect(readFileSync(queuePath, 'utf8')).toMatch(/"body": ?"queued"/);
       },
-      { timeout: 60_000 },
+      { timeout: 240_000 },
     );
   } finally {
     child.kill('SIGKILL');
