@@ -34,3 +34,9 @@ export function languageDisplay(value: string): Language {
     }
   );
 }
+
+/** The language in which somebody who writes in this one can be answered, if there is one. */
+export function answerLanguage(written: string | null): string | undefined {
+  const { value } = languageDisplay(written ?? '');
+  return languages.find((known) => known.value === value)?.value;
+}

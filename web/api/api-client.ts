@@ -1,4 +1,5 @@
 import { accountRoutes } from './routes/accounts.ts';
+import { aiDraftRoutes } from './routes/ai-drafts.ts';
 import { aiModelRoutes } from './routes/ai-models.ts';
 import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
@@ -24,6 +25,7 @@ export const apiClient = joined(
   pricingRoutes,
   knowledgeRoutes,
   aiModelRoutes,
+  aiDraftRoutes,
   translationRoutes,
 );
 

@@ -138,6 +138,15 @@ export const queries = {
     events: { 'translation.preference.changed': 'again' },
     groups: ['models'],
   }),
+  /** Of one conversation. Any message in it may make a draft old; what becomes of a message doesn't. */
+  aiDraft: queryOf('ai-draft', apiClient.aiDraft, {
+    events: {
+      'message.*': (draft, { data }, conversationId) =>
+        data.conversationId === conversationId ? undefined : draft,
+      'message.status.changed': (draft) => draft,
+    },
+  }),
+  aiDraftStats: query('ai-draft-stats', apiClient.aiDraftStats),
   messageTranslations: ownQuery('message-translation'),
   draftTranslations: ownQuery('draft-translation'),
 };

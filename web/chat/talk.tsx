@@ -10,6 +10,8 @@ import { refreshCustomerWork } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { NewChatButton } from '../contacts/new-chat-button.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
+import { AiDraftPanel } from '../panels/ai-drafts/ai-draft-panel.tsx';
+import { AiDraftProvider } from '../panels/ai-drafts/ai-draft-provider.tsx';
 import { useMessagesWithUnsent, useNewestSend } from '../sending/use-outbox.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
@@ -89,13 +91,16 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
           <NewChatButton accountId={account.id} />
         </footer>
       ) : (
-        <Composer
-          account={account}
-          conversation={conversation}
-          choice={choice}
-          customerLanguage={customerLanguage(messages.data ?? [])}
-          providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
-        />
+        <AiDraftProvider conversation={conversation}>
+          <AiDraftPanel />
+          <Composer
+            account={account}
+            conversation={conversation}
+            choice={choice}
+            customerLanguage={customerLanguage(messages.data ?? [])}
+            providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
+          />
+        </AiDraftProvider>
       )}
       {nextStepFor && (
         <NextStepDialog

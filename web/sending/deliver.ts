@@ -20,6 +20,8 @@ export interface OutgoingMessage {
   id: string;
   body: string;
   attachment?: OutgoingAttachment;
+  /** The run that drafted the words. */
+  aiDraftRunId?: string;
   sentAt: string;
 }
 
@@ -95,11 +97,12 @@ export async function withdraw(
 }
 
 function postMessage([accountId, conversationId]: ChatName, message: OutgoingMessage): Promise<Message> {
-  const { id: clientMessageId, body, attachment } = message;
-  if (!attachment) return apiClient.sendMessage(conversationId, { accountId, clientMessageId, body });
+  const { id: clientMessageId, body, attachment, aiDraftRunId } = message;
+  const target = { accountId, clientMessageId, ...(aiDraftRunId && { aiDraftRunId }) };
+  if (!attachment) return apiClient.sendMessage(conversationId, { ...target, body });
   const { file } = attachment;
   const kind = attachmentKind(file);
-  return apiClient.sendMedia(conversationId, { accountId, clientMessageId, kind, file, caption: body });
+  return apiClient.sendMedia(conversationId, { ...target, kind, file, caption: body });
 }
 
 function outcomeOf(error: unknown): FailedDelivery['outcome'] {

@@ -21,6 +21,8 @@ export interface OutboxState {
   /** What the user has sent, oldest first. That one is on its way; each of the others waits until the one before left. */
   line: readonly OutgoingMessage[];
   error: string | null;
+  /** The run whose draft stands in the field, edited or not. */
+  aiDraftRunId?: string | undefined;
   /** The last message that did not simply leave. The error is about it, until the conversation shows it. */
   stopped?: StoppedMessage | undefined;
 }
@@ -67,7 +69,22 @@ export class Outbox {
   type(text: string): void {
     const { stopped } = this.#state;
     const isTouched = stopped?.isBack && textBehind(text, stopped) === undefined;
-    this.#change({ text, ...(isTouched && { stopped: { ...stopped, isBack: false } }) });
+    this.#change({
+      text,
+      ...(isTouched && { stopped: { ...stopped, isBack: false } }),
+      ...(!text.trim() && { aiDraftRunId: undefined }),
+    });
+  }
+
+  /** Puts a draft behind what is being written. */
+  insert(draft: string, aiDraftRunId: string): void {
+    this.type(joinLines(this.#state.text.replace(/\n$/, ''), draft));
+    this.#change({ aiDraftRunId });
+  }
+
+  /** From here on the text is the user's own. */
+  forgetDraft(): void {
+    this.#change({ aiDraftRunId: undefined });
   }
 
   /** Puts a text in the place of what is being written. */
@@ -110,7 +127,7 @@ export class Outbox {
 
   /** Sends the files and the text, which is the caption of the first new file. */
   send(): void {
-    const { attachments, line } = this.#state;
+    const { attachments, line, aiDraftRunId } = this.#state;
     const { again, written } = partsOf(this.#state);
     const body = written.trim();
     const captioned = attachments.find(({ retained }) => !retained);
@@ -119,15 +136,21 @@ export class Outbox {
       return;
     }
     const sentAt = new Date().toISOString();
+    const isOfAgain = again !== undefined && again.aiDraftRunId === aiDraftRunId;
+    const source = aiDraftRunId === undefined ? {} : { aiDraftRunId };
+    const words = { body, ...(!isOfAgain && source) };
     const added: OutgoingMessage[] = attachments.map((attachment) => ({
       id: attachment.id,
-      body: attachment === captioned ? body : '',
+      ...(attachment === captioned ? words : { body: '' }),
       attachment,
       sentAt,
     }));
-    if (body && !captioned) added.push({ id: crypto.randomUUID(), body, sentAt });
-    if (again) added.unshift({ id: again.id, body: again.body, sentAt });
-    this.#change({ text: '', attachments: [], line: [...line, ...added], error: null, stopped: undefined });
+    if (body && !captioned) added.push({ id: crypto.randomUUID(), ...words, sentAt });
+    if (again) added.unshift({ id: again.id, body: again.body, ...(isOfAgain && source), sentAt });
+    this.#change({
+      ...{ text: '', attachments: [], line: [...line, ...added] },
+      ...{ error: null, stopped: undefined, aiDraftRunId: undefined },
+    });
     this.resume();
   }
 
@@ -171,8 +194,11 @@ export class Outbox {
     const isBack = outcome === 'refused';
     const retained = outcome === 'retained' || attachment?.retained === true;
     const failed = attachment && outcome !== 'uncertain' ? [{ ...attachment, error, retained }] : [];
-    const words = (isBack ? line : waiting).map(({ body }) => body);
+    const back = isBack ? line : waiting;
+    const drafted = back.find((message) => message.aiDraftRunId);
+    const words = back.map(({ body }) => body);
     this.#change({
+      aiDraftRunId: this.#state.aiDraftRunId ?? drafted?.aiDraftRunId,
       text: joinLines(...words, text),
       attachments: [...failed, ...waiting.flatMap((message) => message.attachment ?? []), ...attachments],
       line: [],
@@ -203,7 +229,10 @@ export class Outbox {
 
   /** Forgets everything; a send that is still running changes nothing when it ends. */
   clear(): void {
-    this.#change({ text: '', attachments: [], line: [], error: null, stopped: undefined });
+    this.#change({
+      ...{ text: '', attachments: [], line: [] },
+      ...{ error: null, stopped: undefined, aiDraftRunId: undefined },
+    });
   }
 
   #change(change: Partial<OutboxState>): void {

@@ -1,3 +1,4 @@
+import { DraftAdoptionStats } from '../panels/ai-drafts/draft-adoption-stats.tsx';
 import { TranslationSourceSetting } from '../panels/translation/translation-source-setting.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { ModelManagementPanel } from './ai-models/model-management-panel.tsx';
@@ -11,6 +12,7 @@ export function TranslationSection() {
       <Fold id="translation-display" form="card" title="翻译显示">
         <TranslationSourceSetting />
       </Fold>
+      <DraftAdoptionStats />
     </>
   );
 }

@@ -4,8 +4,8 @@ import {
   type AiDraftStats,
   type DraftPreference,
 } from '../../../shared/ai-drafts/draft.ts';
-import { baseLanguage } from '../../../shared/ai-drafts/draft-language.ts';
 import { roundScaled } from '../../../shared/rounding.ts';
+import { answerLanguage } from '../../../shared/translation/languages.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { toBoolean } from '../records.ts';
 import { polledFingerprint } from './ai-draft-fingerprint.ts';
@@ -85,14 +85,13 @@ async function settledRun(
   return { status, error };
 }
 
-/** What the user chose, else what the customer writes. */
+/** What the user chose, else what the customer writes, as far as that can be answered in. */
 function preferenceOf(row: SnapshotRow | undefined, newest: readonly DraftMessage[]): DraftPreference {
-  const heard = newest.findLast((message) => message.direction === 'inbound' && message.source_language);
-  const language = row?.language ?? baseLanguage(heard?.source_language ?? 'en');
-  return {
-    language: baseLanguage(language) === 'zh' ? 'zh-CN' : language,
-    bilingual: toBoolean(row?.bilingual),
-  };
+  const heard = newest.findLast(
+    (message) => message.direction === 'inbound' && answerLanguage(message.source_language),
+  );
+  const language = answerLanguage(row?.language ?? heard?.source_language ?? null);
+  return { language: language ?? 'en', bilingual: toBoolean(row?.bilingual) };
 }
 
 function isWaiting(newest: readonly DraftMessage[]): boolean {

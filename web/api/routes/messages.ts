@@ -18,9 +18,10 @@ const send = (path: string, options: Parameters<typeof request>[1]) =>
 export const messageRoutes = {
   sendMessage: (conversationId: string, input: z.input<typeof messageSchema>) =>
     send(`/v1/conversations/${conversationId}/messages`, withJson('POST', input)),
-  sendMedia: (conversationId: string, { accountId, clientMessageId, kind, file, caption = '' }: Upload) => {
+  sendMedia: (conversationId: string, { file, caption = '', aiDraftRunId, ...target }: Upload) => {
     const mimeType = file.type || 'application/octet-stream';
-    const query = { accountId, clientMessageId, kind, fileName: file.name, mimeType, caption };
+    const source = aiDraftRunId ? { aiDraftRunId } : {};
+    const query = { ...target, ...source, fileName: file.name, mimeType, caption };
     return send(`/v1/conversations/${conversationId}/media?${new URLSearchParams(query)}`, {
       method: 'POST',
       headers: { 'content-type': mimeType },

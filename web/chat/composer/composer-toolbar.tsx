@@ -1,5 +1,7 @@
 import { languageDisplay } from '../../../shared/translation/languages.ts';
+import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
 import { LanguagePicker } from '../../panels/translation/language-picker.tsx';
+import { Button } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 
 const own = languageDisplay('zh-CN');
@@ -9,14 +11,22 @@ interface ComposerToolbarProps {
   onLanguage: (language: string) => void;
 }
 
-/** From which language into which the unsent text is translated. */
+/** From which language into which the unsent text is translated, and the way to a first draft. */
 export function ComposerToolbar({ language, onLanguage }: ComposerToolbarProps) {
+  const { snapshot, isOpen, isPending, generate } = useAiDraft();
   return (
     <div className="row">
       <span className="note">
         {own.label.replace('（简体）', '')} <LatinText text={own.code} /> →
       </span>
       <LanguagePicker label="客户语言" value={language} onChange={onLanguage} />
+      {!isOpen && !snapshot?.result && (
+        <span className="push">
+          <Button size="small" kind="quiet" disabled={isPending} onClick={generate}>
+            帮我想想
+          </Button>
+        </span>
+      )}
     </div>
   );
 }

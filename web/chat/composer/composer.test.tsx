@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { queryClient } from '../../api/query-client.ts';
+import { AiDraftProvider } from '../../panels/ai-drafts/ai-draft-provider.tsx';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { ModelReadinessContext } from '../../settings/ai-models/model-readiness.ts';
 import { Composer } from './composer.tsx';
@@ -13,6 +14,8 @@ afterEach(() => {
   vi.restoreAllMocks();
   queryClient.clear();
 });
+
+const noDraft = { preference: { language: 'en', bilingual: false }, status: 'idle', result: null };
 
 /**
  * The field of a chat of its own, opened to type in it, and the texts that it posts. Each is answered only when the test
@@ -23,7 +26,8 @@ async function openField(unsent = '') {
   outgoingSends.outbox(conversation.accountId, conversation.id).type(unsent);
   const posted: string[] = [];
   const answers: ((answer: object | Error) => void)[] = [];
-  vi.spyOn(window, 'fetch').mockImplementation((_address, options) => {
+  vi.spyOn(window, 'fetch').mockImplementation((address, options) => {
+    if (String(address).endsWith('/ai-draft')) return Promise.resolve(Response.json(noDraft));
     if (options?.method !== 'POST') return Promise.resolve(Response.json([]));
     const { body, text } = JSON.parse(String(options.body));
     posted.push(body ?? `translate ${text}`);
@@ -35,13 +39,15 @@ async function openField(unsent = '') {
   await render(
     <QueryClientProvider client={queryClient}>
       <WithModel>
-        <Composer
-          account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
-          conversation={conversation}
-          choice={conversation}
-          customerLanguage={undefined}
-          providerEnabled
-        />
+        <AiDraftProvider conversation={conversation}>
+          <Composer
+            account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
+            conversation={conversation}
+            choice={conversation}
+            customerLanguage={undefined}
+            providerEnabled
+          />
+        </AiDraftProvider>
       </WithModel>
     </QueryClientProvider>,
   );

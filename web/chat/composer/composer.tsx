@@ -1,15 +1,17 @@
 import { useQuery } from '@tanstack/react-query';
 import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
-import { type KeyboardEvent, type SubmitEvent, useRef } from 'react';
+import { type KeyboardEvent, type SubmitEvent, useEffect, useRef } from 'react';
 import { languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
+import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
+import { KnowledgeCaptureNotice } from '../../panels/knowledge/capture-notice.tsx';
 import { RelatedKnowledge } from '../../panels/knowledge/related-knowledge.tsx';
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { textInWriting } from '../../sending/outbox.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button, IconButton, TextButton } from '../../ui/button.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Spinner } from '../../ui/placeholders.tsx';
 import { AttachmentChip } from '../attachments/attachment-chip.tsx';
@@ -42,8 +44,10 @@ export function Composer({
   customerLanguage,
   providerEnabled,
 }: ComposerProps) {
+  const draft = useAiDraft();
+  const preference = draft.snapshot?.preference;
   const { outbox, ...state } = useOutbox(conversation);
-  const { text, attachments, line, error } = state;
+  const { text, attachments, line, error, aiDraftRunId } = state;
   const sentFiles = line.flatMap(({ attachment }) => attachment ?? []);
   const isSendingFiles = sentFiles.length > 0;
   const files = [...sentFiles, ...attachments];
@@ -52,7 +56,7 @@ export function Composer({
     accountId: account.id,
     conversationId: conversation.id,
     text: textInWriting(state),
-    customerLanguage,
+    customerLanguage: preference?.language ?? customerLanguage,
     onTake: (taken) => outbox.rewrite(taken),
   });
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;
@@ -66,6 +70,10 @@ export function Composer({
   });
   const chooser = useRef<HTMLInputElement>(null);
   const field = useFieldFocus(choice);
+  const adoptedId = draft.captured?.id;
+  useEffect(() => {
+    if (adoptedId) field.current?.focus({ preventScroll: true });
+  }, [adoptedId, field]);
 
   function attach(files: readonly File[], errors: readonly string[] = []) {
     const checked = validateAttachments(files, attachments.length);
@@ -114,7 +122,20 @@ export function Composer({
           )}
         </div>
       )}
-      <ComposerToolbar language={translation.language} onLanguage={translation.chooseLanguage} />
+      <ComposerToolbar
+        language={translation.language}
+        onLanguage={(language) => {
+          translation.chooseLanguage(language);
+          draft.savePreference({ language, bilingual: preference?.bilingual ?? false });
+        }}
+      />
+      {aiDraftRunId && (
+        <div className="spread note">
+          来源：AI 草稿 · 可编辑，需手动发送
+          <TextButton onClick={() => outbox.forgetDraft()}>移除来源标记</TextButton>
+        </div>
+      )}
+      <KnowledgeCaptureNotice notice={draft.captured} onClear={draft.clearCaptured} />
       <DraftTranslationPreview
         translation={translation}
         onChosen={() => field.current?.focus({ preventScroll: true })}

@@ -1,16 +1,11 @@
-import { languageDisplay, languages } from '../../../shared/translation/languages.ts';
+import { answerLanguage } from '../../../shared/translation/languages.ts';
 import type { Message } from '../../../shared/types.ts';
 
 /** What the customer last wrote in, of the languages that can be answered in. */
 export function customerLanguage(messages: readonly Message[]): string | undefined {
   const last = messages.findLast(
     ({ direction, messageType, sourceLanguage }) =>
-      direction === 'inbound' && messageType === 'text' && sourceLanguage && isAnswerable(sourceLanguage),
+      direction === 'inbound' && messageType === 'text' && answerLanguage(sourceLanguage),
   );
-  return last?.sourceLanguage ? languageDisplay(last.sourceLanguage).value : undefined;
-}
-
-function isAnswerable(language: string): boolean {
-  const { value } = languageDisplay(language);
-  return languages.some((known) => known.value === value);
+  return last && answerLanguage(last.sourceLanguage);
 }

@@ -1,0 +1,24 @@
+import type { z } from 'zod';
+import type { AiDraftSnapshot, AiDraftStats, DraftPreference } from '../../../shared/ai-drafts/draft.ts';
+import type { insertDraftSchema } from '../../../shared/ai-drafts/draft-schema.ts';
+import type { KnowledgeCapture } from '../../../shared/knowledge/knowledge.ts';
+import { request, withJson } from '../request.ts';
+
+const draftOf = (conversationId: string) => `/v1/conversations/${conversationId}/ai-draft`;
+
+export const aiDraftRoutes = {
+  aiDraft: (conversationId: string) => request<AiDraftSnapshot>(draftOf(conversationId)),
+  /** Is answered when the draft is there. */
+  generateAiDraft: (conversationId: string, signal: AbortSignal) =>
+    request<AiDraftSnapshot>(draftOf(conversationId), { ...withJson('POST', { trigger: 'manual' }), signal }),
+  cancelAiDraft: (conversationId: string) =>
+    request<AiDraftSnapshot>(`${draftOf(conversationId)}/cancel`, withJson('POST', {})),
+  saveDraftPreference: (conversationId: string, preference: DraftPreference) =>
+    request<AiDraftSnapshot>(`${draftOf(conversationId)}/preferences`, withJson('PATCH', preference)),
+  insertAiDraft: (conversationId: string, runId: string, input: z.input<typeof insertDraftSchema>) =>
+    request<{ capture: KnowledgeCapture | null }>(
+      `${draftOf(conversationId)}/${runId}/insert`,
+      withJson('POST', input),
+    ),
+  aiDraftStats: () => request<AiDraftStats>('/v1/ai/draft-stats'),
+};
