@@ -44,3 +44,8 @@ function standsAlone(text: string, word: string, neighbour: string): boolean {
 function alone(pattern: string, neighbour: string): string {
   return `(?<!${neighbour})(?:${pattern})(?!${neighbour})`;
 }
+
+/** Takes "12,480.50" from a message, but not "4,38": read as 438 it would be a hundred times the price. */
+export function withoutGroups(text: string): string {
+  return /^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
+}

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { withoutGroups } from '../text.ts';
 import { emptyProduct, type ProductInput } from './product.ts';
 
 // What was found in a price list, a picture or on a web page, until the owner has looked at each product.
@@ -86,7 +87,7 @@ export function fieldValue(field: ImportField, text: string): FoundProduct[Impor
   }
   if (typeof usual === 'string') return text;
   if (text === '') return null;
-  const digits = text.replaceAll(',', '').replace(/%$/, '');
+  const digits = withoutGroups(text.replace(/%$/, ''));
   return /^\d+(\.\d+)?$/.test(digits) ? Number(digits) : text;
 }
 

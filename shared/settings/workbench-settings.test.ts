@@ -6,6 +6,7 @@ import {
   identitySchema,
   pricingSettingsSchema,
   settingsInputSchema,
+  validateModelForm,
 } from './workbench-settings.ts';
 
 const origin = (name: string, isDefault: boolean) => ({ name, address: '宁波市北仑区', isDefault });
@@ -55,4 +56,16 @@ test('a whole document has to fit its column', () => {
   expect(settingsInputSchema.parse(input)).toEqual(input);
   const long = { ...input, privacy: { ...privacy, prohibited: Array(50).fill('禁'.repeat(500)) } };
   expect(settingsInputSchema.safeParse(long).error?.issues[0]?.message).toBe('设置内容过长，请缩短后再保存');
+});
+
+test.each([
+  [{}, true, null],
+  [{ apiKey: 'k' }, false, null],
+  [{ apiKey: ' ' }, false, '请填写 API Key。'],
+  [{ clearApiKey: true }, true, '请填写 API Key。'],
+  [{ model: ' ' }, true, '请填写模型地址和模型名。'],
+  [{ temperature: 3 }, true, '请检查模型地址、模型名和温度（0–2）。'],
+])('a model form with %j, a key being stored: %s', (changes, hasSavedKey, problem) => {
+  const model = { baseUrl: 'https://models.example/v1', model: 'm', temperature: 0.3, ...changes };
+  expect(validateModelForm(model, hasSavedKey)).toBe(problem);
 });

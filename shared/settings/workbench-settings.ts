@@ -27,6 +27,18 @@ const modelFormSchema = z.strictObject({
   clearApiKey: z.boolean().optional(),
 });
 
+/** What keeps the model section from being used, or null. */
+export function validateModelForm(
+  model: z.input<typeof modelFormSchema>,
+  hasSavedKey: boolean,
+): string | null {
+  const { data } = modelFormSchema.safeParse(model);
+  if (!data) return '请检查模型地址、模型名和温度（0–2）。';
+  if (!data.baseUrl || !data.model) return '请填写模型地址和模型名。';
+  const keepsKey = hasSavedKey && !data.clearApiKey;
+  return data.apiKey?.trim() || keepsKey ? null : '请填写 API Key。';
+}
+
 export const identitySchema = z.strictObject({
   company: text(200),
   categories: text(2000),

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
+import { withoutGroups } from '../../shared/text.ts';
 import styles from './amount-input.module.css';
 import { useFieldControl } from './field.tsx';
 
@@ -39,11 +40,6 @@ export function AmountInput({ value, onChange, unit, disabled, ...rest }: Amount
       {unit && <span className={styles.unit}>{unit}</span>}
     </span>
   );
-}
-
-/** Takes "12,480.50" from a message, but not "4,38": read as 438 it would be a hundred times the price. */
-function withoutGroups(text: string): string {
-  return /^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
 }
 
 function parseAmount(text: string): number | null {

@@ -155,11 +155,12 @@ test('columns find their fields, and cells become what the fields hold', () => {
     '型号',
     '利润率（%）',
     '每箱体积',
+    '国内运费',
     '别的',
   ];
   const mapping = suggestMapping(headers);
-  expect(mapping.map(({ column }) => column)).toEqual([0, 1, 2, 3, 4, 6, 7]);
-  const row = [' A-1 ', '', 'usd', 'a.jpg; b.jpg；\nc.jpg', '1,234.50', 'B', '13%', 'about 5', 'x'];
+  expect(mapping.map(({ column }) => column)).toEqual([0, 1, 2, 3, 4, 6, 7, 8]);
+  const row = [' A-1 ', '', 'usd', 'a.jpg; b.jpg；\nc.jpg', '1,234.50', 'B', '13%', 'about 5', '4,38', 'x'];
   expect(mapProductRow(row, mapping)).toEqual({
     ...emptyProduct,
     model: 'A-1',
@@ -168,5 +169,6 @@ test('columns find their fields, and cells become what the fields hold', () => {
     exwPrice: 1234.5,
     profitRate: 13,
     cbm: 'about 5',
+    inlandFreight: '4,38',
   });
 });
