@@ -29,6 +29,25 @@ export function verifyCrmToken(secret: string | undefined, token: string): CrmId
   return { userId: data.sub, authVersion: data.ver || 1 };
 }
 
+const TOKEN_SECONDS = 10 * 60;
+
+/** Who asks, as the CRM wants it: it takes the token for a login of that user. */
+export function crmIdentityToken(secret: string, userId: string): string {
+  const iat = Math.floor(Date.now() / 1000);
+  const claims = {
+    ver: 1,
+    sub: userId,
+    iss: 'velmora-crm',
+    aud: 'velmora-crm-web',
+    iat,
+    exp: iat + TOKEN_SECONDS,
+  };
+  const content = [{ alg: 'HS256', typ: 'JWT' }, claims]
+    .map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
+    .join('.');
+  return `${content}.${createHmac('sha256', secret).update(content).digest('base64url')}`;
+}
+
 function isSigned(content: string, signature: string, secret: string): boolean {
   const expected = createHmac('sha256', secret).update(content).digest();
   const given = Buffer.from(signature, 'base64url');
