@@ -9,6 +9,7 @@ import { intakeMutationKey, useIsIntakeBusy } from './intake-requests.ts';
 import { ProductDrafts } from './product-drafts.tsx';
 import { ProductFileSource, ProductWebSource } from './product-sources.tsx';
 
+const MOST_BYTES = 10 * 1024 * 1024;
 const titles = { file: '文档导入', website: '官网抓取', drafts: '待确认产品草稿' };
 
 export type IntakeMode = keyof typeof titles;
@@ -26,10 +27,12 @@ export function ProductIntakeModal({ mode, onClose, onConfirmed }: ProductIntake
   const isBusy = useIsIntakeBusy();
   const receive = useMutation({
     mutationKey: intakeMutationKey,
-    mutationFn: (source: File | string) =>
-      typeof source === 'string'
-        ? apiClient.fetchProductWebsite(source)
-        : apiClient.uploadProductIntake(source),
+    async mutationFn(source: File | string) {
+      if (typeof source === 'string') return apiClient.fetchProductWebsite(source);
+      // The server would name the limit of attachments, which is another one.
+      if (source.size > MOST_BYTES) throw new Error('产品资料不能超过 10MB，请拆分后再导入');
+      return apiClient.uploadProductIntake(source);
+    },
     onSuccess: show,
   });
 
