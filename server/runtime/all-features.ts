@@ -6,6 +6,7 @@ import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
 import { conversationsFeature } from './features/conversations.ts';
 import { crmFeature } from './features/crm.ts';
+import { explanationsFeature } from './features/explanations.ts';
 import { historyFeature } from './features/history.ts';
 import { intelligenceFeature } from './features/intelligence.ts';
 import { knowledgeFeature } from './features/knowledge.ts';
@@ -46,6 +47,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(messagesFeature(base, drafts));
   add(intelligenceFeature(base));
   add(translationFeature(base));
+  add(explanationsFeature(base));
   add(aiModelsFeature(base));
   // The last: whoever guards or hears messages has started by then.
   add(channelsFeature(base));

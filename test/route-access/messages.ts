@@ -21,6 +21,8 @@ export async function rows(world: AccessWorld): Promise<AccessRow[]> {
     ['GET', `/messages/${message.id}/media`, undefined, 200, 404],
     ['POST', `/messages/${message.id}/media/retry`, undefined, 409, 404],
     ['POST', `/messages/${message.id}/revoke`, { accountId }, 409, 404],
+    // The owner has no model.
+    ['POST', `/messages/${message.id}/explain`, {}, 409, 404],
     ['GET', '/media-retention', undefined, 200, 200],
     ['PUT', '/media-retention', { mode: 'days', days: 30 }, 200, 200],
     ['GET', '/workbench/operations', undefined, 200, 200],

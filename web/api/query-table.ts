@@ -149,6 +149,7 @@ export const queries = {
   aiDraftStats: query('ai-draft-stats', apiClient.aiDraftStats),
   messageTranslations: ownQuery('message-translation'),
   draftTranslations: ownQuery('draft-translation'),
+  messageExplanations: ownQuery('message-explanation'),
 };
 
 type Family = FamilyOf<(typeof queries)[keyof typeof queries]>;

@@ -1,5 +1,9 @@
 import type { z } from 'zod';
 import type {
+  explainMessageSchema,
+  MessageExplanation,
+} from '../../../shared/explanations/message-explanation.ts';
+import type {
   mediaRetentionSchema,
   mediaUploadSchema,
   messageSchema,
@@ -32,6 +36,9 @@ export const messageRoutes = {
     send(`/v1/conversations/${conversationId}/template-messages`, withJson('POST', input)),
   revokeMessage: (id: string, accountId: string) =>
     request<Message>(`/v1/messages/${id}/revoke`, withJson('POST', { accountId })),
+  /** Asks the owner's model, or gives what it said before. */
+  explainMessage: (id: string, input: z.input<typeof explainMessageSchema>) =>
+    request<MessageExplanation>(`/v1/messages/${id}/explain`, withJson('POST', input)),
 
   /** An address for pictures, players and downloads; it asks for nothing itself. */
   mediaUrl: (id: string) => `${apiRoot}/v1/messages/${id}/media`,

@@ -6,7 +6,9 @@ import type { Account, Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { formatLocalDay } from '../../format/dates.ts';
 import { useSendQueue } from '../../notices/use-send-queue.ts';
+import { MessageExplanation } from '../../panels/explanations/message-explanation.tsx';
 import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
+import { Button } from '../../ui/button.tsx';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
@@ -79,6 +81,7 @@ function Messages({
     mutationFn: ({ id }: Message) => apiClient.revokeMessage(id, account.id),
     onSuccess: () => setRevoking(undefined),
   });
+  const [explained, setExplained] = useState<readonly string[]>([]);
   const { copy, copied } = useCopying();
   const { data: sendQueue } = useSendQueue();
   const unrecorded = sendQueue?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
@@ -111,6 +114,10 @@ function Messages({
   const { range } = rows;
   const translations = useAutoTranslation(range ? messages.slice(range.startIndex, range.endIndex + 1) : []);
 
+  function toggleExplanation(id: string) {
+    setExplained(explained.includes(id) ? explained.filter((open) => open !== id) : [...explained, id]);
+  }
+
   return (
     <div ref={setList} className={styles.list}>
       <div className={styles.all} style={{ height: rows.getTotalSize() }}>
@@ -120,6 +127,7 @@ function Messages({
             if (!message) return null;
             const before = messages[index - 1];
             const day = formatLocalDay(message.occurredAt);
+            const isExplained = explained.includes(message.id);
             const isNewDay = !before || formatLocalDay(before.occurredAt) !== day;
             return (
               <div key={key} data-index={index} ref={rows.measureElement}>
@@ -135,9 +143,23 @@ function Messages({
                   }
                   onMenu={(x, y, selectedText) => setMenu({ message, selectedText, x, y })}
                   translation={<TranslationBlock message={message} translations={translations} />}
-                  actions={<TranslateButton message={message} translations={translations} />}
+                  actions={
+                    <>
+                      <TranslateButton message={message} translations={translations} />
+                      {message.body.trim() && (
+                        <Button
+                          size="small"
+                          aria-expanded={isExplained}
+                          onClick={() => toggleExplanation(message.id)}
+                        >
+                          解释
+                        </Button>
+                      )}
+                    </>
+                  }
                   note={copied?.messageId === message.id && <CopyNote hasFailed={copied.hasFailed} />}
                 >
+                  {isExplained && !message.revokedAt && <MessageExplanation messageId={message.id} />}
                   {revoke.error && revoke.variables.id === message.id && (
                     <AlertLine>{revoke.error.message}</AlertLine>
                   )}

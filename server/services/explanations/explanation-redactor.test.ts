@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { explanationRedactor } from './explanation-redactor.ts';
+
+test.each([
+  [['+8613800000000'], 'Call +86 138 0000 0000 or 86-138-0000-0000', 'Call 客户 or 客户'],
+  [['+8613800000000'], '13800000000, Tel: 13800000000', '13800000000, Tel: 客户'],
+  [
+    ['Blue Harbor'],
+    'Blue Harbor, a blue bag, 请Harbor确认, Harbors',
+    '客户, a 客户 bag, 请客户确认, Harbors',
+  ],
+  [['M', 'US', '王明'], 'MOQ 5, USD 5, us, 你好王明先生', 'MOQ 5, USD 5, 客户, 你好客户先生'],
+  [['a+b(c'], 'Ask a+b(c now', 'Ask 客户 now'],
+  [[null, ''], 'x.y@mail.example.com, 4915112345678:2@s.whatsapp.net', '客户, 客户'],
+])('of %j nothing is left in "%s"', (identities, text, hidden) => {
+  expect(explanationRedactor(identities)(text)).toBe(hidden);
+});
