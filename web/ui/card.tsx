@@ -29,6 +29,22 @@ export function Card({ id, title, note, actions, children }: CardProps) {
   );
 }
 
+/** A part with a head of its own inside a card that folds, or in a window. */
+export function CardPart({ id, title, note, actions, children }: CardProps) {
+  return (
+    <section id={id} className={styles.part}>
+      <header className="spread">
+        <RowText>
+          <h3 className="heading">{title}</h3>
+          {note && <p className="note">{note}</p>}
+        </RowText>
+        {actions}
+      </header>
+      {children}
+    </section>
+  );
+}
+
 /** What stands in a card and is not a list. */
 export function CardBody({ children }: { children: ReactNode }) {
   return <div className={styles.body}>{children}</div>;

@@ -6,6 +6,8 @@ import {
   type WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { refreshPricing } from '../../api/refresh.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Check } from '../../ui/check.tsx';
@@ -26,11 +28,13 @@ type Typed = Omit<BusinessPricing, 'marginTiers'> & {
 
 /** Where goods leave from, and what they have to earn. */
 export function BusinessPricingForm({ settings }: { settings: WorkbenchSettings }) {
-  const form = useSectionForm<BusinessPricing, Typed>({
+  const form = useSectionForm<BusinessPricing, WorkbenchSettings, Typed>({
     settings,
+    queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ business }) => business,
     schema: businessPricingSchema,
     save: apiClient.saveBusinessPricing,
+    refresh: refreshPricing,
   });
   const { data, edit, errorOf } = form;
   const { marginTiers } = data;

@@ -3,10 +3,14 @@ import { queries } from '../../api/query-table.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Button } from '../../ui/button.tsx';
 import { Card } from '../../ui/card.tsx';
+import { Fold } from '../../ui/fold.tsx';
 import { leadTo } from '../../ui/lead-to.ts';
 import { StatusLine } from '../../ui/notes.tsx';
 import { LoadError } from '../../ui/placeholders.tsx';
 import { Chip, Chips } from '../../ui/segments.tsx';
+import { ShipmentFeeSettings } from '../../workbench/quotation/freight/shipment-fee-settings.tsx';
+import { FreightSettings } from '../pricing/freight-settings.tsx';
+import { LaneRateSettings } from '../pricing/lane-rate-settings.tsx';
 import { BusinessPricingForm } from './business-pricing-form.tsx';
 import { IdentityForm } from './identity-form.tsx';
 import { PrivacyForm } from './privacy-form.tsx';
@@ -15,6 +19,9 @@ import { PrivacyForm } from './privacy-form.tsx';
 const sections = {
   identity: '基础身份',
   'business-pricing': '发货地与利润',
+  'shipment-fees': '按票费用',
+  freight: '国内运费',
+  ocean: '海运运价',
   privacy: '红线与隐私',
 };
 
@@ -45,6 +52,11 @@ export function BusinessSettingsSections() {
       </div>
       <IdentityForm settings={settings} />
       <BusinessPricingForm settings={settings} />
+      <Fold form="card" title="进阶：运费、费用模板与海运运价（按需展开）">
+        <FreightSettings />
+        <ShipmentFeeSettings />
+        <LaneRateSettings />
+      </Fold>
       <Card
         id="products"
         title="产品资料"

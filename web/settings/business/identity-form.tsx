@@ -1,5 +1,6 @@
 import { identitySchema, type WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
 import { Check } from '../../ui/check.tsx';
 import { Field, FieldGroup, Fields, Input, TextArea } from '../../ui/field.tsx';
 import { SectionForm } from './section-form.tsx';
@@ -21,6 +22,7 @@ const exportMarkets = [
 export function IdentityForm({ settings }: { settings: WorkbenchSettings }) {
   const form = useSectionForm({
     settings,
+    queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ identity }) => identity,
     schema: identitySchema,
     save: apiClient.saveIdentity,

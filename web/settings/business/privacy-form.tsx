@@ -1,5 +1,6 @@
 import { privacySchema, type WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
 import { Check } from '../../ui/check.tsx';
 import { Field, FieldGroup, TextArea } from '../../ui/field.tsx';
 import { SectionForm } from './section-form.tsx';
@@ -8,6 +9,7 @@ import { useSectionForm } from './use-section-form.ts';
 export function PrivacyForm({ settings }: { settings: WorkbenchSettings }) {
   const form = useSectionForm({
     settings,
+    queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ privacy }) => privacy,
     schema: privacySchema,
     save: apiClient.savePrivacy,

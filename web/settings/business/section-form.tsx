@@ -1,6 +1,6 @@
 import type { ReactNode, SubmitEvent } from 'react';
 import { Button } from '../../ui/button.tsx';
-import { Card, CardBody } from '../../ui/card.tsx';
+import { Card, CardBody, CardPart } from '../../ui/card.tsx';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { SectionSaveNote } from '../section-save-note.tsx';
 import type { SectionFormState } from './use-section-form.ts';
@@ -14,11 +14,25 @@ interface SectionFormProps {
   form: SectionFormState;
   saveLabel: string;
   savedText: string;
+  /** Stands inside a fold or a window, which are cards already. */
+  inside?: boolean;
+  /** Whether what was typed is complete enough to be saved. */
+  isReady?: boolean;
   children: ReactNode;
 }
 
 /** A card of the business settings with its own button to save it. */
-export function SectionForm({ id, title, label, form, saveLabel, savedText, children }: SectionFormProps) {
+export function SectionForm({
+  id,
+  title,
+  label,
+  form,
+  saveLabel,
+  savedText,
+  inside = false,
+  isReady = true,
+  children,
+}: SectionFormProps) {
   const { ref, dirty, busy, isSaved, refusal } = form;
 
   function submit(event: SubmitEvent) {
@@ -26,20 +40,23 @@ export function SectionForm({ id, title, label, form, saveLabel, savedText, chil
     form.submit();
   }
 
+  const head = { id, title, actions: <SectionSaveNote label={label} dirty={dirty} busy={busy} /> };
+  const fields = (
+    <form ref={ref} className="stack" noValidate onSubmit={submit}>
+      {children}
+      {refusal && <AlertLine>{refusal}</AlertLine>}
+      <div className="row wrap">
+        <Button type="submit" kind={dirty ? 'primary' : undefined} busy={busy} disabled={!dirty || !isReady}>
+          {saveLabel}
+        </Button>
+        {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
+      </div>
+    </form>
+  );
+  if (inside) return <CardPart {...head}>{fields}</CardPart>;
   return (
-    <Card id={id} title={title} actions={<SectionSaveNote label={label} dirty={dirty} busy={busy} />}>
-      <CardBody>
-        <form ref={ref} className="stack" noValidate onSubmit={submit}>
-          {children}
-          {refusal && <AlertLine>{refusal}</AlertLine>}
-          <div className="row wrap">
-            <Button type="submit" kind={dirty ? 'primary' : undefined} busy={busy} disabled={!dirty}>
-              {saveLabel}
-            </Button>
-            {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
-          </div>
-        </form>
-      </CardBody>
+    <Card {...head}>
+      <CardBody>{fields}</CardBody>
     </Card>
   );
 }

@@ -1,32 +1,37 @@
-import { useMutation } from '@tanstack/react-query';
+import { type QueryKey, useMutation } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import type { z } from 'zod';
-import type { WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
 import { queryClient } from '../../api/query-client.ts';
-import { queryKeys } from '../../api/query-keys.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { leadTo } from '../../ui/lead-to.ts';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import type { SettingsDraftSubmission } from '../settings-draft.ts';
 import { useSettingsDraft } from '../use-settings-draft.ts';
 
-interface SectionFormNeeds<Typed extends object, Section extends Typed> {
-  settings: WorkbenchSettings;
-  sectionOf: (settings: WorkbenchSettings) => Section;
+interface SectionFormNeeds<Typed extends object, Section extends Typed, Settings> {
+  /** As they were read under the key; the answer to a save takes their place. */
+  settings: Settings;
+  queryKey: QueryKey;
+  /** The same object for the same settings. */
+  sectionOf: (settings: Settings) => Typed;
   schema: z.ZodType<Section>;
-  save: (section: Section) => Promise<WorkbenchSettings>;
+  save: (section: Section) => Promise<Settings>;
+  /** Has read again what else the section decides. */
+  refresh?: () => Promise<void>;
   /** What is left out of the check: blank lines, for one. */
   prepare?: (typed: Typed) => Typed;
 }
 
 /** A section of the settings that is typed, checked and saved on its own. */
-export function useSectionForm<Section extends Typed, Typed extends object = Section>({
+export function useSectionForm<Section extends Typed, Settings, Typed extends object = Section>({
   settings,
+  queryKey,
   sectionOf,
   schema,
   save,
+  refresh = async () => {},
   prepare = (typed) => typed,
-}: SectionFormNeeds<Typed, Section>) {
+}: SectionFormNeeds<Typed, Section, Settings>) {
   const draft = useSettingsDraft<Typed>(sectionOf(settings));
   const fields = useRef<HTMLFormElement>(null);
   const [fault, setFault] = useState<{ field: string; words: string }>();
@@ -36,9 +41,10 @@ export function useSectionForm<Section extends Typed, Typed extends object = Sec
       save(section),
     onSuccess(saved, { submission }) {
       draft.acknowledge(sectionOf(saved), submission);
-      queryClient.setQueryData(queryKeys.workbenchSettings, saved);
+      queryClient.setQueryData<Settings>(queryKey, saved);
     },
     onError: (_, { submission }) => draft.reject(submission),
+    onSettled: refresh,
   });
   const { dirty } = draft;
   const busy = saving.isPending;

@@ -1,0 +1,117 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { Currency } from '../../../shared/currencies.ts';
+import { type LanePasteRow, parseLanePaste } from '../../../shared/pricing/lane-paste.ts';
+import type { LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { refreshPricing } from '../../api/refresh.ts';
+import { Button } from '../../ui/button.tsx';
+import { CurrencySelect } from '../../ui/currency-select.tsx';
+import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
+import { Fold } from '../../ui/fold.tsx';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
+import { laneUnitLabel } from './lane-rate-row-editor.tsx';
+
+interface Pasted {
+  text: string;
+  currency: Currency;
+  validFrom: string;
+  validUntil: string;
+}
+
+/** Takes over a forwarder's list; the user sees each line before anything is kept. */
+export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFrom' | 'validUntil'>) {
+  const [pasted, setPasted] = useState<Pasted>({ text: '', currency: 'USD', validFrom, validUntil });
+  const [preview, setPreview] = useState<LanePasteRow[]>([]);
+  const [fault, setFault] = useState('');
+  const lanes = preview.flatMap(({ value }) => value ?? []);
+  const isBlank = pasted.text.trim() === '';
+
+  const importing = useMutation({
+    mutationFn: ({ rows }: { rows: LaneRateInput[]; from: Pasted }) => apiClient.importLaneRates(rows),
+    onSuccess(_, { from }) {
+      // What was pasted meanwhile is another list.
+      if (pasted === from) edit({ text: '' });
+    },
+    onSettled: refreshPricing,
+  });
+  const busy = importing.isPending;
+  useUnsavedChangesGuard(!isBlank, busy, '业务资料');
+
+  function edit(changes: Partial<Pasted>) {
+    setPasted({ ...pasted, ...changes });
+    setPreview([]);
+    setFault('');
+  }
+
+  function show() {
+    try {
+      setPreview(parseLanePaste(pasted.text, pasted));
+    } catch (error) {
+      setFault((error as Error).message);
+    }
+  }
+
+  const refusal = fault || importing.error?.message;
+  return (
+    <Fold title="粘贴货代运价表">
+      <p className="note">
+        三列：航线 / 柜型 / 价格。支持 Excel 制表符、CSV 或 | 分隔，例如「深圳 → Hamburg　40HQ　USD
+        3000」。有效期由你确认后再保存。
+      </p>
+      <Field label="货代运价表">
+        <TextArea rows={4} value={pasted.text} onChange={({ target }) => edit({ text: target.value })} />
+      </Field>
+      <Fields>
+        <Field label="默认币种">
+          <CurrencySelect value={pasted.currency} onChange={(currency) => edit({ currency })} />
+        </Field>
+        <Field label="生效日期">
+          <Input
+            type="date"
+            value={pasted.validFrom}
+            onChange={({ target }) => edit({ validFrom: target.value })}
+          />
+        </Field>
+        <Field label="截止日期">
+          <Input
+            type="date"
+            value={pasted.validUntil}
+            onChange={({ target }) => edit({ validUntil: target.value })}
+          />
+        </Field>
+      </Fields>
+      {preview.length > 0 && (
+        <ul className="stack" data-gap="tight">
+          {preview.map(({ line, value, error }) => (
+            <li key={line} className={error ? 'text-bad' : undefined}>
+              第 {line} 行：{value ? laneText(value) : error}
+            </li>
+          ))}
+        </ul>
+      )}
+      {refusal && <AlertLine>{refusal}</AlertLine>}
+      {importing.isSuccess && <StatusLine tone="good">已导入 {importing.data.length} 条海运运价</StatusLine>}
+      <div className="row wrap">
+        <Button disabled={isBlank} onClick={show}>
+          解析预览
+        </Button>
+        <Button
+          kind={lanes.length > 0 ? 'primary' : undefined}
+          busy={busy}
+          disabled={lanes.length === 0 || lanes.length < preview.length}
+          onClick={() => importing.mutate({ rows: lanes, from: pasted })}
+        >
+          确认导入 {lanes.length} 条
+        </Button>
+      </div>
+    </Fold>
+  );
+}
+
+function laneText(lane: LaneRateInput): string {
+  const price = `${lane.rate} ${lane.currency}/${laneUnitLabel(lane.unit)}`;
+  const ports = `${lane.originPort} → ${lane.destinationPort}`;
+  return `${ports} · ${lane.containerType} · ${price} · ${lane.validFrom} 至 ${lane.validUntil}`;
+}
