@@ -22,16 +22,21 @@ export function useSettingsAnchor(page: RefObject<HTMLElement | null>, anchor: s
     }
 
     let frame = 0;
-    const sizes = new ResizeObserver(() => {
+    const bringSoon = () => {
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(bring);
-    });
+    };
+    const sizes = new ResizeObserver(bringSoon);
+    // What comes into a closed fold changes no size.
+    const arrivals = new MutationObserver(bringSoon);
     const stop = () => {
       cancelAnimationFrame(frame);
       sizes.disconnect();
+      arrivals.disconnect();
       for (const move of moves) window.removeEventListener(move, stop, true);
     };
     sizes.observe(content);
+    arrivals.observe(content, { childList: true, subtree: true });
     for (const move of moves) window.addEventListener(move, stop, true);
     return stop;
   }, [page, anchor]);

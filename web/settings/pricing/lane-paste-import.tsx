@@ -46,8 +46,9 @@ export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFr
   }
 
   function show() {
+    const { text, ...defaults } = pasted;
     try {
-      setPreview(parseLanePaste(pasted.text, pasted));
+      setPreview(parseLanePaste(text, defaults));
     } catch (error) {
       setFault((error as Error).message);
     }
