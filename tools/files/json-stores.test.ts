@@ -75,10 +75,12 @@ describe('OwnerJsonFile', () => {
       entry?.counts.push(2);
       throw new Error('refused');
     });
+    const neighbour = store.change('u_admin', add(3));
     await expect(refusal).rejects.toThrow('refused');
+    await neighbour;
     await blockWrites();
-    await expect(store.change('u_admin', add(3))).rejects.toThrow('无法保存配置');
-    expect(store.read('u_admin')).toEqual({ counts: [1] });
+    await expect(store.change('u_admin', add(4))).rejects.toThrow('无法保存配置');
+    expect(store.read('u_admin')).toEqual({ counts: [1, 3] });
   });
 
   test.each([

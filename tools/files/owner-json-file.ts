@@ -14,11 +14,19 @@ interface OwnerJsonFileOptions<Entry> {
   unwritable?: (cause: unknown) => Error;
 }
 
+interface PendingChange<Entry> {
+  owner: string;
+  change: (entry: Entry | undefined) => Entry | undefined;
+  resolve: () => void;
+  reject: (reason: unknown) => void;
+}
+
 /** Settings by owner in one JSON file. A change counts, also in memory, only once the file holds it. */
 export class OwnerJsonFile<Entry> {
   readonly #options: OwnerJsonFileOptions<Entry>;
   readonly #changes = new TaskChains();
   #owners: ReadonlyMap<string, Entry> | null;
+  #pending: PendingChange<Entry>[] = [];
 
   constructor(options: OwnerJsonFileOptions<Entry>) {
     this.#options = options;
@@ -48,15 +56,26 @@ export class OwnerJsonFile<Entry> {
    * Replaces the owner's entry by what `change` makes of it; `undefined` removes it. Changes run one after another,
    * each on the result of the one before. What `change` throws reaches the caller, and nothing is written.
    */
-  change(owner: string, change: (entry: Entry | undefined) => Entry | undefined): Promise<void> {
-    return this.#changes.run('file', async () => {
+  change(owner: string, change: PendingChange<Entry>['change']): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    this.#pending.push({ owner, change, resolve, reject });
+    void this.#changes.run('file', () => this.#writePending());
+    return promise;
+  }
+
+  /** What was asked for during the last write goes into a single one. */
+  async #writePending(): Promise<void> {
+    let changes = this.#pending.splice(0);
+    if (changes.length === 0) return;
+    try {
       const owners = new Map(this.#loaded());
-      const entry = change(structuredClone(owners.get(owner)));
-      if (entry === undefined) owners.delete(owner);
-      else owners.set(owner, entry);
-      await this.#write(owners);
+      changes = changes.filter((pending) => applyTo(owners, pending));
+      if (changes.length > 0) await this.#write(owners);
       this.#owners = owners;
-    });
+      for (const { resolve } of changes) resolve();
+    } catch (error) {
+      for (const { reject } of changes) reject(error);
+    }
   }
 
   async #write(owners: ReadonlyMap<string, Entry>): Promise<void> {
@@ -74,6 +93,22 @@ export class OwnerJsonFile<Entry> {
   #loaded(): ReadonlyMap<string, Entry> {
     if (this.#owners === null) throw new Error(`${this.#options.path} has not been loaded`);
     return this.#owners;
+  }
+}
+
+/** False for a change that threw: its caller knows, and the others go on without it. */
+function applyTo<Entry>(
+  owners: Map<string, Entry>,
+  { owner, change, reject }: PendingChange<Entry>,
+): boolean {
+  try {
+    const entry = change(structuredClone(owners.get(owner)));
+    if (entry === undefined) owners.delete(owner);
+    else owners.set(owner, entry);
+    return true;
+  } catch (error) {
+    reject(error);
+    return false;
   }
 }
 

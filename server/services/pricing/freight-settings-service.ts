@@ -57,7 +57,7 @@ export class FreightSettingsService {
 
   constructor(needs: FreightSettingsNeeds) {
     this.#needs = needs;
-    this.#file = new OwnerJsonFile({
+    this.#file = new OwnerJsonFile<PricingEntry>({
       path: needs.path,
       parse: (value) => z.looseObject({}).parse(value),
       unreadable: '运费与数据源配置无法读取，请检查 .data/config/pricing.json',
