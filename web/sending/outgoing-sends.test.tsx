@@ -304,3 +304,25 @@ test('a browser that keeps nothing loses no text', () => {
   outbox.type('typed');
   expect(outbox.read().text).toBe('typed');
 });
+
+test('a draft is named with the message that it became, until its words are gone or the user says otherwise', async () => {
+  const { outbox, isIdle } = openChat();
+  const named = () =>
+    vi.mocked(window.fetch).mock.calls.map(([, options]) => JSON.parse(String(options?.body)).aiDraftRunId);
+  outbox.type('Hello');
+  outbox.insert('Which size?', 'run-1');
+  expect(outbox.read().text).toBe('Hello\nWhich size?');
+  answers = [{ code: 'AI_DRAFT_SOURCE_INVALID' }];
+  outbox.send();
+  await isIdle();
+  expect(outbox.read()).toMatchObject({ text: 'Hello\nWhich size?', aiDraftRunId: 'run-1' });
+  outbox.forgetDraft();
+  outbox.send();
+  await isIdle();
+  outbox.insert('Which size?', 'run-2');
+  outbox.type(' ');
+  outbox.type('My own words');
+  outbox.send();
+  await isIdle();
+  expect(named()).toEqual(['run-1', undefined, undefined]);
+});

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { liveMessages, selectMessages } from './draft-messages.ts';
+import { recent, selectMessages } from './draft-messages.ts';
 
 /** The last full fingerprint of a few chats, with what the probe said then. */
-const remembered = new Map<string, { probe: string; fingerprint: string }>();
+const remembered = new Map<string, { probe: string; fingerprint: string; madeAt: number }>();
 const REMEMBERED_CHATS = 200;
+/** The probe doesn't see that one of the older messages was revoked. */
+const REMEMBERED_MS = 60_000;
 
 /** What a draft is made from: any new, edited or revoked message and any change of the preference alters it. */
 export async function conversationFingerprint(
@@ -21,35 +23,37 @@ export async function conversationFingerprint(
   }
   const fingerprint = hash.digest('hex');
   remembered.delete(conversationId);
-  remembered.set(conversationId, { probe, fingerprint });
+  remembered.set(conversationId, { probe, fingerprint, madeAt: Date.now() });
   const [oldest] = remembered.size > REMEMBERED_CHATS ? remembered.keys() : [];
   if (oldest) remembered.delete(oldest);
   return fingerprint;
 }
 
-/** For those who ask every moment: reads the whole chat again only when the probe has moved. */
+/**
+ * For those who ask every moment: reads the whole chat again only when the probe has moved. What is stored, inserted or
+ * sent by it is checked against the full one.
+ */
 export async function polledFingerprint(
   handle: DatabaseTransaction,
   owner: string,
   conversationId: string,
 ): Promise<string> {
   const last = remembered.get(conversationId);
-  if (last?.probe === (await fingerprintProbe(handle, owner, conversationId))) return last.fingerprint;
+  const isFresh = last !== undefined && Date.now() - last.madeAt < REMEMBERED_MS;
+  if (isFresh && last.probe === (await fingerprintProbe(handle, owner, conversationId))) {
+    return last.fingerprint;
+  }
   return conversationFingerprint(handle, owner, conversationId);
 }
 
+/** Costs the same in a chat of any length, which a count of its messages would not. */
 async function fingerprintProbe(
   handle: DatabaseTransaction,
   owner: string,
   conversationId: string,
 ): Promise<string> {
-  const { rows } = await handle.query(
-    `SELECT COUNT(*) AS messages, MAX(m.occurred_at) AS newest, SUM(LENGTH(m.body)) AS size ${liveMessages}`,
-    [owner, conversationId],
-  );
-  return JSON.stringify([owner, await preferenceText(handle, owner, conversationId), rows[0]], (_, value) =>
-    typeof value === 'bigint' ? String(value) : value,
-  );
+  const newest = await recent(handle, owner, conversationId);
+  return JSON.stringify([owner, await preferenceText(handle, owner, conversationId), newest]);
 }
 
 async function preferenceText(

@@ -12,10 +12,12 @@ export interface DraftMessage {
   source_language: string | null;
 }
 
-/** The messages that a draft may be about; the first two parameters are owner and conversation. */
-export const liveMessages = `FROM messages m
-  JOIN channel_accounts a ON a.id = m.account_id AND a.owner_user_id = $1
-  WHERE m.conversation_id = $2 AND ${liveMessage('m')}`;
+/**
+ * The messages that a draft may be about; the first two parameters are owner and conversation. Of COALESCE a database
+ * without statistics expects nothing: it then walks back on the index instead of sorting the whole chat.
+ */
+const liveMessages = `FROM messages m WHERE m.conversation_id = $2 AND m.imported = false AND COALESCE(
+  ${liveMessage('m')} AND m.account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $1), false)`;
 
 const columns = 'm.id, m.body, m.direction, m.occurred_at, m.message_type, m.source_language';
 
@@ -41,6 +43,7 @@ export async function recent(
   conversationId: string,
   count = 10,
 ): Promise<DraftMessage[]> {
-  const order = 'ORDER BY m.occurred_at DESC, m.id DESC LIMIT $3';
-  return (await selectMessages(handle, owner, conversationId, order, [count])).reverse();
+  // As a parameter the limit would be unknown to PostgreSQL, which then prepares to give the whole chat.
+  const order = `ORDER BY m.occurred_at DESC, m.id DESC LIMIT ${Math.trunc(count)}`;
+  return (await selectMessages(handle, owner, conversationId, order)).reverse();
 }

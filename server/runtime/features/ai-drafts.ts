@@ -30,6 +30,7 @@ export function aiDraftsFeature(
     name: 'ai-drafts',
     drafts,
     draftService,
+    stop: () => draftService.stop(),
     routes: { '/api/v1': aiDraftRoutes({ drafts, service: draftService }) },
   };
 }

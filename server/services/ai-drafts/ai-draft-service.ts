@@ -44,9 +44,15 @@ const RECENT_MESSAGES = 6;
 /** Writes two replies to a customer when the user asks for them. What comes in never starts one: each costs money. */
 export class AiDraftService {
   readonly #needs: AiDraftNeeds;
+  readonly #stopping = new AbortController();
 
   constructor(needs: AiDraftNeeds) {
     this.#needs = needs;
+  }
+
+  /** The server ends: nobody will wait for what a model still writes. */
+  stop(): void {
+    this.#stopping.abort();
   }
 
   async verify(owner: string, conversationId: string): Promise<Conversation> {
@@ -83,7 +89,7 @@ export class AiDraftService {
     owner: string,
     conversationId: string,
     { providerId, trigger }: GenerateDraft,
-    caller?: AbortSignal,
+    caller: AbortSignal,
   ): Promise<AiDraftSnapshot> {
     const { drafts, knowledge, now } = this.#needs;
     const startedAt = now();
@@ -92,7 +98,8 @@ export class AiDraftService {
     const runId = await drafts.claim(owner, conversationId, trigger);
     if (!runId) return this.snapshot(owner, conversationId);
 
-    const watch = new DraftWatch(() => drafts.active(owner, conversationId, runId), caller);
+    const isActive = () => drafts.active(owner, conversationId, runId);
+    const watch = new DraftWatch(isActive, this.#stopping.signal, caller);
     const tokens = { prompt: 0, completion: 0 };
     const calls = { owner, model, signal: watch.signal, limitMs: AI_DRAFT_TIMEOUT_MS, tokens };
     try {

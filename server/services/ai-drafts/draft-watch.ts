@@ -13,9 +13,9 @@ export class DraftWatch {
   readonly #limit = AbortSignal.timeout(AI_DRAFT_TIMEOUT_MS);
   readonly #poll: NodeJS.Timeout;
 
-  constructor(isActive: () => Promise<boolean>, caller?: AbortSignal) {
+  constructor(isActive: () => Promise<boolean>, ...ends: AbortSignal[]) {
     const retired = new AbortController();
-    this.signal = AbortSignal.any([this.#limit, retired.signal, ...(caller ? [caller] : [])]);
+    this.signal = AbortSignal.any([this.#limit, retired.signal, ...ends]);
     let isAsking = false;
     this.#poll = setInterval(async () => {
       if (isAsking) return;
