@@ -5,7 +5,7 @@ import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 
-const { routes } = await serverRoutes(await testDatabase());
+const { routes, workbench } = await serverRoutes(await testDatabase());
 interface Refusal {
   code?: string;
 }
@@ -28,6 +28,15 @@ test('a product is made, changed and removed', async () => {
   expect((await ask('DELETE', path)).status).toBe(204);
   expect(await ask('PUT', path, pump)).toMatchObject({ status: 404, body: { code: 'PRODUCT_NOT_FOUND' } });
   expect(await ask('DELETE', '/workbench/products/1')).toMatchObject({ status: 400 });
+});
+
+test('what a product says of fees is in the template before somebody changes it', async () => {
+  const { ask } = await serveRoutes(routes, 'u_li');
+  const pump = { ...emptyProduct, model: 'A-1', name: '水泵' };
+  const { id } = await workbench.createProduct('u_li', { ...pump, portCharges: 300 });
+  await ask('PUT', `/workbench/products/${id}`, pump);
+  const { body } = await ask('GET', '/workbench/fee-templates');
+  expect(body.fees.portCharges).toEqual({ amount: 300, currency: 'CNY', basis: 'perUnit' });
 });
 
 test('a picture is sent and shown again, and one above the limit is told so', async () => {
