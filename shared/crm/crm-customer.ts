@@ -1,4 +1,13 @@
-import type { AnalyticsInput, CustomerEvent } from './analytics.ts';
+import { compareCodeUnits } from '../text.ts';
+import type { AnalyticsInput, CustomerEvent, TimeRange } from './analytics.ts';
+import {
+  type CrmWorkItem,
+  compareDue,
+  type Interaction,
+  type SalesProgress,
+  type WaitingConversation,
+  workInTab,
+} from './crm-overview.ts';
 
 /** One phone number, as one owner knows it from contacts of any account. */
 export interface Customer {
@@ -34,3 +43,155 @@ export interface CustomerFacts extends AnalyticsInput {
   events: CustomerEvent[];
   tasks: CustomerTask[];
 }
+
+export const customerViews = {
+  all: '全部客户',
+  waiting: '等我回复',
+  today: '今天到期',
+  overdue: '逾期',
+  quotes: '已报价待答复',
+  waiting_customer: '等待客户',
+  contacted: '本周联系',
+  unplanned: '未设下次行动',
+} as const;
+
+export type CustomerView = keyof typeof customerViews;
+
+export interface CustomerWaiting extends WaitingConversation {
+  customerId: string;
+  sourceEventId: string;
+}
+
+/** A customer in the list. */
+export interface CustomerRow {
+  id: string;
+  name: string;
+  company: string;
+  phone: string;
+  aliases: string[];
+  accountIds: string[];
+  accounts: string[];
+  contactIds: string[];
+  conversationIds: string[];
+  stage: string;
+  salesProgress: SalesProgress;
+  interaction: Interaction;
+  lastAt: string | null;
+  lastCustomerAt: string | null;
+  lastOurAt: string | null;
+  firstSeenAt: string;
+  waitingConversations: CustomerWaiting[];
+  blocker: string;
+  nextAction: string;
+  dueAt: string | null;
+  contactedThisWeek: boolean;
+  work: CrmWorkItem[];
+}
+
+export interface CustomerPage {
+  items: CustomerRow[];
+  total: number;
+  page: number;
+  pageSize: number;
+  /** In the views of work: how much there is. */
+  matchingWorkCount: number;
+  updatedAt: string;
+}
+
+const workTabs = ['today', 'overdue', 'quotes', 'unplanned'] as const;
+
+/** The work that a view is about, if it is about any. */
+export function workTabOf(view: CustomerView): (typeof workTabs)[number] | undefined {
+  return workTabs.find((tab) => tab === view);
+}
+
+/** The latest first, and one row for each phone number: equal names never join two customers. */
+export function dedupeCustomerList(rows: readonly CustomerRow[]): CustomerRow[] {
+  const byPhone = Map.groupBy(rows.toSorted(latestFirst), ({ phone }) => phone);
+  return Array.from(byPhone.values(), (same) => same.reduce(joinRows));
+}
+
+function joinRows(first: CustomerRow, later: CustomerRow): CustomerRow {
+  const join = (key: 'accountIds' | 'accounts' | 'contactIds' | 'conversationIds') => [
+    ...new Set([...first[key], ...later[key]]),
+  ];
+  const aliases = new Set([...first.aliases, ...later.aliases, later.name]);
+  aliases.delete(first.name);
+  const waiting = new Map(
+    [...later.waitingConversations, ...first.waitingConversations].map((one) => [one.sourceEventId, one]),
+  );
+  return {
+    ...first,
+    lastCustomerAt: laterTime(first.lastCustomerAt, later.lastCustomerAt),
+    lastOurAt: laterTime(first.lastOurAt, later.lastOurAt),
+    waitingConversations: [...waiting.values()].sort(
+      (a, b) => compareCodeUnits(b.at, a.at) || compareCodeUnits(a.sourceEventId, b.sourceEventId),
+    ),
+    accountIds: join('accountIds'),
+    accounts: join('accounts'),
+    contactIds: join('contactIds'),
+    conversationIds: join('conversationIds'),
+    aliases: [...aliases],
+    work: [...new Map([...first.work, ...later.work].map((item) => [item.id, item])).values()],
+    contactedThisWeek: first.contactedThisWeek || later.contactedThisWeek,
+  };
+}
+
+function laterTime(a: string | null, b: string | null): string | null {
+  return (a ?? '') > (b ?? '') ? a : b;
+}
+
+export function latestFirst(
+  a: Pick<CustomerRow, 'id' | 'lastAt'>,
+  b: Pick<CustomerRow, 'id' | 'lastAt'>,
+): number {
+  return compareCodeUnits(b.lastAt ?? '', a.lastAt ?? '') || compareCodeUnits(a.id, b.id);
+}
+
+export function customerInView(row: CustomerRow, view: CustomerView, now = Date.now()): boolean {
+  const tab = workTabOf(view);
+  if (tab) return row.work.some((item) => workInTab(item, tab, now));
+  if (view === 'waiting') return row.waitingConversations.length > 0;
+  if (view === 'contacted') return row.contactedThisWeek;
+  return view === 'all' || (row.lastOurAt ?? '') > (row.lastCustomerAt ?? '');
+}
+
+/** What the view shows as the thing to do for this customer. */
+export function customerViewAction(
+  { work }: CustomerRow,
+  view: CustomerView,
+  now = Date.now(),
+): CrmWorkItem | undefined {
+  if (view === 'waiting' || view === 'waiting_customer') return undefined;
+  const tab = workTabOf(view);
+  const fitting = work.find((item) => (tab ? workInTab(item, tab, now) : item.kind !== 'unplanned'));
+  return fitting ?? work[0];
+}
+
+export function sortCustomersByDue(
+  rows: readonly CustomerRow[],
+  view: CustomerView,
+  now = Date.now(),
+): CustomerRow[] {
+  return rows
+    .map((row) => ({ row, due: customerViewAction(row, view, now)?.dueAt ?? row.dueAt }))
+    .sort((a, b) => compareDue(a.due, b.due) || latestFirst(a.row, b.row))
+    .map(({ row }) => row);
+}
+
+export function customerInRange({ lastAt, firstSeenAt }: CustomerRow, range?: TimeRange): boolean {
+  const time = Date.parse(lastAt ?? firstSeenAt);
+  return !range || (time >= Date.parse(range.start) && time < Date.parse(range.end));
+}
+
+/** By name, company or alias, or by the number however it is written. */
+export function matchesCustomerSearch(row: CustomerRow, search: string): boolean {
+  const wanted = search.trim().toLowerCase();
+  const texts = [row.name, row.company, ...row.aliases];
+  return (
+    texts.some((text) => text.toLowerCase().includes(wanted)) ||
+    plainNumber(row.phone).includes(plainNumber(wanted))
+  );
+}
+
+const plainNumber = (text: string) => text.replace(/[\s\-‐‑–—()（）]/g, '');

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { idSchema, instantSchema } from '../ids.ts';
+import { type CustomerView, customerViews } from './crm-customer.ts';
 import { activityMetrics, currentMetrics, overviewPeriods } from './crm-overview.ts';
 
 // What the page asks of customers.
@@ -45,3 +46,18 @@ export const overviewRangeSchema = overviewScopeSchema.extend({
 export type OverviewRangeQuery = z.infer<typeof overviewRangeSchema>;
 
 export const activityQuerySchema = overviewRangeSchema.extend({ metric: z.enum(activityMetrics) });
+
+export const customerListSchema = z.strictObject({
+  q: z.string().max(200).default(''),
+  accountId: idSchema.optional(),
+  stage: z.string().max(100).optional(),
+  view: z.enum(Object.keys(customerViews) as CustomerView[]).default('all'),
+  sort: z.enum(['recent', 'due']).default('recent'),
+  page: z.coerce.number<number>().int().min(1).default(1),
+  pageSize: z.coerce.number<number>().int().min(1).max(100).default(30),
+  start: instantSchema.optional(),
+  end: instantSchema.optional(),
+});
+export type CustomerListQuery = z.infer<typeof customerListSchema>;
+
+export const timelineQuerySchema = z.strictObject({ cursor: z.string().max(1000).optional() });

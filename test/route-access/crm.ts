@@ -23,6 +23,9 @@ export async function rows({ database, account, contact, conversation }: AccessW
   return [
     ['GET', '/crm/customers', undefined, 200, 'nothing'],
     ['GET', '/crm/customers/pending', undefined, 200, 'nothing'],
+    ['GET', '/crm/customers?page=1', undefined, 200, 200],
+    ['GET', customer, undefined, 200, 404],
+    ['GET', `${customer}/timeline`, undefined, 200, 404],
     ['GET', `${customer}/events`, undefined, 200, 404],
     ['POST', '/crm/customers', { accountId: account.id, phone: '+49 30 1234567' }, 201, 404],
     ['POST', '/crm/customers/from-contact', { contactId: contact.id }, 200, 404],

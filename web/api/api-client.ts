@@ -3,6 +3,7 @@ import { aiDraftRoutes } from './routes/ai-drafts.ts';
 import { aiModelRoutes } from './routes/ai-models.ts';
 import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
+import { customerRoutes } from './routes/customers.ts';
 import { historyRoutes } from './routes/history.ts';
 import { knowledgeRoutes } from './routes/knowledge.ts';
 import { messageRoutes } from './routes/messages.ts';
@@ -17,6 +18,7 @@ export const apiClient = joined(
   runtimeRoutes,
   accountRoutes,
   contactRoutes,
+  customerRoutes,
   conversationRoutes,
   messageRoutes,
   historyRoutes,

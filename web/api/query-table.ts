@@ -15,6 +15,12 @@ function onceHistoryIsThere<Data>(
   return data?.status === 'syncing' ? known : undefined;
 }
 
+/** Figures of customers and what is to do for them: only the server works them out. */
+const customerWork = {
+  events: { 'message.*': 'again', 'conversation.*': 'again', 'contact.*': 'again', 'crm.*': 'again' },
+  groups: ['customerWork'],
+} as const;
+
 /**
  * All that the page reads: each entry names a family of keys, what reads it, and what makes it old. A screen shows it
  * with `useQuery(queries.accounts)`. A family that is not named here does not compile as the key of a query.
@@ -71,6 +77,21 @@ export const queries = {
     events: { 'crm.contact.created': (contacts, { data }) => withRecord(contacts, data) },
     groups: ['customerWork'],
   }),
+  crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, { groups: ['customerWork'] }),
+  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, { groups: ['customerWork'] }),
+  overviewActivity: queryOf('overview-activity', apiClient.overviewActivity, customerWork),
+  overviewCurrent: queryOf('overview-current', apiClient.overviewCurrent, customerWork),
+  /** Of one account, or of all. */
+  overviewWork: queryOf(
+    'overview-work',
+    (accountId: string) => apiClient.overviewWork(accountId === 'all' ? undefined : accountId),
+    customerWork,
+  ),
+  overviewTrend: queryOf(
+    'overview-trend',
+    (accountId: string) => apiClient.overviewTrend(accountId === 'all' ? undefined : accountId),
+    customerWork,
+  ),
   /** Of one account, also those that were archived or removed from the list. */
   conversations: queryOf('conversations', (accountId: string) => apiClient.conversations(accountId, 'all'), {
     isOfAccount: true,

@@ -1,3 +1,4 @@
+import type { FollowupKind } from '../../../shared/crm/analytics.ts';
 import type { Customer } from '../../../shared/crm/crm-customer.ts';
 import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
 import type { ManualFollowup } from '../../../shared/crm/customer-inputs.ts';
@@ -7,7 +8,7 @@ import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { requireOwner } from '../records.ts';
 import { linkCustomer } from './customer-master.ts';
-import { checkPlace } from './customer-place.ts';
+import { checkCustomer, checkPlace } from './customer-place.ts';
 import { recordFollowupEvent } from './followup-facts.ts';
 
 /**
@@ -91,12 +92,24 @@ async function listPendingIdentities(handle: DatabaseTransaction, owner: string)
   return rows;
 }
 
+interface FollowupEventRow {
+  id: string;
+  account_id: string;
+  conversation_id: string | null;
+  kind: FollowupKind;
+  result: string | null;
+  occurred_at: string;
+  quote_id: string | null;
+}
+
 /** The rows as they are stored, the oldest first. */
-async function listFollowupEvents(handle: DatabaseTransaction, owner: string, customerId: string) {
-  requireOwner(owner);
-  const customers = await listCustomers(handle, owner);
-  if (!customers.some(({ id }) => id === customerId)) throw customerNotFound();
-  const { rows } = await handle.query(
+async function listFollowupEvents(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+): Promise<FollowupEventRow[]> {
+  await checkCustomer(handle, owner, customerId, customerNotFound);
+  const { rows } = await handle.query<FollowupEventRow>(
     `SELECT e.* FROM followup_events e JOIN channel_accounts a ON a.id = e.account_id
      WHERE a.owner_user_id = $1 AND e.customer_id = $2 ORDER BY e.occurred_at, e.created_at, e.id`,
     [owner, customerId],

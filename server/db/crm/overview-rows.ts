@@ -39,6 +39,7 @@ export interface ContactNotes {
   customerId: string | null;
   stage: string | null;
   blocker: string | null;
+  name: string;
   alias: string;
 }
 
@@ -51,7 +52,7 @@ async function readContactNotes(
   requireOwner(owner);
   const { rows } = await handle.query<ContactNotes>(
     `SELECT p.id, p.account_id AS "accountId", p.customer_id AS "customerId", p.client_stage_override AS stage,
-       p.client_blocker AS blocker, p.alias
+       p.client_blocker AS blocker, p.display_name AS name, p.alias
      FROM contacts p JOIN channel_accounts a ON a.id = p.account_id
      WHERE ${ownAccounts} ORDER BY p.updated_at DESC, p.id`,
     [owner, accountId],

@@ -4,9 +4,11 @@ import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts
 import {
   analyticsQuerySchema,
   contactPromotionSchema,
+  customerListSchema,
   manualFollowupSchema,
   type NewCustomer,
   newCustomerSchema,
+  timelineQuerySchema,
 } from '../../../shared/crm/customer-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
@@ -17,18 +19,21 @@ import { customerReads } from '../../db/crm/customer-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import type { CrmCustomerService } from '../../services/crm/crm-customer-service.ts';
+import { scopeOf } from './overview.ts';
 
 interface CustomerNeeds {
   repository: Repository;
   publish: PublishEvent;
   now: () => number;
+  customers: CrmCustomerService;
 }
 
 /** The clocks of page and server may differ a little. */
 const CLOCK_TOLERANCE_MS = 60_000;
 
 export function crmRoutes(needs: CustomerNeeds): Router {
-  const { repository, publish, now } = needs;
+  const { repository, publish, now, customers } = needs;
   const store = bindStores(repository.database, customerReads, customerFacts);
   const router = Router();
   router.post(
@@ -53,13 +58,37 @@ export function crmRoutes(needs: CustomerNeeds): Router {
   router.get(
     '/customers',
     asyncRoute(async (request, response) => {
-      response.json(await store.listCustomers(ownerOf(request)));
+      // Whoever asks for nothing in particular gets all of them, without what is to do.
+      if (Object.keys(request.query).length === 0) {
+        response.json(await store.listCustomers(ownerOf(request)));
+        return;
+      }
+      const query = customerListSchema.parse(request.query);
+      const { start, end, accountId } = query;
+      if (!start !== !end || (start && end && Date.parse(start) >= Date.parse(end))) {
+        throw new DomainError('ANALYTICS_RANGE', 400, '请选择有效的开始和结束时间');
+      }
+      response.json(await customers.page(scopeOf(request, accountId), query));
     }),
   );
   router.get(
     '/customers/pending',
     asyncRoute(async (request, response) => {
       response.json(await store.listPendingIdentities(ownerOf(request)));
+    }),
+  );
+  router.get(
+    '/customers/:id',
+    asyncRoute(async (request, response) => {
+      response.json(await customers.profile(ownerOf(request), idSchema.parse(request.params.id)));
+    }),
+  );
+  router.get(
+    '/customers/:id/timeline',
+    asyncRoute(async (request, response) => {
+      const { cursor } = timelineQuerySchema.parse(request.query);
+      const customerId = idSchema.parse(request.params.id);
+      response.json(await customers.timeline(ownerOf(request), customerId, cursor));
     }),
   );
   router.get(

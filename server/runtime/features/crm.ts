@@ -2,17 +2,19 @@ import { crmRoutes } from '../../routes/crm/crm.ts';
 import { customerRequirementsRoutes } from '../../routes/crm/customer-requirements.ts';
 import { customerSalesRoutes } from '../../routes/crm/customer-sales.ts';
 import { overviewRoutes } from '../../routes/crm/overview.ts';
+import { CrmCustomerService } from '../../services/crm/crm-customer-service.ts';
 import { CrmOverviewService } from '../../services/crm/crm-overview-service.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
 export function crmFeature(base: Foundation): Feature {
   const overview = new CrmOverviewService(base);
+  const customers = new CrmCustomerService({ ...base, overview });
   return {
     name: 'crm',
     routes: {
       '/api/v1/crm': [
-        crmRoutes(base),
+        crmRoutes({ ...base, customers }),
         overviewRoutes({ ...base, overview }),
         customerSalesRoutes(base),
         customerRequirementsRoutes(base),

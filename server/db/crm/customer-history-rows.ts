@@ -1,0 +1,135 @@
+import type {
+  CustomerDocument,
+  CustomerMessage,
+  TimelineCursor,
+} from '../../../shared/crm/customer-timeline.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
+import { dbTime, requireOwner, type Stored, toBoolean } from '../records.ts';
+
+/** One customer's messages, documents and newest analysis, on all accounts of the owner. */
+export const customerHistory = {
+  readCustomerMessages,
+  readTimelineMessages,
+  countCustomerMessages,
+  readCustomerDocuments,
+  readLatestAnalysis,
+};
+
+/** One more than a page holds, which tells whether there is another. */
+const MESSAGES_READ = 21;
+
+/** What `$1` is the owner and `$2` the customer of, from the row under the alias on. */
+const ofCustomer = (alias: string) => `
+  JOIN conversations c ON c.id = ${alias}.conversation_id
+  JOIN contacts p ON p.id = c.contact_id AND p.account_id = c.account_id
+  JOIN channel_accounts a ON a.id = c.account_id
+  WHERE a.owner_user_id = $1 AND p.customer_id = $2`;
+
+type MessageRow = Stored<Omit<CustomerMessage, 'accountName'>, 'imported'> & { type: string };
+export type StoredMessage = Omit<CustomerMessage, 'accountName'>;
+
+/** The newest first. */
+function readCustomerMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+): Promise<StoredMessage[]> {
+  return selectMessages(handle, [owner, customerId], 'ORDER BY m.occurred_at DESC, m.id DESC');
+}
+
+/** In the order of the timeline, from the entry on that the last page ended with. */
+function readTimelineMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+  cursor: TimelineCursor | null,
+): Promise<StoredMessage[]> {
+  const order = 'ORDER BY m.occurred_at DESC, m.id';
+  if (!cursor) return selectMessages(handle, [owner, customerId], order);
+  const { at, id } = cursor;
+  const given = [owner, customerId, dbTime(at)];
+  if (id.startsWith('message:')) {
+    const after = 'AND (m.occurred_at < $3 OR (m.occurred_at = $3 AND m.id > $4))';
+    return selectMessages(handle, [...given, id.slice('message:'.length)], `${after} ${order}`);
+  }
+  // At one time notes stand before messages, and messages before documents.
+  return selectMessages(handle, given, `AND m.occurred_at ${id < 'message:' ? '<=' : '<'} $3 ${order}`);
+}
+
+async function selectMessages(
+  handle: DatabaseTransaction,
+  params: readonly SqlValue[],
+  conditionAndOrder: string,
+): Promise<StoredMessage[]> {
+  requireOwner(String(params[0]));
+  const { rows } = await handle.query<MessageRow>(
+    `SELECT m.id, m.account_id AS "accountId", m.conversation_id AS "conversationId", m.direction, m.body,
+       m.message_type AS type, m.status, m.occurred_at AS at, m.imported
+     FROM messages m ${ofCustomer('m')} AND m.revoked_at IS NULL ${conditionAndOrder} LIMIT ${MESSAGES_READ}`,
+    params,
+  );
+  return rows.map(({ type, ...row }) => ({
+    ...row,
+    body: row.body || `（${type}）`,
+    imported: toBoolean(row.imported),
+  }));
+}
+
+async function countCustomerMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+): Promise<number> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ total: number | string }>(
+    `SELECT COUNT(*) AS total FROM messages m ${ofCustomer('m')} AND m.revoked_at IS NULL`,
+    [owner, customerId],
+  );
+  return Number(rows[0]?.total);
+}
+
+export type StoredDocument = Omit<CustomerDocument, 'accountName'> & { rootId: string; revision: number };
+
+/** Those that were not deleted, the newest first. */
+async function readCustomerDocuments(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+): Promise<StoredDocument[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<StoredDocument & { payload: string; details: string | null }>(
+    `SELECT d.id, d.account_id AS "accountId", d.conversation_id AS "conversationId", d.number, d.type, d.status,
+       d.created_at AS at, d.root_id AS "rootId", d.revision, d.payload_json AS payload, d.private_json AS details
+     FROM workbench_documents d ${ofCustomer('d')} AND d.owner_user_id = $1 AND d.contact_id = c.contact_id
+     ORDER BY d.created_at DESC, d.id`,
+    [owner, customerId],
+  );
+  return rows.flatMap(({ payload, details, ...document }) => {
+    if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
+    const { currency, total, validUntil } = JSON.parse(payload);
+    return {
+      ...document,
+      revision: Number(document.revision),
+      currency: typeof currency === 'string' ? currency : null,
+      amount: typeof total === 'number' ? total : null,
+      validUntil: typeof validUntil === 'string' ? validUntil : null,
+    };
+  });
+}
+
+/** What a model last made of the customer's conversations, as it is stored. */
+async function readLatestAnalysis(
+  handle: DatabaseTransaction,
+  owner: string,
+  customerId: string,
+): Promise<{ conversationId: string; result: string } | undefined> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ conversationId: string; result: string }>(
+    `SELECT s.conversation_id AS "conversationId", s.result_json AS result
+     FROM conversation_ai_state s ${ofCustomer('s')} AND s.owner_user_id = $1 AND s.result_json IS NOT NULL
+     ORDER BY s.updated_at DESC LIMIT 1`,
+    [owner, customerId],
+  );
+  return rows[0];
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { type CustomerRow, dedupeCustomerList, matchesCustomerSearch } from './crm-customer.ts';
+import { groupCustomerQuoteAmounts } from './customer-profile.ts';
+
+const row = (given: Partial<CustomerRow>) =>
+  ({
+    ...{ id: 'a', name: 'Ana', company: 'Acme', phone: '+8613800138000', aliases: [], lastAt: null },
+    ...{
+      accountIds: [],
+      accounts: [],
+      contactIds: [],
+      conversationIds: [],
+      waitingConversations: [],
+      work: [],
+    },
+    ...{ lastCustomerAt: null, lastOurAt: null, contactedThisWeek: false, ...given },
+  }) as unknown as CustomerRow;
+
+test('rows of one number become one, under the name seen last', () => {
+  const rows = [
+    row({ id: 'old', name: 'Ana', lastAt: '2026-01-01', contactIds: ['1', '2'], contactedThisWeek: true }),
+    row({
+      id: 'new',
+      name: 'Ana Sol',
+      lastAt: '2026-01-02',
+      contactIds: ['2', '3'],
+      lastOurAt: '2026-01-02',
+    }),
+    row({ id: 'other', name: 'Ana', phone: '+4930123456' }),
+  ];
+  expect(dedupeCustomerList(rows)).toMatchObject([
+    { id: 'new', name: 'Ana Sol', aliases: ['Ana'], contactIds: ['2', '3', '1'], contactedThisWeek: true },
+    { id: 'other' },
+  ]);
+});
+
+test.each([
+  ['', true],
+  ['138 0013', true],
+  ['（138）–0013', true],
+  ['acme', true],
+  ['bob', false],
+])('a search for "%s" finds the customer: %s', (search, found) => {
+  expect(matchesCustomerSearch(row({}), search)).toBe(found);
+});
+
+test('of each quotation the last revision that was sent counts', () => {
+  const quote = (rootId: string, revision: number, amount: number | null, given: object = {}) => ({
+    ...{ rootId, revision, amount, type: 'QUOTATION', status: 'sent', currency: 'USD', ...given },
+  });
+  const documents = [
+    quote('a', 1, 5),
+    quote('a', 2, 7),
+    quote('a', 3, 9, { status: 'draft' }),
+    quote('b', 1, 0.1),
+  ];
+  expect(groupCustomerQuoteAmounts(documents)).toEqual([{ currency: 'USD', amount: 7.1 }]);
+  expect(groupCustomerQuoteAmounts([...documents, quote('c', 1, null)])).toEqual([
+    { currency: 'USD', amount: null },
+  ]);
+});

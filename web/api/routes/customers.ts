@@ -1,0 +1,58 @@
+import type { z } from 'zod';
+import type { CustomerPage } from '../../../shared/crm/crm-customer.ts';
+import type {
+  CrmWorkList,
+  OverviewActivity,
+  OverviewCurrent,
+  OverviewTrend,
+} from '../../../shared/crm/crm-overview.ts';
+import type {
+  activityQuerySchema,
+  currentQuerySchema,
+  customerListSchema,
+  manualFollowupSchema,
+  NewCustomer,
+  overviewRangeSchema,
+} from '../../../shared/crm/customer-inputs.ts';
+import type { CustomerProfile } from '../../../shared/crm/customer-profile.ts';
+import type { TimelinePage } from '../../../shared/crm/customer-timeline.ts';
+import { request, withJson } from '../request.ts';
+
+const customers = '/v1/crm/customers';
+const overview = '/v1/crm/overview';
+
+/** What is set of the options, as the end of an address. */
+function queryText(options: Record<string, string | number | null | undefined>): string {
+  const given = Object.entries(options).filter(
+    ([, value]) => value !== undefined && value !== null && value !== '',
+  );
+  return given.length > 0
+    ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}`
+    : '';
+}
+
+export const customerRoutes = {
+  crmCustomers: (options: z.input<typeof customerListSchema>) =>
+    request<CustomerPage>(customers + queryText({ page: 1, ...options })),
+  crmCustomer: (id: string) => request<CustomerProfile>(`${customers}/${id}`),
+  createCrmCustomer: (input: NewCustomer) => request<{ id: string }>(customers, withJson('POST', input)),
+  promoteContact: (contactId: string) =>
+    request<{ id: string; alreadyCustomer: boolean }>(
+      `${customers}/from-contact`,
+      withJson('POST', { contactId }),
+    ),
+  crmTimeline: (id: string, cursor?: string | null) =>
+    request<TimelinePage>(`${customers}/${id}/timeline${queryText({ cursor })}`),
+  addCustomerFact: (input: z.input<typeof manualFollowupSchema>) =>
+    request<{ id: string }>('/v1/crm/followup-events', withJson('POST', input)),
+
+  overviewActivity: (options: z.input<typeof activityQuerySchema>) =>
+    request<OverviewActivity>(`${overview}/activity${queryText(options)}`),
+  overviewCurrent: (options: z.input<typeof currentQuerySchema>) =>
+    request<OverviewCurrent>(`${overview}/current${queryText(options)}`),
+  overviewWork: (accountId?: string) => request<CrmWorkList>(`${overview}/work${queryText({ accountId })}`),
+  overviewTrend: (accountId?: string) =>
+    request<OverviewTrend>(`${overview}/trend${queryText({ accountId })}`),
+  overviewSalesExport: (options: z.input<typeof overviewRangeSchema>) =>
+    request<{ csv: string }>(`${overview}/sales-export${queryText(options)}`),
+};
