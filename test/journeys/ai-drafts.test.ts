@@ -57,14 +57,19 @@ test('a draft is asked for, given up, adopted, kept as knowledge and sent by han
   await page.getByText('100 %').waitFor();
 });
 
-test('a chat keeps the language that the user picked for it', async () => {
+test('a chat that the user leaves keeps the language picked for it, and gives up its draft', async () => {
   const { page } = await openTranslating();
   await openChat(page, 'Oliver Bennett');
   const language = page.getByRole('button', { name: /客户语言/ });
   await language.click();
   await page.getByRole('option', { name: /法语/ }).click();
   await expect.poll(() => language.textContent()).toContain('法语');
+  models.answer({ hang: true }, { feature: 'draft' });
+  await page.getByRole('button', { name: '帮我想想' }).click();
+  const draft = await models.nextCall({ feature: 'draft' });
   await openChat(page, 'Carmen Ruiz');
+  // Nobody pays for a draft that nobody waits for.
+  await expect.poll(() => draft.abandonedAt).not.toBeNull();
   await expect.poll(() => language.textContent()).not.toContain('法语');
   await openChat(page, 'Oliver Bennett');
   await expect.poll(() => language.textContent()).toContain('法语');

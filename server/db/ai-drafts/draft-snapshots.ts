@@ -9,7 +9,7 @@ import { answerLanguage } from '../../../shared/translation/languages.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { toBoolean } from '../records.ts';
 import { polledFingerprint } from './ai-draft-fingerprint.ts';
-import { type DraftMessage, recent } from './draft-messages.ts';
+import { type DraftMessage, recent, selectMessages } from './draft-messages.ts';
 import { draftRuns, STALE_CONTEXT } from './draft-runs.ts';
 
 /** What the user sees of a conversation's drafts. */
@@ -51,7 +51,7 @@ async function state(
   const newest = await recent(database, owner, conversationId);
   const run = row ? await settledRun(database, owner, conversationId, row) : idle;
   return {
-    preference: preferenceOf(row, newest),
+    preference: await preferenceOf(database, owner, conversationId, { row, newest }),
     runId: row?.run_id ?? null,
     ...run,
     result: run.status === 'completed' && row?.result_json ? JSON.parse(row.result_json) : null,
@@ -86,12 +86,36 @@ async function settledRun(
 }
 
 /** What the user chose, else what the customer writes, as far as that can be answered in. */
-function preferenceOf(row: SnapshotRow | undefined, newest: readonly DraftMessage[]): DraftPreference {
-  const heard = newest.findLast(
-    (message) => message.direction === 'inbound' && answerLanguage(message.source_language),
-  );
-  const language = answerLanguage(row?.language ?? heard?.source_language ?? null);
+async function preferenceOf(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId: string,
+  { row, newest }: { row: SnapshotRow | undefined; newest: readonly DraftMessage[] },
+): Promise<DraftPreference> {
+  const wasHeard = ({ direction, source_language }: DraftMessage) =>
+    direction === 'inbound' && answerLanguage(source_language) !== undefined;
+  const written = async () => {
+    const heard = newest.findLast(wasHeard) ?? (await lastHeard(handle, owner, conversationId));
+    return heard?.source_language ?? null;
+  };
+  const language = answerLanguage(row?.language ?? (await written()));
   return { language: language ?? 'en', bilingual: toBoolean(row?.bilingual) };
+}
+
+/** After many messages of the user's own, the customer's last one lies further back. */
+async function lastHeard(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId: string,
+): Promise<DraftMessage | undefined> {
+  const [message] = await selectMessages(
+    handle,
+    owner,
+    conversationId,
+    `AND m.direction = 'inbound' AND m.source_language IS NOT NULL
+     ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1`,
+  );
+  return message;
 }
 
 function isWaiting(newest: readonly DraftMessage[]): boolean {

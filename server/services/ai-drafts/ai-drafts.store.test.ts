@@ -241,6 +241,22 @@ test('older messages come down to two short blocks at most, twenty at a time', a
   expect((await drafts.summaries(owner, conversation.id)).map((block) => block.message_count)).toEqual([47]);
 });
 
+test('the customer is answered in the language of their last message, until the user picks another', async () => {
+  const { conversation, ask, path } = await startChat(0);
+  const language = async () => (await ask('GET', path)).body.preference.language;
+  const write = (sourceLanguage: string | null, direction: 'inbound' | 'outbound' = 'inbound') =>
+    buildMessage(database, conversation, { sourceLanguage, direction });
+  expect(await language()).toBe('en');
+  await write('pt-BR');
+  for (let reply = 0; reply < 10; reply++) await write(null, 'outbound');
+  expect(await language()).toBe('pt');
+  await write('nl');
+  await write('zh-TW');
+  expect(await language()).toBe('zh-CN');
+  await ask('PATCH', `${path}/preferences`, { language: 'fr', bilingual: false });
+  expect(await language()).toBe('fr');
+});
+
 test('a run whose process has stopped is given up after a minute', async () => {
   const { owner, conversation, ask, path, lastRun } = await startChat();
   const ago = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
