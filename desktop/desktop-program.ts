@@ -99,7 +99,12 @@ class DesktopProgram {
       scriptProcess: app.scriptProcess,
       isQuitting: () => this.#isQuitting,
       beforeStart: () => backUpWhenDue({ dataSafety, dataRoot, environment, log: this.#log }),
-      onDelay: (origin) => void present(origin).catch(() => {}),
+      onDelay(origin) {
+        // Whatever else was loaded in between, the end of the start presents the window again.
+        present(origin).catch(() => {
+          presented = undefined;
+        });
+      },
       onFailure: () => this.#endWith('服务已停止', '请退出Quorvel后重新打开。数据仍保存在原 .data 目录。'),
     });
     this.#services = services;
