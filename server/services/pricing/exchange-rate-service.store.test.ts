@@ -3,6 +3,8 @@ import { expect, test } from 'vitest';
 import { conversionBetween } from '../../../shared/pricing/exchange-rate.ts';
 import { serve } from '../../../test/builders/loopback-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { startPricingServices } from '../../../test/stand-ins/pricing-services.ts';
+import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { ExchangeRateService } from './exchange-rate-service.ts';
 
 const database = await testDatabase();
@@ -60,4 +62,24 @@ test('a rate of the owner counts both ways, is never fetched over, and gives its
   await expect(exchange.override('ben', 'CNY', 'CNY', 1)).rejects.toMatchObject({
     code: 'RATE_PAIR_INVALID',
   });
+});
+
+test('a rate service that hung is left alone for a minute, unless the user asks for new rates', async () => {
+  const services = await startPricingServices();
+  services.known.dollar = { CNY: 7 };
+  services.mood = 'silent';
+  let now = Date.now();
+  const rateSources = [{ label: 'A', url: services.url }];
+  const exchange = new ExchangeRateService({ database, rateSources, now: () => now });
+  const endLimits = holdTimeLimits();
+  const waiting = exchange.snapshot('cai');
+  await expect.poll(() => services.asked.length).toBe(1);
+  endLimits();
+  await waiting;
+  services.mood = 'well';
+  expect((await exchange.snapshot('cai')).rates).toHaveLength(1);
+  expect((await exchange.snapshot('cai', 'USD', true)).rates).toHaveLength(2);
+  now += 60_000;
+  await exchange.snapshot('cai');
+  expect(services.asked).toHaveLength(3);
 });

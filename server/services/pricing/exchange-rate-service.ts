@@ -9,17 +9,23 @@ import {
 import { bindStores } from '../../db/bind-stores.ts';
 import type { Database } from '../../db/engine/database.ts';
 import { exchangeRates, type StoredExchangeRate } from '../../db/pricing/exchange-rates.ts';
-import { dollarRates, type RateSource } from './exchange-rate-sources.ts';
+import { JsonService } from '../../network/json-service.ts';
+import { dollarRatesIn, type RateSource } from './exchange-rate-sources.ts';
+
+const LIMIT_MS = 6000;
 
 /** The rates of each owner: fetched once a day, unless the owner set one. The database is the only memory. */
 export class ExchangeRateService {
   readonly #store;
-  readonly #sources: RateSource[];
+  readonly #sources: (RateSource & { service: JsonService })[];
   readonly #now: () => number;
 
   constructor(needs: { database: Database; rateSources: RateSource[]; now: () => number }) {
     this.#store = bindStores(needs.database, exchangeRates);
-    this.#sources = needs.rateSources;
+    this.#sources = needs.rateSources.map((source) => ({
+      ...source,
+      service: new JsonService({ limitMs: LIMIT_MS, now: needs.now }),
+    }));
     this.#now = needs.now;
   }
 
@@ -46,7 +52,7 @@ export class ExchangeRateService {
     const needed = new Set(currencies.filter((currency) => this.#isNeeded(currency, stored, isForced)));
     for (const source of this.#sources) {
       if (needed.size === 0) return;
-      const rates = await dollarRates(source);
+      const rates = dollarRatesIn(await source.service.ask(source.url, isForced));
       for (const currency of needed) {
         const rate = rates[currency];
         if (typeof rate !== 'number' || !(rate > 0 && rate < 1e12)) continue;

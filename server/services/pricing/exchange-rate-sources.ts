@@ -1,5 +1,3 @@
-import { askJson } from '../../network/ask-json.ts';
-
 /** A public service that tells what a dollar is worth, and asks for no key. */
 export interface RateSource {
   label: string;
@@ -16,13 +14,8 @@ export function publicRateSources(config: {
   ];
 }
 
-const LIMIT_MS = 6000;
-
-/** By currency; nothing from a service that doesn't answer, or not with what a dollar is worth. */
-export async function dollarRates({ url }: RateSource): Promise<Record<string, unknown>> {
-  const answer = (await askJson(url, LIMIT_MS)) as Partial<
-    Record<'base' | 'base_code' | 'rates', unknown>
-  > | null;
-  const isOfDollars = (answer?.base ?? answer?.base_code) === 'USD';
-  return isOfDollars && answer?.rates && typeof answer.rates === 'object' ? { ...answer.rates } : {};
+/** By currency; nothing from a service that doesn't tell what a dollar is worth. */
+export function dollarRatesIn(answer: unknown): Record<string, unknown> {
+  const { base, base_code, rates } = Object(answer);
+  return (base ?? base_code) === 'USD' && typeof rates === 'object' ? { ...rates } : {};
 }

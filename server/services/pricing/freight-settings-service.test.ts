@@ -86,6 +86,11 @@ test.each(['refusing', 'nonsense', 'silent'] as const)(
       distanceKm: 610,
       warning: expect.stringContaining('高德路线暂未获取'),
     });
+    if (mood === 'silent') {
+      // It has hung: the next one doesn't wait for it.
+      expect(await freight.route('anna', '桂林', '深圳')).toMatchObject({ source: 'estimate' });
+      expect(services.asked).toHaveLength(2);
+    }
   },
 );
 

@@ -123,7 +123,7 @@ export class FreightSettingsService {
 
   /** Whether the services answer, perhaps with keys that are not saved yet. */
   testSource(owner: string, kind: SourceKind, keys?: SourceKeys): Promise<DataSourceTest> {
-    return testDataSource(keys ? this.#newSources(owner, keys) : this.sources(owner), kind);
+    return testDataSource(this.#newSources(owner, keys), kind);
   }
 
   /** With what they answered in the last hours. */

@@ -7,7 +7,7 @@ import {
   hsCodeDetail,
 } from '../../../shared/pricing/sources/hs-candidates.ts';
 import { type HsMatch, parseHsciqRows } from '../../../shared/pricing/sources/hs-rows.ts';
-import { askJson } from '../../network/ask-json.ts';
+import { JsonService } from '../../network/json-service.ts';
 import { valueAt } from '../ai-models/chat-completions.ts';
 
 const LIMIT_MS = 8000;
@@ -32,6 +32,8 @@ export interface PricingSourcesNeeds {
 export class PricingSources {
   readonly #keys: Required<SourceKeys>;
   readonly #urls: Required<SourceKeys>;
+  readonly #map: JsonService;
+  readonly #tariff: JsonService;
   readonly #matches: AnswerCache<HsMatch[]>;
   readonly #candidates: AnswerCache<HsCandidate[]>;
   readonly #details: AnswerCache<HsCodeDetail>;
@@ -41,6 +43,8 @@ export class PricingSources {
   constructor({ keys, urls, now }: PricingSourcesNeeds) {
     this.#keys = keys;
     this.#urls = urls;
+    this.#map = new JsonService({ limitMs: LIMIT_MS, now });
+    this.#tariff = new JsonService({ limitMs: LIMIT_MS, now });
     this.#matches = new AnswerCache(now);
     this.#candidates = new AnswerCache(now);
     this.#details = new AnswerCache(now);
@@ -82,7 +86,7 @@ export class PricingSources {
     const digits = code.replace(/\D/g, '');
     if (digits.length < 8 || digits.length > 10 || !this.hsEnabled) return null;
     const address = `${this.#urls.hsciq}/Code/${encodeURIComponent(this.#keys.hsciq)}/${digits}`;
-    return this.#details.get(digits, async () => hsCodeDetail(await askJson(address, LIMIT_MS)));
+    return this.#details.get(digits, async () => hsCodeDetail(await this.#tariff.ask(address)));
   }
 
   async geocode(address: string): Promise<GeoPoint | null> {
@@ -111,14 +115,14 @@ export class PricingSources {
   async #searchTariff(keyword: string): Promise<unknown[] | null> {
     const path = `/SearchInstance/${encodeURIComponent(this.#keys.hsciq)}/1`;
     const query = `keywords=${encodeURIComponent(keyword)}`;
-    const answer = await askJson(`${this.#urls.hsciq}${path}?${query}`, LIMIT_MS);
+    const answer = await this.#tariff.ask(`${this.#urls.hsciq}${path}?${query}`);
     const rows = Array.isArray(answer) ? answer : valueAt(answer, 'data');
     return Array.isArray(rows) ? rows : null;
   }
 
   async #askMap(path: string, query: Record<string, string>): Promise<unknown> {
     const parameters = new URLSearchParams({ key: this.#keys.amap, ...query });
-    const answer = await askJson(`${this.#urls.amap}${path}?${parameters}`, LIMIT_MS);
+    const answer = await this.#map.ask(`${this.#urls.amap}${path}?${parameters}`);
     return answer === null || valueAt(answer, 'status') === '0' ? undefined : answer;
   }
 }
