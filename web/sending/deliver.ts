@@ -47,23 +47,33 @@ const uncertainSendCodes = [
 ];
 
 /** After these the server keeps the message, to be sent again from its queue. */
-const retainedSendCodes = ['SEND_RETAINED', 'SEND_FAILED', 'META_SEND_REJECTED', 'META_MEDIA_REJECTED'];
+const retainedSendCodes = [
+  'SEND_RETAINED',
+  'SEND_FAILED',
+  'MESSAGE_ALREADY_FAILED',
+  'META_SEND_REJECTED',
+  'META_MEDIA_REJECTED',
+];
 
-/** The server looks for the message in the wrong place: it is in the queue already, or no longer there. */
-const misplacedCodes = ['MESSAGE_ALREADY_FAILED', 'QUEUE_NOT_FOUND'];
-
-/** Asks the server for one message, and ends when that one is settled. Never fails. */
-export async function deliver(chat: ChatName, message: OutgoingMessage): Promise<Delivery> {
+/**
+ * Asks the server for one message, and ends when that one is settled. Never fails. One that the server keeps as failed
+ * leaves its queue only when the user sends it again: this page may ask twice, and learn of the failure the second time.
+ */
+export async function deliver(
+  chat: ChatName,
+  message: OutgoingMessage,
+  isSentAgain: boolean,
+): Promise<Delivery> {
   const post = () => postMessage(chat, message);
   const sendKept = async () => {
     await apiClient.retryQueuedSend(`${chat[0]}:${message.id}`);
-    // The queue has the file. What becomes of it shows in the chat.
-    return message.attachment ? undefined : post();
+    // What becomes of a file that the page knows to be there shows in the chat.
+    return message.attachment?.retained ? undefined : post();
   };
-  const [first, second] = message.attachment?.retained ? [sendKept, post] : [post, sendKept];
   try {
-    const sent = await first().catch((error) => {
-      if (misplacedCodes.includes(codeOf(error))) return second();
+    const sent = await (isSentAgain ? sendKept() : post()).catch((error) => {
+      // It never came into the queue, still waits there, or has left it.
+      if (codeOf(error) === 'QUEUE_NOT_FOUND') return post();
       throw error;
     });
     return { outcome: 'sent', message: sent };

@@ -50,6 +50,8 @@ export class Outbox {
   readonly #listeners = new Set<() => void>();
   #state: OutboxState;
   #isSending = false;
+  /** Came back, and the user sent them once more. A reload forgets that: it is no decision of the user's. */
+  readonly #sentAgain = new Set<string>();
 
   constructor(chat: ChatName, storage: OutboxStorage) {
     this.#chat = chat;
@@ -147,6 +149,9 @@ export class Outbox {
     }));
     if (body && !captioned) added.push({ id: crypto.randomUUID(), ...words, sentAt });
     if (again) added.unshift({ id: again.id, body: again.body, ...(isOfAgain && source), sentAt });
+    for (const { id, attachment } of added) {
+      if (id === again?.id || attachment?.error) this.#sentAgain.add(id);
+    }
     this.#change({
       ...{ text: '', attachments: [], line: [...line, ...added] },
       ...{ error: null, stopped: undefined, aiDraftRunId: undefined },
@@ -160,7 +165,7 @@ export class Outbox {
     this.#isSending = true;
     window.addEventListener('beforeunload', this.#keepFiles);
     for (let [message] = this.#state.line; message; [message] = this.#state.line) {
-      const delivery = await deliver(this.#chat, message);
+      const delivery = await deliver(this.#chat, message, this.#sentAgain.has(message.id));
       if (delivery.outcome !== 'sent') await characterChosen();
       // Its account may have been removed meanwhile.
       if (!this.#state.line.includes(message)) continue;

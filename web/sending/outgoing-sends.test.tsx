@@ -16,12 +16,18 @@ interface Refusal {
 let answers: (Refusal | Promise<Refusal> | undefined)[];
 let asked: string[];
 let ids: string[];
+/** Failed messages that the server keeps. */
+let kept: Set<string>;
+const keptCodes = ['SEND_FAILED', 'TEMPLATE_REQUIRED', 'META_MEDIA_REJECTED'];
 
 beforeEach(() => {
-  [answers, asked, ids] = [[], [], []];
+  [answers, asked, ids, kept] = [[], [], [], new Set()];
   vi.spyOn(window, 'fetch').mockImplementation(async (address, options) => {
     const { pathname, searchParams } = new URL(String(address), location.origin);
     const input = options?.body instanceof File ? undefined : JSON.parse(String(options?.body));
+    if (pathname.endsWith('/retry') && !kept.has(input.id)) {
+      return Response.json({ error: '未找到待处理消息', code: 'QUEUE_NOT_FOUND' }, { status: 404 });
+    }
     if (pathname.endsWith('/retry')) asked.push(`retry ${input.id}`);
     else if (pathname.endsWith('/withdraw')) asked.push('withdraw');
     else if (input) asked.push(input.body);
@@ -35,6 +41,7 @@ beforeEach(() => {
     const { code, accepted, stored } = refusal;
     if (stored) return Response.json({ body: stored });
     if (!code) throw new TypeError('Failed to fetch');
+    if (keptCodes.includes(code)) kept.add(`${chat[0]}:${ids.at(-1)}`);
     return Response.json({ error: `拒绝 ${code}`, code, details: { accepted } }, { status: 409 });
   });
 });
@@ -132,15 +139,34 @@ test('a text that went out although its answer was lost is taken back, unless it
 
 test('what the server kept as failed goes out from there when the user sends it again', async () => {
   const { outbox, send, isIdle, arrive } = openChat();
-  answers = [{ code: 'TEMPLATE_REQUIRED' }, { code: 'MESSAGE_ALREADY_FAILED' }];
+  answers = [{ code: 'TEMPLATE_REQUIRED' }];
   send('Hello');
   await isIdle();
   arrive(ids[0], 'failed');
   expect(outbox.read().text).toBe('Hello');
   send();
   await isIdle();
-  expect(asked).toEqual(['Hello', 'Hello', `retry a:1:${ids[0]}`, 'Hello']);
+  expect(asked).toEqual(['Hello', `retry a:1:${ids[0]}`, 'Hello']);
   expect(outbox.read()).toMatchObject({ text: '', error: null });
+});
+
+test('a message that failed while the window was loaded anew waits for the user', async () => {
+  const { send, isIdle } = openChat();
+  const line = Promise.withResolvers<Refusal>();
+  answers = [{ code: 'TEMPLATE_REQUIRED' }, undefined, line.promise];
+  send('Hello');
+  await isIdle();
+  send();
+  await expect.poll(() => asked).toHaveLength(3);
+
+  answers = [{ code: 'MESSAGE_ALREADY_FAILED' }];
+  const reloaded = openChat();
+  reloaded.outbox.resume();
+  await reloaded.isIdle();
+  expect(asked).toEqual(['Hello', `retry a:1:${ids[0]}`, 'Hello', 'Hello']);
+  expect(reloaded.outbox.read()).toMatchObject({ text: '', error: '拒绝 MESSAGE_ALREADY_FAILED' });
+  line.resolve({ code: 'SEND_FAILED' });
+  await isIdle();
 });
 
 test('the conversation tells of a text in doubt; the error beside the field ends with that', async () => {
