@@ -334,7 +334,10 @@ test('a browser that keeps nothing loses no text', () => {
 test('a draft is named with the message that it became, until its words are gone or the user says otherwise', async () => {
   const { outbox, isIdle } = openChat();
   const named = () =>
-    vi.mocked(window.fetch).mock.calls.map(([, options]) => JSON.parse(String(options?.body)).aiDraftRunId);
+    vi
+      .mocked(window.fetch)
+      .mock.calls.filter(([address]) => !String(address).endsWith('/retry'))
+      .map(([, options]) => JSON.parse(String(options?.body)).aiDraftRunId);
   outbox.type('Hello');
   outbox.insert('Which size?', 'run-1');
   expect(outbox.read().text).toBe('Hello\nWhich size?');
