@@ -54,6 +54,15 @@ export interface RequirementRecord {
   sourceStatus: Record<string, 'revoked' | 'missing'>;
 }
 
+/** A message that a value may be taken from. */
+export interface RequirementEvidence {
+  id: string;
+  accountId: string;
+  conversationId: string;
+  body: string;
+  occurredAt: string;
+}
+
 /** Folds the revisions, the oldest first. Only a person's word confirms a value, and the last one counts. */
 export function requirementState(
   history: readonly RequirementRevision[],

@@ -3,6 +3,7 @@ import { aiDraftRoutes } from './routes/ai-drafts.ts';
 import { aiModelRoutes } from './routes/ai-models.ts';
 import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
+import { customerRecordRoutes } from './routes/customer-records.ts';
 import { customerRoutes } from './routes/customers.ts';
 import { historyRoutes } from './routes/history.ts';
 import { knowledgeRoutes } from './routes/knowledge.ts';
@@ -20,6 +21,7 @@ export const apiClient = joined(
   contactRoutes,
   customerRoutes,
   conversationRoutes,
+  customerRecordRoutes,
   messageRoutes,
   historyRoutes,
   settingsRoutes,

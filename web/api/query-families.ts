@@ -33,6 +33,21 @@ export function queryOf<const Family extends string, Thing, Data>(
   };
 }
 
+/** What the page reads of one thing page by page, for `useInfiniteQuery`. */
+export function pagesOf<const Family extends string, Thing, Page extends { nextCursor?: string | null }>(
+  family: Family,
+  read: (thing: Thing, cursor?: string) => Promise<Page>,
+  { groups = [] }: Pick<FamilyRules, 'groups'> = {},
+) {
+  addFamily(family, { groups });
+  return (thing: Thing) => ({
+    queryKey: [family, thing] as unknown as readonly [Family, unknown],
+    queryFn: ({ pageParam }: { pageParam: string | undefined }) => read(thing, pageParam),
+    initialPageParam: undefined as string | undefined,
+    getNextPageParam: ({ nextCursor }: Page) => nextCursor ?? undefined,
+  });
+}
+
 /** What a screen reads in its own way, under keys that begin with this one. */
 export function ownQuery<const Family extends string>(family: Family): { queryKey: readonly [Family] } {
   addFamily(family, {});

@@ -4,7 +4,7 @@ import { queries } from './query-table.ts';
 test('each family belongs to one entry, and one that a screen reads in its own way has that screen', () => {
   const entries = Object.entries(queries).map(([name, entry]) => ({
     name,
-    ...(typeof entry === 'function' ? entry() : entry),
+    ...(typeof entry === 'function' ? entry(undefined as never) : entry),
   }));
   expect(new Set(entries.map(({ queryKey }) => queryKey[0])).size).toBe(entries.length);
 

@@ -1,7 +1,7 @@
 import type { Currency } from '../../shared/currencies.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import { apiClient } from './api-client.ts';
-import { ownQuery, query, queryOf } from './query-families.ts';
+import { ownQuery, pagesOf, query, queryOf } from './query-families.ts';
 import { withContact, withMessage, withoutRecord, withRecord, withTranslation } from './told-records.ts';
 
 // These rest on the entries below.
@@ -20,6 +20,17 @@ const customerWork = {
   events: { 'message.*': 'again', 'conversation.*': 'again', 'contact.*': 'again', 'crm.*': 'again' },
   groups: ['customerWork'],
 } as const;
+
+/** A customer as one owner knows them. */
+export interface CustomerScope {
+  scopeKey: string;
+  customerId: string;
+}
+
+interface ConversationPlace {
+  accountId: string;
+  conversationId: string;
+}
 
 /**
  * All that the page reads: each entry names a family of keys, what reads it, and what makes it old. A screen shows it
@@ -79,6 +90,23 @@ export const queries = {
   }),
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, { groups: ['customerWork'] }),
   crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, { groups: ['customerWork'] }),
+  customerSales: pagesOf(
+    'customer-sales',
+    ({ customerId }: CustomerScope, cursor) => apiClient.customerSales(customerId, cursor),
+    { groups: ['customerWork'] },
+  ),
+  /** By conversation. */
+  customerRequirements: pagesOf(
+    'customer-requirements',
+    ({ customerId }: CustomerScope, cursor) => apiClient.customerRequirements(customerId, cursor),
+    { groups: ['customerWork'] },
+  ),
+  /** Of one conversation: those that a requirement may be taken from. */
+  requirementMessages: pagesOf(
+    'requirement-messages',
+    ({ customerId, accountId, conversationId }: CustomerScope & ConversationPlace, cursor) =>
+      apiClient.customerRequirementMessages(customerId, { accountId, conversationId }, cursor),
+  ),
   overviewActivity: queryOf('overview-activity', apiClient.overviewActivity, customerWork),
   overviewCurrent: queryOf('overview-current', apiClient.overviewCurrent, customerWork),
   /** Of one account, or of all. */

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import { Copy, Link2, PencilLine, SquarePen } from 'lucide-react';
-import { useState } from 'react';
+import { Copy, IdCard, Link2, PencilLine, SquarePen } from 'lucide-react';
+import { Suspense, useState } from 'react';
 import type { Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts, useCapabilities } from '../api/queries.ts';
@@ -9,12 +9,17 @@ import { Card } from '../ui/card.tsx';
 import { ContextMenu } from '../ui/context-menu.tsx';
 import { useRowsInSight } from '../ui/lists/use-rows-in-sight.ts';
 import type { MenuItem } from '../ui/menu.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
 import { useShowContactChat } from './cached-contacts.ts';
 import { ContactDetailsForm } from './contact-details-form.tsx';
 import styles from './contact-list.module.css';
 import { ContactRow } from './contact-row.tsx';
 import { copyPhone } from './copy-phone.ts';
 import type { Feedback } from './use-feedback.ts';
+
+const CustomerDetailDrawer = onDemand(
+  async () => (await import('../workbench/crm/customer/customer-detail-drawer.tsx')).CustomerDetailDrawer,
+);
 
 interface ContactListProps {
   contacts: readonly Contact[];
@@ -28,6 +33,7 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
   const { data: capabilities } = useCapabilities();
   const [menu, setMenu] = useState<{ contact: Contact; x: number; y: number }>();
   const [completing, setCompleting] = useState<Contact>();
+  const [customerId, setCustomerId] = useState<string>();
   const [editedId, setEditedId] = useState<string>();
   const keptIndex = editedId ? contacts.findIndex(({ id }) => id === editedId) : -1;
   const rows = useRowsInSight({ count: contacts.length, height: 57, keptIndex });
@@ -57,6 +63,10 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
       { label: '修改备注', icon: <PencilLine />, action: () => setEditedId(id) },
       { label: '编辑电话与公司', icon: <SquarePen />, action: () => setCompleting(contact) },
     ];
+    if (contact.customerId) {
+      const action = () => setCustomerId(contact.customerId ?? undefined);
+      items.push({ label: '查看客户档案', icon: <IdCard />, action });
+    }
     if (!crmContactId && capabilities?.externalCrmConfigured) {
       const { isPending: disabled, mutate } = linkCrm;
       items.push({ label: '关联外部 CRM', icon: <Link2 />, disabled, action: () => mutate(id) });
@@ -103,6 +113,11 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
         />
       )}
       {completing && <ContactDetailsForm contact={completing} onClose={() => setCompleting(undefined)} />}
+      {customerId && (
+        <Suspense>
+          <CustomerDetailDrawer customerId={customerId} onClose={() => setCustomerId(undefined)} />
+        </Suspense>
+      )}
     </Card>
   );
 }

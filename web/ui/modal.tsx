@@ -14,7 +14,8 @@ interface ModalProps {
   active?: boolean;
   /** Nothing closes it while what it started is running. */
   locked?: boolean;
-  width?: 'small' | 'medium' | 'large' | 'wide' | 'document';
+  /** A drawer stands at the right edge and leaves the list behind it in sight. */
+  width?: 'small' | 'medium' | 'large' | 'wide' | 'document' | 'drawer';
   /** Makes the content a form. */
   onSubmit?: () => void;
   /** The buttons at the foot. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type RequirementAction, requirementRequestText } from '../../../shared/crm/customer-requirements.ts';
 import type {
   RequirementCandidate,
+  RequirementEvidence,
   RequirementRecord,
   RequirementSource,
 } from '../../../shared/crm/requirement-state.ts';
@@ -61,14 +62,6 @@ async function listRequirements(
   if (cursor && (await records('=', cursor)).length === 0) throw requirementsNotFound();
   const { items, nextCursor } = pageOf(await records('>', cursor ?? ''));
   return { items: await recordSnapshots(handle, items), nextCursor };
-}
-
-export interface RequirementEvidence {
-  id: string;
-  accountId: string;
-  conversationId: string;
-  body: string;
-  occurredAt: string;
 }
 
 /** Messages that may be picked for a proposal, the newest first. */

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+async function openCustomer() {
+  const { open } = await openWorkbench();
+  const page = await open('?view=contacts');
+  await page.getByRole('button', { name: '管理 Carmen Ruiz' }).click();
+  await page.getByRole('menuitem', { name: '查看客户档案' }).click();
+  const drawer = page.getByRole('dialog', { name: 'Carmen Ruiz' });
+  await drawer.getByText('该客户在 1 个账号下有过对话').waitFor();
+  return { page, drawer };
+}
+
+test('a deal is noted once though the first answer was lost, then corrected, withdrawn and restored', async () => {
+  const { page, drawer } = await openCustomer();
+  const sales = drawer.getByRole('region', { name: '销售记录' });
+  await sales.getByText('尚未记录反馈或成交结果。').waitFor();
+
+  await sales.getByRole('button', { name: '新增记录' }).click();
+  await page.getByLabel('记录类型').selectOption('outcome');
+  await page.getByLabel('金额（未知留空）').fill('13650.005');
+  await page.getByLabel('币种').selectOption('USD');
+  await page.getByLabel('说明').fill('首单，台账 https://example.com/ledger');
+  await page.getByRole('button', { name: '保存记录' }).click();
+  await page.getByText('金额须为最多12位整数、2位小数').waitFor();
+  expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+
+  await page.getByLabel('金额（未知留空）').fill('13650.00');
+  await page.route(
+    '**/sales',
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await page.getByRole('button', { name: '保存记录' }).click();
+  await page.getByText('连接中断，未能确认操作结果').waitFor();
+  await page.getByRole('button', { name: '保存记录' }).click();
+  await sales.getByText('销售记录已保存').waitFor();
+  await drawer.getByText('USD 13,650.00 · 1 笔').waitFor();
+  await sales.getByRole('link', { name: '打开外部记录：https://example.com/ledger' }).waitFor();
+
+  const revise = async (button: string, reason: string, action?: string) => {
+    await sales.getByRole('button', { name: button }).click();
+    if (action) await page.getByLabel('操作').selectOption(action);
+    await page.getByLabel('修改原因').fill(reason);
+    await page.getByRole('button', { name: action ? '确认撤销' : '保存记录' }).click();
+  };
+  await revise('更正 / 撤销', '记错了客户', 'retract');
+  await sales.getByText('人工确认成交 · 已撤销').waitFor();
+  await drawer.getByText('未记录', { exact: true }).waitFor();
+  await revise('更正并恢复', '没有记错');
+  await drawer.getByText('USD 13,650.00 · 1 笔').waitFor();
+  await sales.getByText('逐版历史（3）').click();
+  await sales.getByText('原因：记错了客户').waitFor();
+  expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+});
+
+test('what a customer wants is taken from a message, and replaces what was confirmed only on purpose', async () => {
+  const { page, drawer } = await openCustomer();
+  await drawer.getByText('客户需求').click();
+  await drawer.getByLabel('需求字段', { exact: true }).selectOption('quantity');
+  await drawer.getByLabel('需求字段值').fill('500');
+  await drawer.getByRole('button', { name: '人工确认字段' }).click();
+  await drawer.getByText('需求操作已保存').waitFor();
+
+  await drawer.getByLabel('需求录入方式').selectOption('propose');
+  await drawer.getByRole('radio').first().check();
+  await drawer.getByLabel('需求字段值').fill('3,000');
+  await drawer.getByRole('button', { name: '保存为待确认候选' }).click();
+  const candidate = drawer.getByRole('region', { name: '数量候选' });
+  await candidate.getByText('与人工确认值冲突 · 原值 500').waitFor();
+  await drawer.getByText('人工确认 · 1 条候选待核对').waitFor();
+  expect(await candidate.getByRole('button', { name: '确认候选' }).isDisabled()).toBe(true);
+  expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+
+  await candidate.getByLabel('我已核对，允许此候选替换人工确认值').check();
+  await candidate.getByRole('button', { name: '确认候选' }).click();
+  await candidate.waitFor({ state: 'hidden' });
+  await drawer.getByRole('definition').getByText('3,000').waitFor();
+
+  await drawer.getByText('逐版历史（3）').last().click();
+  await drawer.getByRole('button', { name: '打开来源消息' }).first().click();
+  await page.getByRole('region', { name: 'Carmen Ruiz 的聊天' }).waitFor();
+  await drawer.waitFor({ state: 'hidden' });
+});

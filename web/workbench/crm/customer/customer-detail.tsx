@@ -1,0 +1,101 @@
+import type { ReactNode } from 'react';
+import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
+import { customerSalesOwnerScope } from '../../../../shared/crm/sales-records.ts';
+import { formatGrouped } from '../../../../shared/rounding.ts';
+import { useAccounts } from '../../../api/queries.ts';
+import { formatLocalDateTime } from '../../../format/dates.ts';
+import { TextButton } from '../../../ui/button.tsx';
+import { Facts } from '../../../ui/card.tsx';
+import { LatinText } from '../../../ui/latin-text.tsx';
+import { CustomerRequirements } from './customer-requirements.tsx';
+import { SalesRecords } from './sales-records.tsx';
+import { SalesSummary } from './sales-summary.tsx';
+
+interface CustomerDetailProps {
+  profile: CustomerProfile;
+  onConversation: (conversationId: string, messageId?: string) => void;
+}
+
+const origins: Record<string, string> = {
+  chat: '聊天',
+  manual: '手工',
+  import: '导入',
+  history_sync: '导入 · 历史同步',
+};
+
+export function CustomerDetail({ profile, onConversation }: CustomerDetailProps) {
+  const { customer, conversations, documents, quotedAmounts } = profile;
+  const accounts = useAccounts();
+  const scopeKey = customerSalesOwnerScope(accounts.data ?? [], customer.accountIds);
+  const scope = scopeKey ? { scopeKey, customerId: customer.id } : undefined;
+  const contexts = conversations.map(({ id, accountId, accountName, name }) => ({
+    accountId,
+    conversationId: id,
+    label: `${accountName} · ${name}`,
+  }));
+  const quotes = documents.flatMap(({ id, accountId, conversationId, number, type, status }) =>
+    conversationId && type === 'QUOTATION' && status !== 'void'
+      ? [{ id, accountId, conversationId, label: number }]
+      : [],
+  );
+  const quoted = quotedAmounts.map(
+    ({ currency, amount }) => `${currency} ${amount === null ? '—' : formatGrouped(amount, 2)}`,
+  );
+  const facts: [string, ReactNode][] = [
+    ['公司', <LatinText key="company" text={customer.company || '—'} />],
+    ['号码', <LatinText key="phone" text={customer.phone} />],
+    ['来源', origins[profile.source] ?? '待确认'],
+    ['会话', <Conversations key="conversations" profile={profile} onOpen={onConversation} />],
+    ['客户阶段', customer.stage],
+    ['已报价金额', <LatinText key="quoted" text={quoted.join(' · ') || '—'} />],
+    ['累计成交', scope ? <SalesSummary key="sales" {...scope} /> : missingScope(accounts.isError)],
+  ];
+  return (
+    <>
+      <Facts facts={facts} />
+      {scope && (
+        <>
+          <SalesRecords key={customer.id} {...scope} contexts={contexts} quotes={quotes} />
+          <CustomerRequirements
+            {...scope}
+            contexts={contexts}
+            onSource={(_, conversationId, messageId) => onConversation(conversationId, messageId)}
+          />
+        </>
+      )}
+    </>
+  );
+}
+
+function missingScope(isFailed: boolean): string {
+  return isFailed ? '身份加载失败' : '等待确认账号身份';
+}
+
+interface ConversationsProps {
+  profile: CustomerProfile;
+  onOpen: (conversationId: string) => void;
+}
+
+function Conversations({ profile, onOpen }: ConversationsProps) {
+  const { conversations, customer } = profile;
+  const count = new Set(conversations.map(({ accountId }) => accountId)).size;
+  return (
+    <div className="stack" data-gap="tight">
+      <span className="soft">
+        {count > 0
+          ? `该客户在 ${count} 个账号下有过对话`
+          : `已关联 ${customer.accountIds.length} 个账号，尚未开始对话`}
+      </span>
+      {conversations.map(({ id, accountName, name, hidden, lastAt }) => {
+        const facts = [accountName, name, hidden && '已移出聊天列表', lastAt && formatLocalDateTime(lastAt)];
+        return (
+          <span key={id}>
+            <TextButton onClick={() => onOpen(id)}>
+              <LatinText text={facts.filter(Boolean).join(' · ')} />
+            </TextButton>
+          </span>
+        );
+      })}
+    </div>
+  );
+}
