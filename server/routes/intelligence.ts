@@ -1,5 +1,5 @@
 import { Router } from 'express';
-import { workflowPatchSchema } from '../../shared/conversations/conversation-inputs.ts';
+import { followupPatchSchema, workflowPatchSchema } from '../../shared/conversations/conversation-inputs.ts';
 import { inferConversationStage } from '../../shared/conversations/sales-stage.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { PublishEvent } from '../../shared/realtime-event.ts';
@@ -27,6 +27,17 @@ export function intelligenceRoutes(needs: {
       const stage = inferConversationStage(await repository.listMessages(id, owner), stageOverride);
       response.json({ workflow: { ...stage, nextAction, dueAt, nextActionStatus } });
       publish('conversation.workflow.updated', accountId, { conversationId: id });
+    }),
+  );
+  router.patch(
+    '/followups/:id',
+    asyncRoute(async (request, response) => {
+      const { status, dueAt } = followupPatchSchema.parse(request.body);
+      const [id, owner] = [routeParam(request.params.id), ownerOf(request)];
+      const followup = await repository.updateConversationFollowupStatus(id, status, owner, dueAt);
+      if (!followup) throw new DomainError('FOLLOWUP_NOT_FOUND', 404, 'Follow-up item not found');
+      await repository.audit('conversation.followup.updated', 'followup', id, 'success', { status });
+      response.json(followup);
     }),
   );
   return router;

@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { AccessRow, AccessWorld } from '../builders/access-world.ts';
+import { buildAnalysis } from '../builders/analyses.ts';
 
-export async function rows({ database, account, contact, conversation }: AccessWorld): Promise<AccessRow[]> {
+export async function rows({
+  database,
+  repository,
+  account,
+  contact,
+  conversation,
+}: AccessWorld): Promise<AccessRow[]> {
   const { rows: linked } = await database.query<{ customer_id: string }>(
     'SELECT customer_id FROM contacts WHERE id = $1',
     [contact.id],
@@ -19,6 +26,8 @@ export async function rows({ database, account, contact, conversation }: AccessW
   };
   const deal = { kind: 'outcome', outcome: 'won', occurredAt: '2026-01-05T09:00:00Z' };
   const retraction = { requestId: randomUUID(), expectedVersion: 1, action: 'retract', reason: '记错了' };
+  await buildAnalysis(database, conversation, 'quotation');
+  const [followup] = await repository.listConversationFollowups(conversation.id);
   const call = { customerId, accountId: account.id, kind: 'call' };
   return [
     ['GET', '/crm/customers', undefined, 200, 'nothing'],
@@ -31,6 +40,12 @@ export async function rows({ database, account, contact, conversation }: AccessW
     ['POST', '/crm/customers/from-contact', { contactId: contact.id }, 200, 404],
     ['POST', '/crm/followup-events', call, 201, 404],
     ['GET', '/crm/analytics', undefined, 200, 200],
+    ['GET', '/crm/reminders', undefined, 200, 'nothing'],
+    ['POST', '/crm/reminders/seen', { id: 'task', version: '1' }, 200, 200],
+    ['GET', '/crm/reminder-rules', undefined, 200, 200],
+    ['PUT', '/crm/reminder-rules', { responseHours: 2 }, 200, 200],
+    ['GET', `/workbench/coach/today?accountId=${account.id}`, undefined, 200, 200],
+    ['PATCH', `/followups/${followup?.id}`, { status: 'completed' }, 200, 404],
     ['GET', '/crm/overview/activity?metric=newCustomers', undefined, 200, 200],
     ['GET', '/crm/overview/sales-export', undefined, 200, 200],
     ['GET', '/crm/overview/current?metric=waitingForMeCustomers', undefined, 200, 200],

@@ -115,6 +115,11 @@ export const queries = {
     (accountId: string) => apiClient.overviewWork(accountId === 'all' ? undefined : accountId),
     customerWork,
   ),
+  todayBoard: queryOf(
+    'today-coach',
+    (accountId: string) => apiClient.todayBoard(accountId === 'all' ? undefined : accountId),
+    { events: { 'message.*': 'again' }, groups: ['customerWork', 'products'] },
+  ),
   overviewTrend: queryOf(
     'overview-trend',
     (accountId: string) => apiClient.overviewTrend(accountId === 'all' ? undefined : accountId),

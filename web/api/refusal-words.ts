@@ -8,6 +8,7 @@ export const wordsOfCodes = {
   ACCOUNT_PROVIDER_MISMATCH: '只有官方账号需要 Meta 配置',
   CONNECTION_CANCELLED: '连接已取消',
   DEMO_PROVIDER_DISABLED: '演示通道未启用',
+  FOLLOWUP_NOT_FOUND: '这条跟进建议已不存在，请刷新',
   INVALID_META_RECIPIENT: '客户的号码无效，官方通道无法发送',
   INVALID_REQUEST: '填写的内容不符合要求，请检查后重试',
   MESSAGE_NOT_REVOCABLE: '只能撤回已发出的消息',

@@ -15,6 +15,7 @@ export const overviewRows = {
   readRecentNotices,
   readTellingMessages,
   readSentQuotations,
+  readUnansweredMessages,
 };
 
 /** The owner's accounts under the alias `a`, or one of them. */
@@ -144,4 +145,36 @@ async function readSentQuotations(
     if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
     return { ...quotation, revision: Number(quotation.revision), validUntil: JSON.parse(payload).validUntil };
   });
+}
+
+export interface UnansweredMessage {
+  id: string;
+  conversationId: string;
+  accountId: string;
+  occurredAt: string;
+  /** What the contact calls itself. */
+  customer: string;
+}
+
+/** The customer's message where nothing came after it, the oldest first. */
+async function readUnansweredMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<UnansweredMessage[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<UnansweredMessage>(
+    `SELECT m.id, m.conversation_id AS "conversationId", m.account_id AS "accountId",
+       m.occurred_at AS "occurredAt", p.display_name AS customer
+     FROM conversations c
+     JOIN contacts p ON p.id = c.contact_id
+     JOIN channel_accounts a ON a.id = c.account_id
+     JOIN messages m ON m.id = (
+       SELECT n.id FROM messages n WHERE n.conversation_id = c.id AND ${effectiveMessage('n')}
+       ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)
+     WHERE ${ownAccounts} AND m.direction = 'inbound'
+     ORDER BY m.occurred_at, m.id`,
+    [owner, accountId],
+  );
+  return rows;
 }

@@ -1,5 +1,5 @@
 import { Router } from 'express';
-import { customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
+import { checkedRange, customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
 import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
 import {
   analyticsQuerySchema,
@@ -117,8 +117,9 @@ export function crmRoutes(needs: CustomerNeeds): Router {
     asyncRoute(async (request, response) => {
       const { period, start, end } = analyticsQuerySchema.parse(request.query);
       const time = now();
-      const range = start && end ? { start, end } : shanghaiPeriod(period, time);
-      const facts = await store.loadCustomerFacts(ownerOf(request));
+      const range = start && end ? checkedRange({ start, end }) : shanghaiPeriod(period, time);
+      const window = { since: range.start, now: time };
+      const facts = await store.loadCustomerFacts(ownerOf(request), null, window);
       response.json(customerAnalytics(facts, range, time));
     }),
   );

@@ -1,21 +1,27 @@
+import { coachRoutes } from '../../routes/coach.ts';
 import { crmRoutes } from '../../routes/crm/crm.ts';
 import { customerRequirementsRoutes } from '../../routes/crm/customer-requirements.ts';
 import { customerSalesRoutes } from '../../routes/crm/customer-sales.ts';
 import { overviewRoutes } from '../../routes/crm/overview.ts';
+import { reminderRoutes } from '../../routes/crm/reminders.ts';
 import { CrmCustomerService } from '../../services/crm/crm-customer-service.ts';
 import { CrmOverviewService } from '../../services/crm/crm-overview-service.ts';
+import { CrmReminders } from '../../services/crm/crm-reminders.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
 export function crmFeature(base: Foundation): Feature {
   const overview = new CrmOverviewService(base);
+  const reminders = new CrmReminders({ ...base, overview });
   const customers = new CrmCustomerService({ ...base, overview });
   return {
     name: 'crm',
     routes: {
+      '/api/v1/workbench/coach': coachRoutes(base),
       '/api/v1/crm': [
         crmRoutes({ ...base, customers }),
         overviewRoutes({ ...base, overview }),
+        reminderRoutes({ ...base, reminders }),
         customerSalesRoutes(base),
         customerRequirementsRoutes(base),
       ],

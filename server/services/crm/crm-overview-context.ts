@@ -4,7 +4,7 @@ import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import { conversations } from '../../db/conversations/conversations.ts';
-import { customerFacts } from '../../db/crm/customer-facts.ts';
+import { customerFacts, type MessageWindow } from '../../db/crm/customer-facts.ts';
 import { type ContactNotes, overviewRows } from '../../db/crm/overview-rows.ts';
 import type { Database } from '../../db/engine/database.ts';
 import type { CrmWorkflowStore, WorkflowRecord } from './crm-workflow-store.ts';
@@ -35,16 +35,16 @@ export interface OverviewContext extends OverviewScope {
 export async function loadOverviewContext(
   { database, workflow }: OverviewNeeds,
   { owner, accountId }: OverviewScope,
+  window: MessageWindow,
 ): Promise<OverviewContext> {
   const store = bindStores(database, customerFacts, conversations, overviewRows);
-  const [facts, chats, accountNames, contacts, notices, workflowOf] = await Promise.all([
-    store.loadCustomerFacts(owner, accountId),
-    store.listConversations(accountId, owner, 'all'),
-    store.readAccountNames(owner, accountId),
-    store.readContactNotes(owner, accountId),
-    store.readRecentNotices(owner, accountId),
-    workflow.ofOwner(owner),
-  ]);
+  // One after the other: messages that come in get their turn between them.
+  const facts = await store.loadCustomerFacts(owner, accountId, window);
+  const chats = await store.listConversations(accountId, owner, 'all');
+  const accountNames = await store.readAccountNames(owner, accountId);
+  const contacts = await store.readContactNotes(owner, accountId);
+  const notices = await store.readRecentNotices(owner, accountId);
+  const workflowOf = await workflow.ofOwner(owner);
   const noticesOf = Map.groupBy(notices, ({ conversationId }) => conversationId);
   const suppressed = new Set(
     chats

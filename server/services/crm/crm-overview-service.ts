@@ -48,17 +48,20 @@ export class CrmOverviewService {
     this.#needs = needs;
   }
 
-  context(scope: OverviewScope): Promise<OverviewContext> {
-    return loadOverviewContext(this.#needs, scope);
+  /** With the messages of this week, unless more are to be counted. */
+  context(scope: OverviewScope, since?: string): Promise<OverviewContext> {
+    const now = this.#needs.now();
+    const window = { since: since ?? shanghaiPeriod('week', now).start, now };
+    return loadOverviewContext(this.#needs, scope, window);
   }
 
   async activity(
     scope: OverviewScope,
     { metric, range, period }: { metric: ActivityMetric; range: TimeRange; period: OverviewPeriod },
   ): Promise<OverviewActivity> {
-    const context = await this.context(scope);
-    const now = this.#needs.now();
     const previousRange = previousOverviewRange(range, period);
+    const context = await this.context(scope, previousRange.start);
+    const now = this.#needs.now();
     const current = customerAnalytics(context.facts, range, now);
     const details = activityDetails(context, current, metric);
     const previousDetails = activityDetails(
@@ -109,19 +112,19 @@ export class CrmOverviewService {
   async workOf(context: OverviewContext): Promise<CrmWorkList> {
     const { owner, accountId } = context;
     const store = bindStores(this.#needs.database, overviewRows, customerSales);
-    const [messages, quotations, sales] = await Promise.all([
-      store.readTellingMessages(owner, accountId),
-      store.readSentQuotations(owner, accountId),
-      store.latestSales(owner, { accountId }),
-    ]);
-    return projectWorkList(context, { messages, quotations, sales }, this.#needs.now());
+    const records = {
+      messages: await store.readTellingMessages(owner, accountId),
+      quotations: await store.readSentQuotations(owner, accountId),
+      sales: await store.latestSales(owner, { accountId }),
+    };
+    return projectWorkList(context, records, this.#needs.now());
   }
 
   /** The current week and the seven before it. */
   async trend(scope: OverviewScope): Promise<OverviewTrend> {
-    const { facts, detail } = await this.context(scope);
     const now = this.#needs.now();
     const monday = Date.parse(shanghaiPeriod('week', now).start);
+    const { facts, detail } = await this.context(scope, new Date(monday - 7 * WEEK_MS).toISOString());
     const weeks = [7, 6, 5, 4, 3, 2, 1, 0].map((weeksAgo) => {
       const range = shanghaiPeriod('week', monday - weeksAgo * WEEK_MS);
       const events = facts.events.filter(

@@ -1,16 +1,20 @@
+import type { ReminderRules } from '../../../shared/crm/crm-reminder.ts';
 import type { CustomerKind } from '../../../shared/crm/crm-workflow.ts';
 import { LocalRecords } from '../../../tools/files/local-records.ts';
 import type { Database } from '../../db/engine/database.ts';
 
-/** What the CRM notes beside its tables: under a conversation's id, or under that of a client task. */
-export interface WorkflowRecord {
+/**
+ * What the CRM notes beside its tables: under the id of a conversation, of a client task or of a suggestion, and under
+ * "rules" when the owner wants to be reminded.
+ */
+export interface WorkflowRecord extends Partial<ReminderRules> {
   /** What a person takes the contact for. */
   kind?: CustomerKind;
   /** On the client task, or on the conversation's own next step. */
   task?: TaskMetadata;
 }
 
-interface TaskMetadata {
+export interface TaskMetadata {
   /** A person set or confirmed it. */
   confirmed: boolean;
   owner: string;

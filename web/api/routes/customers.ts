@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import type { TodayBoard } from '../../../shared/coach/today.ts';
 import type { CustomerPage } from '../../../shared/crm/crm-customer.ts';
 import type {
   CrmWorkList,
@@ -6,6 +7,7 @@ import type {
   OverviewCurrent,
   OverviewTrend,
 } from '../../../shared/crm/crm-overview.ts';
+import type { CrmReminder, ReminderRules } from '../../../shared/crm/crm-reminder.ts';
 import type {
   activityQuerySchema,
   currentQuerySchema,
@@ -16,6 +18,10 @@ import type {
 } from '../../../shared/crm/customer-inputs.ts';
 import type { CustomerProfile } from '../../../shared/crm/customer-profile.ts';
 import type { TimelinePage } from '../../../shared/crm/customer-timeline.ts';
+import type {
+  ConversationFollowUp,
+  FollowUpStatus,
+} from '../../../shared/intelligence/conversation-analysis.ts';
 import { request, withJson } from '../request.ts';
 
 const customers = '/v1/crm/customers';
@@ -46,6 +52,18 @@ export const customerRoutes = {
   addCustomerFact: (input: z.input<typeof manualFollowupSchema>) =>
     request<{ id: string }>('/v1/crm/followup-events', withJson('POST', input)),
 
+  crmReminders: (accountId?: string) =>
+    request<CrmReminder[]>(`/v1/crm/reminders${queryText({ accountId })}`),
+  seenReminder: (id: string, version: string) =>
+    request('/v1/crm/reminders/seen', withJson('POST', { id, version })),
+  reminderRules: () => request<Partial<ReminderRules>>('/v1/crm/reminder-rules'),
+  saveReminderRules: (input: ReminderRules) =>
+    request<ReminderRules>('/v1/crm/reminder-rules', withJson('PUT', input)),
+  updateFollowup: (id: string, status: FollowUpStatus) =>
+    request<ConversationFollowUp>(`/v1/followups/${id}`, withJson('PATCH', { status })),
+  rescheduleFollowup: (id: string, dueAt: string) =>
+    request<ConversationFollowUp>(`/v1/followups/${id}`, withJson('PATCH', { status: 'pending', dueAt })),
+
   overviewActivity: (options: z.input<typeof activityQuerySchema>) =>
     request<OverviewActivity>(`${overview}/activity${queryText(options)}`),
   overviewCurrent: (options: z.input<typeof currentQuerySchema>) =>
@@ -55,4 +73,6 @@ export const customerRoutes = {
     request<OverviewTrend>(`${overview}/trend${queryText({ accountId })}`),
   overviewSalesExport: (options: z.input<typeof overviewRangeSchema>) =>
     request<{ csv: string }>(`${overview}/sales-export${queryText(options)}`),
+  todayBoard: (accountId?: string) =>
+    request<TodayBoard & { ownerScope: string }>(`/v1/workbench/coach/today${queryText({ accountId })}`),
 };

@@ -1,0 +1,88 @@
+import type { TodayConversation } from '../../../shared/coach/today-board.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { boardMessage } from '../messages/message-filters.ts';
+import { requireOwner } from '../records.ts';
+
+/** What the list for the day is worked out from. */
+export const todayRows = { readTodayConversations, readTodayDocuments };
+
+const ownAccounts = 'a.owner_user_id = $1 AND ($2::text IS NULL OR a.id = $2)';
+
+const newest = (condition: string) => `(SELECT n.id FROM messages n
+  WHERE n.conversation_id = c.id AND ${boardMessage('n')} AND ${condition}
+  ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)`;
+
+interface ConversationRow {
+  id: string;
+  accountId: string;
+  contactId: string;
+  name: string;
+  messageId: string | null;
+  direction: 'inbound' | 'outbound';
+  at: string;
+  lastInboundAt: string | null;
+}
+
+async function readTodayConversations(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<TodayConversation[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<ConversationRow>(
+    `SELECT c.id, c.account_id AS "accountId", c.contact_id AS "contactId",
+       COALESCE(NULLIF(p.alias, ''), NULLIF(p.display_name, ''), p.phone, '') AS name,
+       l.id AS "messageId", l.direction, l.occurred_at AS at, i.occurred_at AS "lastInboundAt"
+     FROM conversations c
+     JOIN contacts p ON p.id = c.contact_id
+     JOIN channel_accounts a ON a.id = c.account_id
+     LEFT JOIN messages l ON l.id = ${newest('true')}
+     LEFT JOIN messages i ON i.id = ${newest("n.direction = 'inbound'")}
+     WHERE ${ownAccounts}
+     ORDER BY c.id`,
+    [owner, accountId],
+  );
+  return rows.map(({ messageId, direction, at, ...chat }) => ({
+    ...chat,
+    lastMessage: messageId === null ? null : { id: messageId, direction, at },
+  }));
+}
+
+export interface TodayDocumentRow {
+  id: string;
+  rootId: string;
+  revision: number;
+  number: string;
+  type: string;
+  status: string;
+  conversationId: string;
+  contactId: string;
+  createdAt: string;
+  messageId: string | null;
+  /** Null unless the document has left with a message. */
+  sentAt: string | null;
+  payload: string;
+  details: string | null;
+}
+
+async function readTodayDocuments(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+): Promise<TodayDocumentRow[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<TodayDocumentRow>(
+    `SELECT d.id, d.root_id AS "rootId", d.revision, d.number, d.type, d.status,
+       d.conversation_id AS "conversationId", d.contact_id AS "contactId", d.created_at AS "createdAt",
+       d.message_id AS "messageId", m.occurred_at AS "sentAt", d.payload_json AS payload,
+       d.private_json AS details
+     FROM workbench_documents d
+     JOIN conversations c ON c.id = d.conversation_id AND c.contact_id = d.contact_id
+       AND c.account_id = d.account_id
+     JOIN channel_accounts a ON a.id = c.account_id
+     LEFT JOIN messages m ON m.id = d.message_id AND m.direction = 'outbound' AND ${boardMessage('m')}
+     WHERE ${ownAccounts} AND d.owner_user_id = $1`,
+    [owner, accountId],
+  );
+  return rows.map((row) => ({ ...row, revision: Number(row.revision) }));
+}

@@ -1,0 +1,53 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { customerSales } from '../../db/crm/customer-sales-repository.ts';
+import { workbenchRepository } from '../../db/settings/workbench-repository.ts';
+import { loadTodayBoard } from './today-board.ts';
+
+const database = await testDatabase();
+const needs = { database, workbench: workbenchRepository(database), now: () => Date.now() };
+
+test('quotations stand on the day’s list until somebody notes how the customer answered', async () => {
+  const owner = randomUUID();
+  const { id: accountId } = await buildAccount(database, { ownerUserId: owner });
+  const contact = await buildContact(database, { accountId });
+  const chat = await buildConversation(database, contact);
+  const at = new Date(Date.now() - 5 * 86_400_000).toISOString();
+  const productId = randomUUID();
+  const quoteId = await buildSentQuotation(database, owner, chat, {
+    at,
+    payload: { validUntil: '2026-01-01', lines: [{ productId, model: 'L-1', unitPrice: 5 }] },
+    details: {
+      pricingDecisions: [{ productId, marginPercent: 11, businessSnapshot: { marginTiers: { floor: 10 } } }],
+    },
+  });
+  const rules = async (account?: string) =>
+    (await loadTodayBoard(needs, owner, account)).tasks.map(({ rule }) => rule);
+  expect(await rules()).toEqual(['expired', 'no-reply', 'margin']);
+  expect(await rules(randomUUID())).toEqual([]);
+
+  const { rows } = await database.query<{ id: string }>(
+    'SELECT customer_id AS id FROM contacts WHERE id = $1',
+    [contact.id],
+  );
+  const answer = { kind: 'quote_feedback', feedback: 'accepted', occurredAt: new Date().toISOString() };
+  await customerSales.createSalesRecord(
+    database,
+    owner,
+    rows[0]?.id ?? '',
+    salesCreateSchema.parse({
+      requestId: randomUUID(),
+      accountId,
+      conversationId: chat.id,
+      quoteId,
+      ...answer,
+    }),
+  );
+  expect(await rules()).toEqual([]);
+});
