@@ -17,7 +17,7 @@ for (const [name, part] of Object.entries(texts)) {
     evidence: (text: string) => ungroundedCommercialClaim(text, evidence),
     source: (text: string) => ungroundedTextClaim(text, 'A100 is USD 5, 1-999 pcs, 15 days'),
   })) {
-    const [short, long] = [2_000, 20_000].map((times) => median(() => run(part.repeat(times))));
+    const [short, long] = [20_000, 200_000].map((times) => median(() => run(part.repeat(times))));
     console.log(`${name}, ${check}: ${short?.toFixed(1)} ms, ten times as long ${long?.toFixed(1)} ms`);
   }
 }

@@ -6,7 +6,14 @@ import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { now, requireOwner } from '../records.ts';
 import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
 
-export const products = { listProducts, getProduct, createProduct, updateProduct, deleteProduct };
+export const products = {
+  listProducts,
+  productsVersion,
+  getProduct,
+  createProduct,
+  updateProduct,
+  deleteProduct,
+};
 
 interface ProductRow {
   id: string;
@@ -23,6 +30,16 @@ async function listProducts(handle: DatabaseTransaction, owner: string): Promise
     [owner],
   );
   return rows.map(productOf);
+}
+
+/** Another one after each change. To read a thousand products only to see that they are the same takes too long. */
+async function productsVersion(handle: DatabaseTransaction, owner: string): Promise<string> {
+  requireOwner(owner);
+  const { rows } = await handle.query(
+    'SELECT COUNT(*) AS products, MAX(updated_at) AS changed FROM workbench_products WHERE owner_user_id = $1',
+    [owner],
+  );
+  return `${rows[0]?.products} ${rows[0]?.changed}`;
 }
 
 async function getProduct(handle: DatabaseTransaction, owner: string, id: string): Promise<Product | null> {

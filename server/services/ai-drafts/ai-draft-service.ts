@@ -35,15 +35,20 @@ interface AiDraftNeeds extends DraftModelNeeds {
   repository: Repository;
   drafts: AiDraftRepository;
   knowledge: KnowledgeRepository;
-  products: { listProducts(owner: string): Promise<Product[]> };
+  products: {
+    listProducts(owner: string): Promise<Product[]>;
+    productsVersion(owner: string): Promise<string>;
+  };
   now: () => number;
 }
 
 const RECENT_MESSAGES = 6;
+const REMEMBERED_CHATS = 200;
 
 /** Writes two replies to a customer when the user asks for them. What comes in never starts one: each costs money. */
 export class AiDraftService {
   readonly #needs: AiDraftNeeds;
+  readonly #matched = new Map<string, { key: string; ids: string[] }>();
   readonly #stopping = new AbortController();
 
   constructor(needs: AiDraftNeeds) {
@@ -64,8 +69,7 @@ export class AiDraftService {
   async snapshot(owner: string, conversationId: string): Promise<AiDraftSnapshot> {
     await this.verify(owner, conversationId);
     const state = await this.#needs.drafts.state(owner, conversationId);
-    const products = await this.#matchingProducts(owner, conversationId);
-    return { ...state, matchedProductIds: products.map(({ id }) => id) };
+    return { ...state, matchedProductIds: await this.#matchedIds(owner, conversationId) };
   }
 
   async preference(
@@ -178,19 +182,30 @@ export class AiDraftService {
     text?: string,
   ): Promise<{ products: ProductFact[]; quotes: DraftQuotation[] }> {
     return {
-      products: await this.#matchingProducts(owner, id, text),
+      products: await this.#matchingProducts(owner, text ?? (await this.#recentText(owner, id))),
       quotes: await this.#needs.drafts.quotations(owner, contactId),
     };
   }
 
-  async #matchingProducts(owner: string, conversationId: string, text?: string): Promise<ProductFact[]> {
-    const { drafts, products } = this.#needs;
-    const recent = async () => {
-      const messages = await drafts.recent(owner, conversationId, RECENT_MESSAGES);
-      return messages.map(({ body }) => body).join(' ');
-    };
-    const said = text ?? (await recent());
-    return said.trim() ? matchingProducts(await products.listProducts(owner), said) : [];
+  /** An open panel asks every two seconds: the products are only read again when they or the messages have changed. */
+  async #matchedIds(owner: string, conversationId: string): Promise<string[]> {
+    const said = await this.#recentText(owner, conversationId);
+    const key = JSON.stringify([owner, await this.#needs.products.productsVersion(owner), said]);
+    const known = this.#matched.get(conversationId);
+    if (known?.key === key) return known.ids;
+    const ids = (await this.#matchingProducts(owner, said)).map(({ id }) => id);
+    if (this.#matched.size >= REMEMBERED_CHATS) this.#matched.clear();
+    this.#matched.set(conversationId, { key, ids });
+    return ids;
+  }
+
+  async #matchingProducts(owner: string, said: string): Promise<ProductFact[]> {
+    return said.trim() ? matchingProducts(await this.#needs.products.listProducts(owner), said) : [];
+  }
+
+  async #recentText(owner: string, conversationId: string): Promise<string> {
+    const messages = await this.#needs.drafts.recent(owner, conversationId, RECENT_MESSAGES);
+    return messages.map(({ body }) => body).join(' ');
   }
 
   /** The user has put text of the draft into the composer. What is worth it becomes knowledge under the given id. */

@@ -68,33 +68,30 @@ export function numbersIn(text: string): number[] {
 
 const pieceUnit =
   /\s*(?:(?:pcs?|pieces?|units?|sets?|unidades?|pièces?|Stück)(?![\p{L}\p{N}_])|件|套|台|штук|шт|個|개|قطعة)/iuy;
-const rangeDash = /\s*[-–]\s*(?=\d)/y;
 
 export function quantities(text: string): QuantityRange[] {
   const ranges: QuantityRange[] = [];
-  const numbers = Array.from(text.matchAll(/\d[\d,]*/g), ({ 0: digits, index }) => ({
-    value: numberValue(digits),
-    start: index,
-    end: index + digits.length,
-  }));
-  let taken = -1;
-  for (const [index, first] of numbers.entries()) {
-    if (index <= taken) continue;
-    const second = numbers[index + 1];
-    if (second && endOf(rangeDash, text, first.end) === second.start && endOf(pieceUnit, text, second.end)) {
-      ranges.push([Math.min(first.value, second.value), Math.max(first.value, second.value)]);
-      taken = index + 1;
-    } else if (endOf(pieceUnit, text, first.end)) {
-      ranges.push([first.value, first.value]);
+  // The number before, which may begin a range: "500-999 pcs".
+  let first = '';
+  let firstEnd = 0;
+  for (const { 0: digits, index } of text.matchAll(/\d[\d,]*/g)) {
+    const end = index + digits.length;
+    if (stands(pieceUnit, text, end)) {
+      const isRange = first !== '' && /^\s*[-–]\s*$/.test(text.slice(firstEnd, index));
+      const ends = [numberValue(isRange ? first : digits), numberValue(digits)];
+      ranges.push([Math.min(...ends), Math.max(...ends)]);
+      first = '';
+    } else {
+      first = digits;
+      firstEnd = end;
     }
   }
   return ranges;
 }
 
-/** Where the match that begins at `start` ends, or 0. */
-function endOf(pattern: RegExp, text: string, start: number): number {
-  pattern.lastIndex = start;
-  return pattern.test(text) ? pattern.lastIndex : 0;
+function stands(pattern: RegExp, text: string, at: number): boolean {
+  pattern.lastIndex = at;
+  return pattern.test(text);
 }
 
 const timeWord = [
