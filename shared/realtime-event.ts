@@ -1,5 +1,6 @@
 import type { IntegrationPreference } from './accounts/channel-access.ts';
 import type { HistorySyncSummary } from './history/history-records.ts';
+import type { AnalysisResult } from './intelligence/conversation-analysis.ts';
 import type {
   Account,
   Contact,
@@ -28,6 +29,7 @@ export interface RealtimeEventData {
   'contact.sync.progress': { status: 'syncing' | 'completed' | 'failed'; count: number; note?: string };
   /** An imported chat brings many at once. */
   'contact.upserted': Contact | { imported: true };
+  'conversation.analysis.completed': AnalysisResult;
   /** How many conversations got earlier messages. */
   'conversation.history.updated': { conversations: number };
   'conversation.list.updated': Conversation | { id: string; removed: true };

@@ -63,7 +63,7 @@ test('the next step of a conversation moves the tasks that stand for it, and no 
   const change = (patch: object) => ask('PATCH', `${chat}/intelligence`, patch);
   const statusOf = async (id: string) => (await workflow.get(owner, id)).task?.status;
 
-  expect(await change({ nextAction: ' 回访 ', dueAt: '2026-01-05T16:00:00+08:00' })).toEqual({
+  expect(await change({ nextAction: ' 回访 ', dueAt: '2026-01-05T16:00:00+08:00' })).toMatchObject({
     status: 200,
     body: {
       workflow: {
@@ -87,7 +87,7 @@ test('the next step of a conversation moves the tasks that stand for it, and no 
     status: 400,
     body: { details: { formErrors: ['请提供要修改的内容'] } },
   });
-  expect(events).toEqual(
+  expect(events.filter(([type]) => type !== 'conversation.analysis.completed')).toEqual(
     Array(3).fill([
       'conversation.workflow.updated',
       conversation.accountId,

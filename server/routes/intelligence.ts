@@ -1,21 +1,31 @@
 import { Router } from 'express';
 import { followupPatchSchema, workflowPatchSchema } from '../../shared/conversations/conversation-inputs.ts';
-import { inferConversationStage } from '../../shared/conversations/sales-stage.ts';
 import { DomainError } from '../../shared/domain-error.ts';
+import { traitFeedbackSchema } from '../../shared/intelligence/intelligence-inputs.ts';
 import type { PublishEvent } from '../../shared/realtime-event.ts';
 import type { Repository } from '../db/repository.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute, routeParam } from '../http/route.ts';
 import type { CrmWorkflowStore } from '../services/crm/crm-workflow-store.ts';
 import { changeNextStep } from '../services/crm/next-step.ts';
+import type { ConversationIntelligenceService } from '../services/intelligence/intelligence-service.ts';
+import { ownedConversation } from './messages/owned-conversation.ts';
 
 export function intelligenceRoutes(needs: {
   repository: Repository;
   workflow: CrmWorkflowStore;
   publish: PublishEvent;
+  intelligence: ConversationIntelligenceService;
 }): Router {
-  const { repository, publish } = needs;
+  const { repository, publish, intelligence } = needs;
   const router = Router();
+  router.get(
+    '/conversations/:id/intelligence',
+    asyncRoute(async (request, response) => {
+      const id = routeParam(request.params.id);
+      response.json(await intelligence.getConversationIntelligence(id, ownerOf(request)));
+    }),
+  );
   router.patch(
     '/conversations/:id/intelligence',
     asyncRoute(async (request, response) => {
@@ -23,10 +33,55 @@ export function intelligenceRoutes(needs: {
       const owner = ownerOf(request);
       const conversation = await changeNextStep(needs, owner, routeParam(request.params.id), patch);
       if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
-      const { id, accountId, stageOverride, nextAction, dueAt, nextActionStatus } = conversation;
-      const stage = inferConversationStage(await repository.listMessages(id, owner), stageOverride);
-      response.json({ workflow: { ...stage, nextAction, dueAt, nextActionStatus } });
+      const { id, accountId } = conversation;
+      response.json(await intelligence.getConversationIntelligence(id, owner));
       publish('conversation.workflow.updated', accountId, { conversationId: id });
+    }),
+  );
+  router.post(
+    '/conversations/:id/intelligence/analyze',
+    asyncRoute(async (request, response) => {
+      const { id } = await ownedConversation(repository, request);
+      const result = await intelligence.analyzeConversation(id, ownerOf(request), { forceRules: true });
+      await repository.audit('conversation.analysis.generated', 'conversation', id, 'success', {
+        sourceMessageCount: result.analysis.sourceMessageCount,
+        followupCount: result.followups.length,
+      });
+      response.json(result);
+    }),
+  );
+  router.put(
+    '/conversations/:id/intelligence/feedback',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { id } = await ownedConversation(repository, request);
+      const feedback = traitFeedbackSchema.parse(request.body);
+      await repository.saveConversationTraitFeedback({
+        ...feedback,
+        conversationId: id,
+        actorUserId: owner,
+      });
+      await intelligence.analyzeConversation(id, owner, { forceRules: true });
+      const { traitKey, verdict } = feedback;
+      const details = { traitKey, verdict };
+      await repository.audit('conversation.trait.feedback', 'conversation', id, 'success', details);
+      response.json(await intelligence.getConversationIntelligence(id, owner));
+    }),
+  );
+  router.delete(
+    '/conversations/:id/intelligence/feedback/:traitKey',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { id } = await ownedConversation(repository, request);
+      const traitKey = routeParam(request.params.traitKey);
+      if (!(await repository.deleteConversationTraitFeedback(id, traitKey, owner))) {
+        throw new DomainError('TRAIT_FEEDBACK_NOT_FOUND', 404, 'Trait feedback not found');
+      }
+      await repository.restoreConversationFollowupsByTraitKey(id, traitKey);
+      await intelligence.analyzeConversation(id, owner, { forceRules: true });
+      const details = { traitKey };
+      await repository.audit('conversation.trait.feedback.removed', 'conversation', id, 'success', details);
+      response.json(await intelligence.getConversationIntelligence(id, owner));
     }),
   );
   router.patch(

@@ -73,7 +73,7 @@ export function resolveSalesStage(sources: SalesStageSources): SalesStageResolut
   return { stage: null, source: 'none', rawValue: null, confirmed: false, rawSources };
 }
 
-interface StageInference {
+export interface StageInference {
   stage: ConversationStage;
   stageSource: 'manual' | 'rules';
   stageSummary: string;

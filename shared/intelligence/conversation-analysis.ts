@@ -1,6 +1,25 @@
+import type { StageInference } from '../conversations/sales-stage.ts';
+import type { Conversation } from '../types.ts';
+
 /** What the assistant makes of a chat, and what the user says to that. Times are ISO 8601 UTC text. */
 
-type Level = 'high' | 'medium' | 'low';
+/** All that is known of a chat beside its messages. */
+export interface ConversationIntelligence {
+  /** None for a chat that was only imported. */
+  analysis: ConversationAnalysis | null;
+  /** The messages behind each key point. */
+  keyPointEvidence: { text: string; evidenceMessageIds: string[] }[];
+  workflow: StageInference & Pick<Conversation, 'nextAction' | 'dueAt' | 'nextActionStatus'>;
+  followups: ConversationFollowUp[];
+  feedback: ConversationTraitFeedback[];
+}
+
+export interface AnalysisResult {
+  analysis: ConversationAnalysis;
+  followups: ConversationFollowUp[];
+}
+
+export type Level = 'high' | 'medium' | 'low';
 
 /** The newest analysis of one chat. */
 export interface ConversationAnalysis {
@@ -23,7 +42,7 @@ export interface ConversationAnalysis {
   error: string | null;
 }
 
-interface CustomerTrait {
+export interface CustomerTrait {
   key: string;
   label: string;
   value: string;

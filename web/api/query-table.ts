@@ -153,6 +153,23 @@ export const queries = {
       'history.*': onceHistoryIsThere,
     },
   }),
+  /** What one conversation's messages say of the customer, and its next step. */
+  intelligence: queryOf('intelligence', apiClient.conversationIntelligence, {
+    events: {
+      'message.*': (known, { data }, conversationId) =>
+        data.conversationId === conversationId ? undefined : known,
+      'message.status.changed': (known) => known,
+      // Reading it may have brought the analysis about.
+      'conversation.analysis.completed': (known, { data: { analysis } }, conversationId) =>
+        analysis.conversationId !== conversationId || analysis.generatedAt === known.analysis?.generatedAt
+          ? known
+          : undefined,
+      'conversation.workflow.updated': (known, { data }, conversationId) =>
+        data.conversationId === conversationId ? undefined : known,
+      'history.*': onceHistoryIsThere,
+    },
+    groups: ['customerWork'],
+  }),
   mediaRetention: query('media-retention', apiClient.mediaRetention),
   historyTasks: query('history-tasks', apiClient.historyTasks, { events: { 'history.*': 'again' } }),
 

@@ -6,6 +6,8 @@ import { importedChatNote, isImportedChat } from '../../shared/conversations/imp
 import type { Account, Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useCapabilities } from '../api/queries.ts';
+import { queryClient } from '../api/query-client.ts';
+import { queryKeys } from '../api/query-keys.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { NewChatButton } from '../contacts/new-chat-button.tsx';
@@ -40,7 +42,8 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
   const [nextStepFor, setNextStepFor] = useState<Message>();
   const saveNextStep = useMutation({
     mutationFn: (step: WorkflowPatch) => apiClient.updateConversationWorkflow(id, step),
-    onSuccess() {
+    onSuccess(known) {
+      queryClient.setQueryData(queryKeys.intelligence(id), known);
       setNextStepFor(undefined);
       refreshCustomerWork();
     },

@@ -1,9 +1,10 @@
 import type {
+  AnalysisResult,
   ConversationAnalysis,
-  ConversationFollowUp,
 } from '../../../shared/intelligence/conversation-analysis.ts';
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
-import type { DatabaseTransaction } from '../engine/database.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
 import { conversationFollowups, refreshFollowups, type SuggestedFollowUp } from './conversation-followups.ts';
 
@@ -34,15 +35,21 @@ async function getConversationAnalysis(
 
 interface NewAnalysis extends Omit<ConversationAnalysis, 'generatedAt' | 'updatedAt' | 'error'> {
   accountId: string;
+  /** When its messages were read; now, if it isn't given. */
+  generatedAt?: string;
   error?: string | null | undefined;
   followups: readonly SuggestedFollowUp[];
 }
 
-/** Stores what an analysis found, and brings the chat's open suggestions in line with it. */
-async function saveConversationAnalysis(
-  handle: DatabaseTransaction,
-  analysis: NewAnalysis,
-): Promise<{ analysis: ConversationAnalysis; followups: ConversationFollowUp[] }> {
+/**
+ * Stores what an analysis found, and brings the chat's open suggestions in line with it: of two at the same moment the
+ * later one counts, with all that it says.
+ */
+function saveConversationAnalysis(database: Database, analysis: NewAnalysis): Promise<AnalysisResult> {
+  return retryTransaction(database, (transaction) => save(transaction, analysis));
+}
+
+async function save(handle: DatabaseTransaction, analysis: NewAnalysis): Promise<AnalysisResult> {
   const { id, conversationId, accountId } = analysis;
   const time = dbTime(now());
   const findings = {
@@ -58,7 +65,7 @@ async function saveConversationAnalysis(
     model: analysis.model,
     prompt_version: analysis.promptVersion,
     error: analysis.error,
-    generated_at: time,
+    generated_at: analysis.generatedAt ? dbTime(analysis.generatedAt) : time,
     updated_at: time,
   };
   await upsert(

@@ -44,6 +44,9 @@ function movedConversation({ eventType, data }: RealtimeEvent): string | undefin
     case 'message.revoked':
     case 'conversation.workflow.updated':
       return data.conversationId;
+    case 'conversation.analysis.completed':
+      // It suggests a next step to a conversation that has none.
+      return data.analysis.conversationId;
     case 'message.accepted':
       // What the phone sent is live or history.
       return data.clientMessageId ? data.conversationId : undefined;

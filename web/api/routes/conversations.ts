@@ -1,9 +1,17 @@
+import type { z } from 'zod';
 import type {
   ConversationListAction,
   WorkflowPatch,
 } from '../../../shared/conversations/conversation-inputs.ts';
+import type {
+  AnalysisResult,
+  ConversationIntelligence,
+} from '../../../shared/intelligence/conversation-analysis.ts';
+import type { traitFeedbackSchema } from '../../../shared/intelligence/intelligence-inputs.ts';
 import type { Conversation, ConversationView, Message } from '../../../shared/types.ts';
 import { request, withJson } from '../request.ts';
+
+const intelligenceOf = (conversationId: string) => `/v1/conversations/${conversationId}/intelligence`;
 
 export const conversationRoutes = {
   conversations: (accountId?: string, view: ConversationView = 'active') => {
@@ -16,9 +24,15 @@ export const conversationRoutes = {
   readMessages: (id: string, messageIds: string[]) =>
     request<{ ok: true }>(`/v1/conversations/${id}/read`, withJson('POST', { messageIds })),
   messages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages`),
+  conversationIntelligence: (id: string) => request<ConversationIntelligence>(intelligenceOf(id)),
   updateConversationWorkflow: (id: string, input: WorkflowPatch) =>
-    request<{ workflow: Pick<Conversation, 'nextAction' | 'dueAt' | 'nextActionStatus'> }>(
-      `/v1/conversations/${id}/intelligence`,
-      withJson('PATCH', input),
-    ),
+    request<ConversationIntelligence>(intelligenceOf(id), withJson('PATCH', input)),
+  analyzeConversation: (id: string) =>
+    request<AnalysisResult>(`${intelligenceOf(id)}/analyze`, { method: 'POST' }),
+  saveTraitFeedback: (id: string, input: z.input<typeof traitFeedbackSchema>) =>
+    request<ConversationIntelligence>(`${intelligenceOf(id)}/feedback`, withJson('PUT', input)),
+  deleteTraitFeedback: (id: string, traitKey: string) =>
+    request<ConversationIntelligence>(`${intelligenceOf(id)}/feedback/${encodeURIComponent(traitKey)}`, {
+      method: 'DELETE',
+    }),
 };

@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, expect, test } from 'vitest';
+import type { ConversationFollowUp } from '../../../shared/intelligence/conversation-analysis.ts';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { serverRoutes } from '../../../test/builders/server-routes.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { startModelServer } from '../../../test/stand-ins/model-server.ts';
+import { automationSettings } from '../../db/automation/automation-settings.ts';
+import { bindStores } from '../../db/bind-stores.ts';
+
+const database = await testDatabase();
+const models = await startModelServer();
+afterAll(() => models.close());
+const { repository, encryption, hooks, routes } = await serverRoutes(database, {
+  allowPrivateAiEndpoints: true,
+});
+
+async function startChat(provider: 'demo' | 'meta' = 'demo') {
+  const owner = randomUUID();
+  const { id: accountId } = await buildAccount(database, { ownerUserId: owner, provider });
+  const conversation = await buildConversation(database, await buildContact(database, { accountId }));
+  const { ask } = await serveRoutes(routes, owner);
+  const path = `/conversations/${conversation.id}/intelligence`;
+  const write = (body: string, given = {}) => buildMessage(database, conversation, { body, ...given });
+  return { owner, conversation, ask, path, write, read: async () => (await ask('GET', path)).body };
+}
+
+const statuses = (followups: ConversationFollowUp[]) =>
+  Object.fromEntries(followups.map(({ title, status }) => [title, status]));
+
+test('a chat is analysed again whenever it has changed, and never shows what was revoked', async () => {
+  const { ask, read, write } = await startChat();
+  const asked = await write('What is your price?');
+  const first = await read();
+  expect(first).toMatchObject({
+    analysis: { buyingIntent: 'high', sourceMessageCount: 1, engine: 'rules' },
+    keyPointEvidence: [{ text: '客户在对话中询问价格或报价', evidenceMessageIds: [asked.id] }],
+    workflow: {
+      stage: 'inquiry',
+      nextAction: expect.stringContaining('补齐规格'),
+      nextActionStatus: 'pending',
+    },
+    followups: [{ title: '准备并发送报价', status: 'pending' }],
+    feedback: [],
+  });
+  await ask('PATCH', `/followups/${first.followups[0].id}`, { status: 'completed' });
+
+  // As many messages as before.
+  await write('A sample, please');
+  await repository.markMessageRevoked(asked.id);
+  const second = await read();
+  expect(second.analysis.summary).toContain('A sample, please');
+  expect(second.analysis.traits).toMatchObject([{ key: 'sample' }]);
+  expect(statuses(second.followups)).toEqual({ 准备并发送报价: 'completed', 确认样品或目录需求: 'pending' });
+  expect((await read()).analysis).toEqual((await read()).analysis);
+});
+
+test('a verdict on a trait changes the analysis and dismisses its step, until it is taken back', async () => {
+  const { ask, path, write } = await startChat();
+  await write('A price for 500 pcs?');
+  const reject = { traitKey: 'quote', traitLabel: '价格敏感', verdict: 'rejected' };
+  const rejected = (await ask('PUT', `${path}/feedback`, reject)).body;
+  expect(rejected.analysis.keyPoints).toHaveLength(1);
+  expect(rejected.feedback).toMatchObject([reject]);
+  expect(statuses(rejected.followups)).toEqual({ 确认数量与规格: 'pending' });
+
+  const restored = (await ask('DELETE', `${path}/feedback/quote`)).body;
+  expect(restored.analysis.keyPoints).toHaveLength(2);
+  expect(statuses(restored.followups)).toEqual({ 准备并发送报价: 'pending', 确认数量与规格: 'pending' });
+  await ask('PUT', `${path}/feedback`, reject);
+  const { body } = await ask('POST', `${path}/analyze`);
+  expect(statuses(body.followups)).toEqual({ 准备并发送报价: 'dismissed', 确认数量与规格: 'pending' });
+  expect((await ask('DELETE', `${path}/feedback/other`)).body.code).toBe('TRAIT_FEEDBACK_NOT_FOUND');
+});
+
+test('a chat that was only imported has no analysis', async () => {
+  const { ask, path, read, write } = await startChat();
+  const { id } = await write('Your price?');
+  await database.query('UPDATE messages SET imported = true WHERE id = $1', [id]);
+  expect(await read()).toMatchObject({ analysis: null, followups: [], workflow: { stage: 'first_contact' } });
+  expect(await ask('POST', `${path}/analyze`)).toMatchObject({
+    status: 422,
+    body: { code: 'IMPORTED_HISTORY_ONLY' },
+  });
+});
+
+test('two analyses at the same moment leave the steps of one', async () => {
+  const { ask, path, write } = await startChat();
+  await write('Your price?');
+  const results = await Promise.all(Array.from({ length: 4 }, () => ask('POST', `${path}/analyze`)));
+  expect(results.map(({ status }) => status)).toEqual([200, 200, 200, 200]);
+  expect(results.at(-1)?.body.followups).toHaveLength(1);
+});
+
+test('a model analyses what comes in on an official number, and must show a message for all it says', async () => {
+  const { owner, conversation, write } = await startChat('meta');
+  const profile = await repository.createAiProfile({
+    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+    apiKeyCipher: encryption.encrypt('key'),
+  });
+  const automation = bindStores(database, automationSettings);
+  await automation.saveAutomationSettings({
+    ...(await automation.getAutomationSettings(owner)),
+    ...{ ownerUserId: owner, intelligenceMode: 'ai', intelligenceProviderId: profile.id },
+    ...{ nextAnalysisAt: '2026-01-01T00:00:00.000Z', nextDailyTodoAt: '2026-01-01T00:00:00.000Z' },
+  });
+  const message = await write('We meet at the fair in Hanover');
+  const trait = { key: 'meeting', label: '会面', value: '汉诺威展会', confidence: 0.7 };
+  const step = {
+    intentKey: 'meeting',
+    title: '确认会面',
+    reason: '客户会参展',
+    priority: 'normal',
+    dueInHours: 2,
+  };
+  const answer = {
+    ...{ summary: '客户将参展', keyPoints: [], buyingIntent: 'low', riskLevel: 'low', nextAction: '确认' },
+    traits: [
+      { ...trait, evidenceMessageIds: [message.id, 'invented'] },
+      { ...trait, key: 'invented', evidenceMessageIds: ['invented'] },
+    ],
+    followups: [{ ...step, evidenceMessageIds: [message.id] }],
+  };
+  const hear = () => {
+    for (const told of hooks.inbound) told(message);
+  };
+  const analysis = () => repository.getConversationAnalysis(conversation.id, owner);
+
+  models.answer({ content: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` });
+  hear();
+  await expect.poll(analysis).toMatchObject({
+    ...{ engine: 'ai', model: 'm-1', error: null },
+    traits: [{ ...trait, evidenceMessageIds: [message.id] }],
+  });
+  expect(await repository.listConversationFollowups(conversation.id, owner)).toMatchObject([
+    { title: '确认会面', status: 'pending' },
+  ]);
+
+  models.answer({ content: { ...answer, traits: 'none' } });
+  hear();
+  await expect.poll(analysis).toMatchObject({
+    engine: 'rules',
+    error: 'AI 深度分析失败，已使用规则结果：模型返回的分析格式不正确',
+  });
+});
