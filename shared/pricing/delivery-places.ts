@@ -19,6 +19,9 @@ const placeTerms: Record<DeliveryPlace, [Incoterm, ...Incoterm[]]> = {
   door: ['DDP', 'DAP', 'DPU'],
 };
 
+/** What a place can be sold on. */
+export const deliveryTerms = (place: DeliveryPlace) => placeTerms[place];
+
 export function termForDelivery(place: DeliveryPlace, requested: Incoterm): Incoterm {
   const allowed = placeTerms[place];
   return allowed.includes(requested) ? requested : allowed[0];

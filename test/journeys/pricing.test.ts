@@ -1,5 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { emptyProduct } from '../../shared/products/product.ts';
+import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
@@ -38,8 +40,8 @@ test('a forwarder’s list is looked at before it is kept, and a rate without a 
 test('a fee that is not known stays apart from one that is not charged, and half a truck is no rate', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=profile#fees');
-  await field(page, '出口报关金额').fill('300');
-  await field(page, '装船费金额').fill('0');
+  await field(page, '目的港费用金额').fill('300');
+  await field(page, '末端配送金额').fill('0');
   await press(page, '保存费用模板');
   await page.getByText('已保存提交时的费用模板').waitFor();
 
@@ -58,8 +60,67 @@ test('a fee that is not known stays apart from one that is not charged, and half
   await page.getByText('已保存提交时的运费配置').waitFor();
 
   const later = await open('?view=profile#fees');
-  await expect.poll(() => field(later, '出口报关金额').inputValue()).toBe('300');
-  expect(await field(later, '装船费金额').inputValue()).toBe('0');
+  await expect.poll(() => field(later, '目的港费用金额').inputValue()).toBe('300');
+  expect(await field(later, '末端配送金额').inputValue()).toBe('0');
   expect(await field(later, '起运港杂费金额').inputValue()).toBe('');
   await expect.poll(() => later.getByLabel(/^车型，/).count()).toBe(1);
+});
+
+test('a price is confirmed once its costs are known, and any change of an input withdraws it', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=products');
+  const product = { ...emptyProduct, model: 'P-1', name: '保温瓶', exwPrice: 26.5 };
+  const packing = { cartonQty: 24, cbm: 0.05, cartonWeight: 12 };
+  await page.evaluate(
+    async (body) => {
+      const headers = { 'content-type': 'application/json' };
+      await fetch('/quendral/api/v1/workbench/products', { method: 'POST', headers, body });
+    },
+    JSON.stringify({ ...product, ...packing }),
+  );
+  await page.clock.install();
+  await page.reload();
+  await page.getByRole('button', { name: 'P-1' }).click();
+  await page.getByRole('tab', { name: '报价预览' }).click();
+
+  // Each cost that nobody has given leads to its field. Nothing is charged only where somebody said so.
+  const confirm = page.getByRole('button', { name: '确认此价格' });
+  const links = page.getByRole('button', { name: '去填写' });
+  for (const [label, amount] of [
+    ['报关 / 单', '0'],
+    ['港杂 / 单', '300'],
+    ['内陆运费 / 单', '500'],
+  ] as const) {
+    await links.first().click();
+    await expect.poll(() => field(page, label).and(page.locator(':focus')).count()).toBe(1);
+    expect(await confirm.isDisabled()).toBe(true);
+    await page.keyboard.insertText(amount);
+    await expect.poll(() => page.getByText('正在核算…').count()).toBe(0);
+  }
+  expect(await accessibilityFaults(page, 'main')).toEqual([]);
+  await confirm.click();
+  await page.getByText('已确认 100 件 · CNY').waitFor();
+
+  // However many keys are pressed, the server is asked once they rest; the price is withdrawn with the first.
+  const asked: string[] = [];
+  page.on('request', (request) => {
+    if (request.url().endsWith('/quote-preview')) asked.push(request.postData() ?? '');
+  });
+  await page.clock.pauseAt(Date.now() + 3_600_000);
+  await field(page, '数量').focus();
+  await page.keyboard.type('0');
+  expect(await page.getByText('已确认').count()).toBe(0);
+  await page.keyboard.type('55');
+  expect(asked).toEqual([]);
+  await page.clock.resume();
+  await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
+  expect(asked.map((body) => JSON.parse(body).request.qty)).toEqual([100_055]);
+
+  await field(page, '本次报价单价').fill('1');
+  await page.getByText('当前价格低于保本价，将产生亏损。').waitFor();
+  await field(page, '本次报价单价').fill('');
+  await page.getByText('请填写有效的本次报价单价').waitFor();
+  await field(page, '自定义毛利率').fill('120');
+  await page.getByText('自定义毛利率：不能大于 99.99').waitFor();
+  expect(await confirm.isDisabled()).toBe(true);
 });

@@ -49,7 +49,10 @@ export function pagesOf<const Family extends string, Thing, Page extends { nextC
 }
 
 /** What a screen reads in its own way, under keys that begin with this one. */
-export function ownQuery<const Family extends string>(family: Family): { queryKey: readonly [Family] } {
-  addFamily(family, {});
+export function ownQuery<const Family extends string>(
+  family: Family,
+  rules: Pick<FamilyRules, 'groups'> = {},
+): { queryKey: readonly [Family] } {
+  addFamily(family, rules);
   return { queryKey: [family] };
 }

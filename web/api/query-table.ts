@@ -52,7 +52,7 @@ export const queries = {
     },
   }),
   applicationUpdate: query('application-update', apiClient.updateStatus),
-  workbenchSettings: query('workbench-settings', apiClient.workbenchSettings),
+  workbenchSettings: query('workbench-settings', apiClient.workbenchSettings, { groups: ['pricing'] }),
   dataSafety: ownQuery('data-safety'),
 
   accounts: query('accounts', apiClient.accounts, { events: { '*': 'again' } }),
@@ -186,13 +186,12 @@ export const queries = {
   /** The draft that a captured sentence was taken from. */
   knowledgeSource: queryOf('knowledge-source', apiClient.knowledgeCapture, { groups: ['knowledge'] }),
 
-  pricingSettings: query('pricing-settings', apiClient.pricingSettings, { groups: ['pricing'] }),
   /** The tiers that a product is sold at. */
   quantityPricing: queryOf('quantity-pricing', apiClient.quantityPricing, {
     groups: ['products', 'pricing'],
   }),
   /** What a line was priced at, for the request that its key names. */
-  landedQuotes: ownQuery('landed-quote'),
+  landedQuotes: ownQuery('landed-quote', { groups: ['products', 'pricing'] }),
   feeTemplates: query('shipment-fee-templates', apiClient.feeTemplates, { groups: ['pricing'] }),
   freightSettings: query('freight-settings', apiClient.freightSettings, { groups: ['pricing'] }),
   laneRates: query('lane-rates', apiClient.laneRates, { groups: ['pricing'] }),

@@ -11,6 +11,7 @@ import { Chip, Chips } from '../../ui/segments.tsx';
 import { ShipmentFeeSettings } from '../../workbench/quotation/freight/shipment-fee-settings.tsx';
 import { FreightSettings } from '../pricing/freight-settings.tsx';
 import { LaneRateSettings } from '../pricing/lane-rate-settings.tsx';
+import { PricingDefaults } from '../pricing/pricing-defaults.tsx';
 import { BusinessPricingForm } from './business-pricing-form.tsx';
 import { IdentityForm } from './identity-form.tsx';
 import { PrivacyForm } from './privacy-form.tsx';
@@ -22,6 +23,7 @@ const sections = {
   'shipment-fees': '按票费用',
   freight: '国内运费',
   ocean: '海运运价',
+  pricing: '报价默认',
   privacy: '红线与隐私',
 };
 
@@ -63,6 +65,7 @@ export function BusinessSettingsSections() {
         note="产品资料统一在产品库维护"
         actions={<Button onClick={() => openQuotes('products')}>前往产品库</Button>}
       />
+      <PricingDefaults settings={settings} />
       <PrivacyForm settings={settings} />
     </>
   );

@@ -37,6 +37,8 @@ export function SectionForm({
 
   function submit(event: SubmitEvent) {
     event.preventDefault();
+    // It may stand in a window that was opened from inside another form.
+    event.stopPropagation();
     form.submit();
   }
 

@@ -8,6 +8,7 @@ import {
   type FreightDraft,
   freightConfigSchema,
   REFERENCE_RANGES,
+  validateFreightConfig,
 } from '../../../shared/pricing/freight-config.ts';
 import type { FreightSettings as StoredFreight } from '../../../shared/pricing/freight-settings.ts';
 import { freightRateValidity, freightToday } from '../../../shared/pricing/freight-validity.ts';
@@ -76,7 +77,9 @@ function FreightForm({ settings }: { settings: StoredFreight }) {
   });
   const { data: draft, edit } = form;
   const { trucks, ltl, note = '', updatedAt = today } = draft;
-  const { ready, missing, warnings } = checkFreightDraft({ ...draft, updatedAt }, today);
+  const { ready, missing } = checkFreightDraft({ ...draft, updatedAt }, today);
+  // How old the rates are is told above.
+  const { warnings } = validateFreightConfig({ ...draft, updatedAt: today }, today);
 
   const setTruck = (index: number, changes: Partial<Truck>) =>
     edit({ trucks: trucks.map((truck, place) => (place === index ? { ...truck, ...changes } : truck)) });
@@ -182,10 +185,7 @@ function FreightForm({ settings }: { settings: StoredFreight }) {
         />
       </Field>
       {form.dirty && missing.length > 0 && <p className="soft">尚未填写：{missing.join('；')}</p>}
-      {/* How old the rates are stands above. */}
-      {warnings.some((warning) => !warning.includes('180')) && (
-        <Remark tone="attention">{warnings.filter((warning) => !warning.includes('180')).join('；')}</Remark>
-      )}
+      {warnings.length > 0 && <Remark tone="attention">{warnings.join('；')}</Remark>}
     </SectionForm>
   );
 }

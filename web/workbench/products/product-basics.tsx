@@ -1,10 +1,17 @@
+import { useState } from 'react';
+import { TextButton } from '../../ui/button.tsx';
 import { Fields } from '../../ui/field.tsx';
+import { StatusLine } from '../../ui/notes.tsx';
+import { HsCodeLookup } from './hs-code-lookup.tsx';
 import { NumberField, TextField } from './product-fields.tsx';
 import { useProductFields } from './use-product-form.ts';
 
 /** What a price can't do without. */
 export function ProductBasics() {
-  const { hsCode, rebate_source, costCurrency } = useProductFields().form;
+  const { form, edit } = useProductFields();
+  const { name, hsCode, rebate_source, costCurrency } = form;
+  const [isLooking, setIsLooking] = useState(false);
+  const [taken, setTaken] = useState('');
   const source = rebate_source === 'automatic' ? '税则查询' : '已保存';
   return (
     <div className="stack">
@@ -18,9 +25,36 @@ export function ProductBasics() {
           name="rebate_rate"
           unit="%"
           label="出口退税率 %"
-          hint={`HS Code：${hsCode.trim() ? `${hsCode} · ${source}` : '未获取'}`}
+          hint={
+            <>
+              HS Code：{hsCode.trim() ? `${hsCode} · ${source}` : '未获取'}{' '}
+              <TextButton aria-label="查 HS 编码与退税率" onClick={() => setIsLooking(true)}>
+                查
+              </TextButton>
+            </>
+          }
         />
       </Fields>
+      {taken.startsWith(`已填入 ${hsCode}`) && <StatusLine tone="good">{taken}</StatusLine>}
+      {isLooking && (
+        <HsCodeLookup
+          name={name}
+          hsCode={hsCode}
+          onClose={() => setIsLooking(false)}
+          onSelect={(code, rate) => {
+            edit({
+              hsCode: code,
+              ...(rate !== undefined && { rebate_rate: rate, rebate_source: 'automatic' }),
+            });
+            setTaken(
+              rate === undefined
+                ? `已填入 ${code}，退税率保留，请保存产品`
+                : `已填入 ${code} / ${rate}% · 已按海关税则复核，请保存产品`,
+            );
+            setIsLooking(false);
+          }}
+        />
+      )}
     </div>
   );
 }

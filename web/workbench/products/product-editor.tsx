@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { ChevronDown, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshProducts } from '../../api/refresh.ts';
@@ -13,13 +14,23 @@ import { leadTo } from '../../ui/lead-to.ts';
 import { MenuButton } from '../../ui/menu.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { PrivateMark } from '../../ui/private-mark.tsx';
+import { Tabs } from '../../ui/tabs.tsx';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
+import { LegacyFeeNotice } from '../quotation/freight/legacy-fee-notice.tsx';
 import { ProductBasics } from './product-basics.tsx';
 import { formOf, missingProductBasics } from './product-form.ts';
 import { type ProductField, productFieldLabels } from './product-labels.ts';
 import { useIsUploading } from './product-main-image.tsx';
+import { ProductCostPreview, ProductQuotePreview, type QuoteTerms } from './product-pricing.tsx';
 import { ProductSections } from './product-sections.tsx';
 import { type Edit, ProductFieldsContext, useProductForm } from './use-product-form.ts';
+
+type Tab = 'basic' | 'cost' | 'preview';
+const tabs: { value: Tab; label: string }[] = [
+  { value: 'basic', label: '01 基础资料' },
+  { value: 'cost', label: '02 成本核算' },
+  { value: 'preview', label: '03 报价预览' },
+];
 
 /** Whether leaving the editor would lose something, or cut off a save. */
 export interface EditState {
@@ -55,6 +66,11 @@ export function ProductEditor({
   const [fault, setFault] = useState('');
   const [isDeleting, setIsDeleting] = useState(false);
   const missing = missingProductBasics(form);
+  const [tab, setTab] = useState<Tab>('basic');
+  const [terms, setTerms] = useState<Omit<QuoteTerms, 'currency'> & Partial<QuoteTerms>>({
+    qty: 100,
+    deliveryPlace: 'originPort',
+  });
 
   const save = useMutation({
     mutationFn: (checked: ProductInput) =>
@@ -98,9 +114,11 @@ export function ProductEditor({
     [change, forgetSave, forgetRemoval],
   );
 
-  const leadToField = (field: string | undefined) =>
+  function leadToField(field: string | undefined) {
+    flushSync(() => setTab('basic'));
     leadTo(fields.current?.querySelector(`[name="${field}"]`));
-  useEffect(() => leadToField(initialFocusField), []);
+  }
+  useEffect(() => leadTo(fields.current?.querySelector(`[name="${initialFocusField}"]`)), []);
 
   function submit() {
     markAll();
@@ -115,6 +133,11 @@ export function ProductEditor({
   }
 
   const heading = `${form.model.trim() || 'NEW PRODUCT'} · ${form.name.trim() || '新产品'}`;
+  const priced = {
+    productId: product?.id,
+    input,
+    terms: { ...terms, currency: terms.currency ?? form.costCurrency },
+  };
   const refusal = fault || save.error?.message || remove.error?.message;
   return (
     <Editor
@@ -154,9 +177,28 @@ export function ProductEditor({
         </Button>
       }
     >
-      <ProductFieldsContext value={{ form, edit, problemOf }}>
-        <ProductBasics />
-        <ProductSections />
+      <ProductFieldsContext value={{ productId: product?.id, form, edit, problemOf }}>
+        <Tabs label="产品资料分区" value={tab} onChange={setTab} tabs={tabs}>
+          {tab === 'basic' && (
+            <div className="stack" data-gap="wide">
+              <ProductBasics />
+              {product && <LegacyFeeNotice productId={product.id} />}
+              <ProductSections />
+            </div>
+          )}
+          {tab === 'cost' && <ProductCostPreview {...priced} />}
+          {tab === 'preview' && (
+            <ProductQuotePreview
+              {...priced}
+              onTermsChange={setTerms}
+              isSaved={product !== undefined && !dirty}
+              onTiersSaved={(saved) => {
+                take(saved);
+                onSaved(saved);
+              }}
+            />
+          )}
+        </Tabs>
       </ProductFieldsContext>
       {isDeleting && product && (
         <ConfirmDialog

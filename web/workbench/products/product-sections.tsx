@@ -1,5 +1,7 @@
+import { useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { productImageId } from '../../../shared/products/product-media.ts';
+import { queries } from '../../api/query-table.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
 import { Fold } from '../../ui/fold.tsx';
@@ -19,7 +21,8 @@ import { useProductFields } from './use-product-form.ts';
 
 /** All that can wait until it is needed, each part with what it holds. */
 export function ProductSections() {
-  const { form, edit, problemOf } = useProductFields();
+  const { productId, form, edit, problemOf } = useProductFields();
+  const { data: sale, isLoading } = useQuery(queries.quantityPricing(productId));
   const { category, status, images, videos, docs, prohibited, qtyTiers, costCurrency } = form;
   const isKept = (address: string) => productImageId(address) !== '';
   return (
@@ -40,8 +43,12 @@ export function ProductSections() {
       </ProductFold>
       <Specifications />
       <ProductFold title="阶梯价" summary={`${qtyTiers.length} 档`} fields={['qtyTiers']}>
-        <p className="soft">历史成本阶梯：数量区间不能重叠；未命中阶梯时采用含税成本。</p>
-        <ProductTiers tiers={qtyTiers} cost={form.exwPrice} edit={edit} />
+        <p className="soft">
+          {sale
+            ? `销售阶梯 · ${sale.currency}；每档按生成时数量核算。请在报价预览中重新生成；历史成本阶梯保留用于核算。`
+            : '历史成本阶梯：数量区间不能重叠；未命中阶梯时采用含税成本。'}
+        </p>
+        <ProductTiers tiers={qtyTiers} cost={form.exwPrice} isSale={Boolean(sale) || isLoading} edit={edit} />
         {problemOf('qtyTiers') && <p className="text-bad">{problemOf('qtyTiers')}</p>}
       </ProductFold>
       <Packing />

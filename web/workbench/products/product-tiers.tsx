@@ -12,22 +12,24 @@ interface ProductTiersProps {
   tiers: TypedTier[];
   /** For the next tier, until somebody knows better. */
   cost: number | null;
+  /** What they are sold for is worked out elsewhere; here it can only be read. */
+  isSale: boolean;
   edit: Edit;
 }
 
 /** What a piece costs by quantity. Drawn again only when the tiers change: thirty of them have ninety fields. */
-export const ProductTiers = memo(function ProductTiers({ tiers, cost, edit }: ProductTiersProps) {
+export const ProductTiers = memo(function ProductTiers({ tiers, cost, isSale, edit }: ProductTiersProps) {
   const change = (qtyTiers: TypedTier[]) => edit({ qtyTiers });
   const last = tiers.at(-1);
   const next = { minQty: (last?.maxQty ?? last?.minQty ?? 0) + 1, maxQty: null, basePrice: cost ?? 0 };
 
   return (
-    <fieldset name="qtyTiers" aria-label="阶梯价" className="stack">
+    <fieldset name="qtyTiers" aria-label="阶梯价" className="stack" disabled={isSale}>
       {tiers.length > 0 && (
         <div className={styles.tiers}>
           <span className="note">最小数量</span>
           <span className="note">最大数量（空为不限）</span>
-          <span className="note">EXW 成本单价</span>
+          <span className="note">{isSale ? '销售单价' : 'EXW 成本单价'}</span>
           <span />
           {tiers.map((tier, index) => (
             <Tier

@@ -40,6 +40,8 @@ export function useProductForm(start: () => ProductForm) {
 }
 
 interface ProductFields {
+  /** Absent for a new one. */
+  productId: string | undefined;
   form: ProductForm;
   edit: Edit;
   problemOf: (field: ProductField) => string | undefined;

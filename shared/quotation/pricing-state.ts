@@ -1,0 +1,65 @@
+import { z } from 'zod';
+import { calendarDaySchema } from '../calendar-day.ts';
+import { freightInputSchema } from '../pricing/freight-input.ts';
+import { incoterms } from '../pricing/incoterm-fees.ts';
+import { oceanInputSchema } from '../pricing/ocean-input.ts';
+import { landedQuoteRequestSchema } from '../pricing/quote-request.ts';
+
+// What an owner entered to price one line of a quotation, kept with its draft. Amounts stay as they were typed: an
+// empty one is not 0.
+
+const typedAmount = z.string().max(40);
+const { capitalDays, capitalRatePercent, concession } = landedQuoteRequestSchema.shape;
+
+/** As it stood when the price was confirmed. It never reaches a customer's document. */
+const costItemSchema = z.strictObject({
+  key: z.string().max(80),
+  label: z.string().max(300),
+  perUnit: z.number(),
+  source: z.enum(['input', 'template', 'estimate']),
+  provenance: z.enum(['input', 'template', 'lane', 'estimate']).exactOptional(),
+  note: z.string().max(2000).exactOptional(),
+  missing: z.boolean().exactOptional(),
+  estimate: z.boolean().exactOptional(),
+  rateUpdatedAt: calendarDaySchema.exactOptional(),
+  expiredOn: calendarDaySchema.exactOptional(),
+});
+
+export const pricingWorkbenchStateSchema = z.strictObject({
+  freight: freightInputSchema,
+  /** Whether volume and weight follow from the packing or were typed. */
+  freightTotalsMode: z.enum(['automatic', 'manual']).exactOptional(),
+  capitalDays: capitalDays.unwrap(),
+  capitalRatePercent: capitalRatePercent.unwrap(),
+  customMargin: typedAmount,
+  /** Instead of the fee templates, for this quotation alone. */
+  overrides: z.strictObject({
+    inlandPerOrder: typedAmount.exactOptional(),
+    customsPerOrder: typedAmount.exactOptional(),
+    portChargesPerOrder: typedAmount.exactOptional(),
+    freightPerUnit: typedAmount.exactOptional(),
+    insuranceRatePercent: typedAmount.exactOptional(),
+  }),
+  quotedPrice: typedAmount,
+  discountPercent: typedAmount,
+  concession,
+  ocean: oceanInputSchema.exactOptional(),
+  incoterm: z.enum(incoterms).exactOptional(),
+  destinationPerOrder: typedAmount.exactOptional(),
+  lastMilePerOrder: typedAmount.exactOptional(),
+  dutyRatePercent: typedAmount.exactOptional(),
+  costItems: z.array(costItemSchema).max(50).exactOptional(),
+});
+export type PricingWorkbenchState = z.infer<typeof pricingWorkbenchStateSchema>;
+
+export function emptyPricingWorkbenchState(destination = ''): PricingWorkbenchState {
+  return {
+    freight: { origin: '', destination, mode: 'ltl' },
+    capitalDays: 0,
+    capitalRatePercent: 6,
+    customMargin: '',
+    overrides: {},
+    quotedPrice: '',
+    discountPercent: '',
+  };
+}

@@ -1,0 +1,153 @@
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { Currency } from '../../../shared/currencies.ts';
+import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
+import {
+  type DeliveryPlace,
+  deliveryNames,
+  deliveryPlaces,
+} from '../../../shared/pricing/delivery-places.ts';
+import type { Product, ProductInput } from '../../../shared/products/product.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { queries } from '../../api/query-table.ts';
+import { AppLink } from '../../shell/app-link.tsx';
+import { AmountInput } from '../../ui/amount-input.tsx';
+import { CurrencySelect } from '../../ui/currency-select.tsx';
+import { Field, Fields } from '../../ui/field.tsx';
+import { Table } from '../../ui/lists/table.tsx';
+import { AlertLine, Remark, StatusLine } from '../../ui/notes.tsx';
+import { Select } from '../../ui/select.tsx';
+import { LandedQuotePanel } from '../quotation/landed/landed-quote-panel.tsx';
+import { ExchangeRateOverride } from './exchange-rate-override.tsx';
+
+/** For whom the product is priced while it is looked at. */
+export interface QuoteTerms {
+  qty: number | null;
+  currency: Currency;
+  deliveryPlace: DeliveryPlace;
+}
+
+interface PricedProductProps {
+  productId: string | undefined;
+  /** As it stands in the form; absent while something in it is wrong. */
+  input: ProductInput | undefined;
+  terms: QuoteTerms;
+}
+
+/** What a unit costs, and the prices that follow. Read only. */
+export function ProductCostPreview({ productId, input, terms }: PricedProductProps) {
+  const { qty, currency, deliveryPlace } = terms;
+  const { data: quote, error } = useQuery({
+    queryKey: [...queries.landedQuotes.queryKey, 'product-cost', productId, input, terms],
+    queryFn: () => {
+      if (!input || !qty) throw new Error('请填写数量');
+      return apiClient.landedPreview(input, { qty, currency, deliveryPlace, incoterm: 'FOB' }, productId);
+    },
+    enabled: Boolean(input && qty),
+    retry: false,
+  });
+  if (!input) return <p className="soft">先补齐基础资料中的五项，再查看成本核算。</p>;
+  const tiers = { floor: '底线', target: '目标', list: '挂牌' } as const;
+  const sources: Record<string, string> = { template: '默认模板', estimate: '估算' };
+  return (
+    <div className="stack">
+      <p className="note">
+        按 {qty ?? '—'} {input.unit}核算 · {currency} · 费用来源为统一模板与自动运价。本页只读。
+      </p>
+      {!quote && !error && <StatusLine busy>正在核算…</StatusLine>}
+      {error && <AlertLine>{error.message}</AlertLine>}
+      {quote && (
+        <>
+          {!quote.freight.included && deliveryPlace !== 'factory' && (
+            <Remark tone="attention">
+              运费未配置完整，当前报价不含运费。 <AppLink href="?view=profile#fees">配置费用模板</AppLink>
+            </Remark>
+          )}
+          <Table aria-label="成本核算">
+            <tbody>
+              {quote.costItems.map(({ key, label, perUnit, source, note, missing }) => (
+                <tr key={key} title={note}>
+                  <td>{label}</td>
+                  <td>{missing ? '待询价' : formatUnitPrice(perUnit)}</td>
+                  <td className="note">{missing ? '未取得' : (sources[source] ?? '已填写')}</td>
+                </tr>
+              ))}
+              <tr>
+                <td className="strong">{quote.missingCosts.length > 0 ? '已知成本小计' : '保本价'}</td>
+                <td className="strong">
+                  {formatUnitPrice(quote.costPerUnit)} {currency}
+                </td>
+                <td className="note">
+                  {quote.missingCosts.length > 0 ? '未含待询价费用' : '低于此价即亏损'}
+                </td>
+              </tr>
+              {(Object.keys(tiers) as (keyof typeof tiers)[]).map((key) => (
+                <tr key={key}>
+                  <td>{tiers[key]}</td>
+                  <td>{formatUnitPrice(quote.tiers[key].unitPrice)}</td>
+                  <td className="note">毛利率 {quote.tiers[key].marginPercent}%</td>
+                </tr>
+              ))}
+            </tbody>
+          </Table>
+        </>
+      )}
+    </div>
+  );
+}
+
+interface ProductQuotePreviewProps extends PricedProductProps {
+  onTermsChange: (terms: QuoteTerms) => void;
+  /** Nothing in the form is unsaved. */
+  isSaved: boolean;
+  onTiersSaved: (product: Product) => void;
+}
+
+/** The same calculation as in a quotation, to try prices on the product. */
+export function ProductQuotePreview(props: ProductQuotePreviewProps) {
+  const { productId, input, terms, onTermsChange, isSaved, onTiersSaved } = props;
+  const { qty, currency, deliveryPlace } = terms;
+  const [deliveryAddress, setDeliveryAddress] = useState('');
+  const edit = (changes: Partial<QuoteTerms>) => onTermsChange({ ...terms, ...changes });
+  return (
+    <div className="stack">
+      <Fields>
+        <Field label="送到哪里">
+          <Select
+            value={deliveryPlace}
+            onChange={({ target }) => edit({ deliveryPlace: target.value as DeliveryPlace })}
+          >
+            {deliveryPlaces.map((place) => (
+              <option key={place} value={place}>
+                {deliveryNames[place]}
+              </option>
+            ))}
+          </Select>
+        </Field>
+        <Field label="数量">
+          <AmountInput value={qty} unit={input?.unit} onChange={(next) => edit({ qty: next })} />
+        </Field>
+        <Field label="报价币种">
+          <CurrencySelect value={currency} onChange={(next) => edit({ currency: next })} />
+        </Field>
+      </Fields>
+      {input ? (
+        <LandedQuotePanel
+          productId={productId}
+          product={input}
+          qty={qty ?? 0}
+          currency={currency}
+          deliveryPlace={deliveryPlace}
+          deliveryAddress={deliveryAddress}
+          onDeliveryAddressChange={setDeliveryAddress}
+          onQtyChange={(next) => edit({ qty: next })}
+          allowSavedActions={isSaved}
+          onTiersSaved={onTiersSaved}
+        />
+      ) : (
+        <p className="soft">先补齐基础资料，再查看报价预览。</p>
+      )}
+      <ExchangeRateOverride />
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
+import type { DocumentExchangeRate } from '../../../../shared/pricing/owner-quote.ts';
+import { apiClient } from '../../../api/api-client.ts';
+import { refreshPricing } from '../../../api/refresh.ts';
+import { AmountInput } from '../../../ui/amount-input.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { Field } from '../../../ui/field.tsx';
+import { Fold } from '../../../ui/fold.tsx';
+import { AlertLine } from '../../../ui/notes.tsx';
+
+interface ExchangeRateRowProps {
+  exchange: DocumentExchangeRate;
+  disabled: boolean;
+  /** While a rate is fetched or set, no price can be confirmed. */
+  onPendingChange: (isPending: boolean) => void;
+}
+
+/** The rate between costs and price; the owner can set their own. */
+export function ExchangeRateRow({ exchange, disabled, onPendingChange }: ExchangeRateRowProps) {
+  const { from, to, rate, source } = exchange;
+  const [typed, setTyped] = useState<number | null>(rate);
+  const [shown, setShown] = useState(rate);
+  if (shown !== rate) {
+    setShown(rate);
+    setTyped(rate);
+  }
+  const changing = useMutation({
+    mutationFn: (own: number | undefined): Promise<unknown> =>
+      own === undefined
+        ? apiClient.exchangeRates(from, true)
+        : apiClient.overrideExchangeRate({ base: from, quote: to, rate: own }),
+    onSettled: refreshPricing,
+  });
+  const busy = changing.isPending;
+  useEffect(() => {
+    onPendingChange(busy);
+    return () => onPendingChange(false);
+  }, [onPendingChange, busy]);
+
+  const sourceLabel = source === 'manual' ? '手动' : '接口';
+  return (
+    <Fold title="汇率" summary={`${documentExchangeText(exchange, 'en')} · ${sourceLabel}`}>
+      <fieldset className="row wrap" aria-label="报价汇率" disabled={disabled || busy}>
+        <Field label={`手动汇率（1 ${from} = ${to}）`}>
+          <AmountInput value={typed} onChange={setTyped} />
+        </Field>
+        <Button disabled={!typed} onClick={() => typed && changing.mutate(typed)}>
+          应用汇率
+        </Button>
+        <Button onClick={() => changing.mutate(undefined)}>刷新汇率</Button>
+      </fieldset>
+      {changing.error && <AlertLine>{changing.error.message}</AlertLine>}
+    </Fold>
+  );
+}

@@ -1,0 +1,159 @@
+import type { Currency } from '../../../../shared/currencies.ts';
+import { type DeliveryPlace, termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
+import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
+import type { CostItem } from '../../../../shared/pricing/landed-cost.ts';
+import type { OceanInput } from '../../../../shared/pricing/ocean-input.ts';
+import {
+  type LandedQuoteRequest,
+  landedQuoteRequestSchema,
+} from '../../../../shared/pricing/quote-request.ts';
+import {
+  emptyPricingWorkbenchState,
+  type PricingWorkbenchState,
+} from '../../../../shared/quotation/pricing-state.ts';
+import { fieldWords } from '../../../format/field-words.ts';
+
+/** While it is typed. */
+export interface TypedPricing
+  extends Omit<PricingWorkbenchState, 'capitalDays' | 'capitalRatePercent' | 'concession'> {
+  capitalDays: number | null;
+  capitalRatePercent: number | null;
+  concession?: LandedQuoteRequest['concession'] | undefined;
+}
+
+/** What the quotation says of a line; all else is typed in the line's own panel. */
+export interface PricedLine {
+  qty: number;
+  currency: Currency;
+  /** Units of all lines of the shipment. */
+  shipmentQty?: number | undefined;
+  deliveryPlace: DeliveryPlace;
+  deliveryAddress: string;
+}
+
+/** Of the whole shipment; what nobody knows is left out. */
+export interface FreightTotals {
+  totalCbm?: number | undefined;
+  totalKg?: number | undefined;
+}
+
+export const isSeaLeg = (place: DeliveryPlace) => place === 'destinationPort' || place === 'door';
+
+export const emptyOcean: OceanInput = {
+  originPort: '',
+  destinationPort: '',
+  containerType: '40HQ',
+  containerCount: 1,
+  currency: 'USD',
+};
+
+/** Fees that can be typed for this quotation alone, with the places where they are charged. */
+export const overrideFields = {
+  inlandPerOrder: { label: '内陆运费 / 单', places: ['domestic', 'originPort', 'destinationPort', 'door'] },
+  customsPerOrder: { label: '报关 / 单', places: ['originPort', 'destinationPort', 'door'] },
+  portChargesPerOrder: { label: '港杂 / 单', places: ['originPort', 'destinationPort', 'door'] },
+  insuranceRatePercent: { label: '保险费率 %', places: ['domestic', 'destinationPort', 'door'] },
+} satisfies Partial<Record<keyof PricingWorkbenchState['overrides'], { label: string; places: string[] }>>;
+
+const fieldLabels: Record<string, string> = {
+  ...Object.fromEntries(Object.entries(overrideFields).map(([field, { label }]) => [field, label])),
+  qty: '数量',
+  capitalDays: '资金占用天数',
+  capitalRatePercent: '资金年化',
+  customMargin: '自定义毛利率',
+  freight: '内陆运费资料',
+  ocean: '海运航线',
+  destinationPerOrder: '目的港费用',
+  lastMilePerOrder: '末端派送费用',
+  dutyRatePercent: '进口关税率',
+  concession: '返点条款',
+};
+
+type Asked = { request: LandedQuoteRequest; fault?: never } | { request?: never; fault: string };
+
+/** What to ask the server, or which field it would refuse. */
+export function requestOf(
+  state: TypedPricing,
+  line: PricedLine & { incoterm: Incoterm; totals: FreightTotals; allowsCustomMargin: boolean },
+): Asked {
+  const { deliveryPlace, deliveryAddress, qty, currency, shipmentQty } = line;
+  const { freight, overrides, concession, capitalDays, capitalRatePercent } = state;
+  const { totalCbm, totalKg } = state.freightTotalsMode === 'manual' ? freight : line.totals;
+  const { data, error } = landedQuoteRequestSchema.safeParse(
+    known({
+      qty,
+      currency,
+      shipmentQty,
+      deliveryPlace,
+      incoterm: termForDelivery(deliveryPlace, line.incoterm),
+      capitalDays,
+      capitalRatePercent,
+      concession,
+      freight: known({
+        ...freight,
+        origin: deliveryPlace === 'factory' ? deliveryAddress : freight.origin,
+        totalCbm,
+        totalKg,
+      }),
+      // The server refuses any margin of one's own while the settings forbid it.
+      customMargin: line.allowsCustomMargin ? amountOf(state.customMargin) : undefined,
+      ...Object.fromEntries(Object.entries(overrides).map(([field, text]) => [field, amountOf(text)])),
+      ...(isSeaLeg(deliveryPlace) && {
+        ocean: state.ocean ?? emptyOcean,
+        destinationPerOrder: amountOf(state.destinationPerOrder),
+        lastMilePerOrder: amountOf(state.lastMilePerOrder),
+        dutyRatePercent: amountOf(state.dutyRatePercent),
+      }),
+    }),
+    { error: fieldWords },
+  );
+  if (data) return { request: data };
+  const [issue] = error.issues;
+  return { fault: `${fieldLabels[String(issue?.path[0])] ?? '核算条件'}：${issue?.message}` };
+}
+
+/** Without what nobody filled in: to leave a fee out is something else than to charge nothing. */
+function known(fields: object): object {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+}
+
+/** Of a text in the state, for a field of amounts. */
+export const typedAmount = (text: string | undefined) => (text?.trim() ? Number(text) : null);
+export const amountText = (amount: number | null) => (amount === null ? '' : String(amount));
+const amountOf = (text: string | undefined) => typedAmount(text) ?? undefined;
+
+/** Another place has other ways to it, and other charges: those that were typed for the old one are gone. */
+export function movedTo(
+  state: TypedPricing,
+  { deliveryPlace, deliveryAddress }: Pick<PricedLine, 'deliveryPlace' | 'deliveryAddress'>,
+): TypedPricing {
+  const { inlandPerOrder, freightPerUnit, ...overrides } = state.overrides;
+  const { originPort, containerType, containerCount, currency } = state.ocean ?? emptyOcean;
+  const destinationPort = deliveryPlace === 'destinationPort' ? deliveryAddress : '';
+  return {
+    ...state,
+    freight: { ...state.freight, destination: deliveryAddress },
+    overrides,
+    destinationPerOrder: '',
+    lastMilePerOrder: '',
+    ocean: { originPort, destinationPort, containerType, containerCount, currency },
+  };
+}
+
+/** As drafts keep it. The costs come with it once the price is confirmed. */
+export function reportedState(
+  state: TypedPricing,
+  incoterm: Incoterm,
+  costItems: CostItem[] | undefined,
+): PricingWorkbenchState {
+  const { capitalDays, capitalRatePercent, freightTotalsMode = 'automatic' } = state;
+  const { capitalDays: noDays, capitalRatePercent: usualRate } = emptyPricingWorkbenchState();
+  return known({
+    ...state,
+    incoterm,
+    freightTotalsMode,
+    capitalDays: capitalDays ?? noDays,
+    capitalRatePercent: capitalRatePercent ?? usualRate,
+    costItems,
+  }) as PricingWorkbenchState;
+}

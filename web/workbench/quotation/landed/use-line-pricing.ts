@@ -1,0 +1,226 @@
+import { useQuery } from '@tanstack/react-query';
+import { useLayoutEffect, useState } from 'react';
+import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
+import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
+import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
+import { packingForQuantity } from '../../../../shared/pricing/packing.ts';
+import { type PriceBlocker, priceBlockers } from '../../../../shared/pricing/price-blockers.ts';
+import type { PriceConfirmation } from '../../../../shared/pricing/price-decision.ts';
+import type { LandedQuoteRequest } from '../../../../shared/pricing/quote-request.ts';
+import { quoteRouteIssue } from '../../../../shared/pricing/quote-route.ts';
+import type { ProductInput } from '../../../../shared/products/product.ts';
+import {
+  emptyPricingWorkbenchState,
+  type PricingWorkbenchState,
+} from '../../../../shared/quotation/pricing-state.ts';
+import { queries } from '../../../api/query-table.ts';
+import {
+  type FreightTotals,
+  movedTo,
+  type PricedLine,
+  reportedState,
+  requestOf,
+  type TypedPricing,
+  typedAmount,
+} from './pricing-state.ts';
+import { useLandedQuote } from './use-landed-quote.ts';
+
+/** The price that the user answers for, with what it was worked out from. */
+export interface ConfirmedPrice {
+  calculation: LandedQuoteRequest;
+  confirmation: PriceConfirmation;
+  /** To be asked about once more before a document is made. */
+  belowFloor: boolean;
+}
+
+export interface LinePricingNeeds extends PricedLine {
+  /** Of a saved product. */
+  productId?: string | undefined;
+  /** As it stands in a form: priced instead of the saved one. */
+  product?: ProductInput | undefined;
+  freightTotals?: FreightTotals | undefined;
+  incoterm?: Incoterm | undefined;
+  paymentTerms?: string | undefined;
+  /** To go on from; another one needs a panel of its own. */
+  initialState?: PricingWorkbenchState | undefined;
+  onStateChange?: ((state: PricingWorkbenchState) => void) | undefined;
+  /** Null withdraws the price: something it rests on has changed. */
+  onConfirm?: ((price: ConfirmedPrice | null) => void) | undefined;
+  onQtyChange?: ((qty: number) => void) | undefined;
+}
+
+/** A way to a price that was worked out elsewhere: a quantity tier, or a plan for a negotiation. */
+export interface Scenario {
+  qty: number;
+  unitPrice: number;
+  calculation?: LandedQuoteRequest;
+}
+
+/** One line of a quotation while its price is found. */
+export function useLinePricing(needs: LinePricingNeeds) {
+  const { productId, product, qty, deliveryPlace, deliveryAddress, incoterm = 'FOB', initialState } = needs;
+  const { data: settings, isError } = useQuery(queries.workbenchSettings);
+  const [state, setState] = useState<TypedPricing>(() => startOf(initialState, deliveryAddress));
+  const [exchangePending, setExchangePending] = useState(false);
+
+  const [place, setPlace] = useState({ deliveryPlace, deliveryAddress });
+  if (place.deliveryPlace !== deliveryPlace || place.deliveryAddress !== deliveryAddress) {
+    setPlace({ deliveryPlace, deliveryAddress });
+    setState(movedTo(state, needs));
+  }
+
+  const totals = needs.freightTotals ?? packingForQuantity(product, qty);
+  const allowsCustomMargin = settings?.business.marginTiers.allowCustom ?? false;
+  const term = termForDelivery(deliveryPlace, state.incoterm ?? incoterm);
+  const askedWith = (typed: TypedPricing, quantity = qty) =>
+    requestOf(typed, { ...needs, qty: quantity, incoterm: term, totals, allowsCustomMargin });
+  const { request, fault } = askedWith(state);
+  const calculation = useLandedQuote({
+    productId,
+    product,
+    request: settings || isError ? request : undefined,
+    paymentTerms: needs.paymentTerms,
+  });
+  const { key, quote, isCurrent, isWaiting, error } = calculation;
+
+  // A new result brings its own price, or that of the scenario it was asked for. Only the one that a draft was saved
+  // with stays, for as long as nothing has changed.
+  const [startKey, setStartKey] = useState<string>();
+  const [applied, setApplied] = useState<{ key: string; rate: number | undefined }>();
+  const [held, setHeld] = useState<number>();
+  const rate = quote?.exchangeRate?.rate;
+  if (startKey === undefined && request && settings) setStartKey(key);
+  if (isCurrent && quote && (applied?.key !== key || applied.rate !== rate)) {
+    setApplied({ key, rate });
+    setHeld(undefined);
+    const isAsSaved = !applied && key === startKey && Boolean(initialState?.quotedPrice);
+    const price = held ?? (quote.customTier ?? quote.tiers.target).unitPrice;
+    if (!isAsSaved) setState({ ...state, quotedPrice: String(price) });
+  }
+
+  const routeIssue = request && quoteRouteIssue(request, deliveryAddress);
+  const blockers = [
+    ...priceBlockers({
+      loading: isWaiting,
+      error: fault ?? error?.message,
+      hasQuote: quote !== undefined,
+      routeIssue,
+      missingCosts: quote ? missingCostsOf(quote) : [],
+      exchangePending,
+      price: state.quotedPrice,
+    }),
+    ...(deliveryPlace === 'factory' ? [] : packingBlockers(state, totals)),
+  ];
+
+  const [agreed, setAgreed] = useState<{ quote: ReceiptedQuote; price: string }>();
+  const [wasConfirmed, setWasConfirmed] = useState(false);
+  const canConfirm = isCurrent && blockers.length === 0;
+  const isConfirmed = canConfirm && agreed?.quote === quote && agreed?.price === state.quotedPrice;
+  // For good: the same price typed again is another decision.
+  if (agreed && !isConfirmed) setAgreed(undefined);
+
+  const quotedPrice = typedAmount(state.quotedPrice);
+  useLayoutEffect(() => {
+    if (!isConfirmed || !quote || !request || quotedPrice === null) {
+      needs.onConfirm?.(null);
+      return;
+    }
+    const { target, floor } = quote.tiers;
+    needs.onConfirm?.({
+      calculation: request,
+      confirmation: {
+        priceConfirmed: true,
+        suggestedPrice: target.unitPrice,
+        quotedPrice,
+        belowFloorConfirmed: false,
+        ...(quote.exchangeToken && { exchangeToken: quote.exchangeToken }),
+      },
+      belowFloor: quotedPrice < floor.unitPrice,
+    });
+  }, [isConfirmed]);
+
+  const reported = reportedState(state, term, isConfirmed ? quote?.costItems : undefined);
+  useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
+
+  function edit(changes: Partial<TypedPricing>) {
+    setHeld(undefined);
+    setState((typed) => ({ ...typed, ...changes }));
+  }
+
+  return {
+    ...calculation,
+    state,
+    edit,
+    settings,
+    term,
+    totals,
+    request,
+    fault,
+    routeIssue,
+    allowsCustomMargin,
+    quotedPrice,
+    blockers,
+    setExchangePending,
+    isConfirmed,
+    wasConfirmed,
+    confirm() {
+      if (!canConfirm || !quote) return;
+      setAgreed({ quote, price: state.quotedPrice });
+      setWasConfirmed(true);
+    },
+    apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
+      const next = {
+        ...state,
+        quotedPrice: String(unitPrice),
+        discountPercent: '',
+        ...(taken && {
+          concession: taken.concession,
+          capitalDays: taken.capitalDays,
+          capitalRatePercent: taken.capitalRatePercent,
+          ...(state.freightTotalsMode === 'manual' && taken.freight && { freight: taken.freight }),
+        }),
+      };
+      setState(next);
+      // The result to come would bring its own price.
+      const isAsked = JSON.stringify(askedWith(next, quantity)) !== JSON.stringify(askedWith(state));
+      setHeld(isAsked ? unitPrice : undefined);
+      if (quantity !== qty) needs.onQtyChange?.(quantity);
+    },
+  };
+}
+
+export type LinePricing = ReturnType<typeof useLinePricing>;
+
+function startOf(saved: PricingWorkbenchState | undefined, deliveryAddress: string): TypedPricing {
+  if (!saved) return emptyPricingWorkbenchState(deliveryAddress);
+  const { costItems, ...state } = saved;
+  const { totalCbm, totalKg, ...freight } = saved.freight;
+  const isTyped = totalCbm !== undefined || totalKg !== undefined;
+  const freightTotalsMode = saved.freightTotalsMode ?? (isTyped ? 'manual' : 'automatic');
+  return { ...state, freightTotalsMode, freight: freightTotalsMode === 'manual' ? saved.freight : freight };
+}
+
+/** Also the ways that are not paid for yet: a price without them looks complete. */
+function missingCostsOf({ missingCosts, freight }: ReceiptedQuote): ReceiptedQuote['missingCosts'] {
+  const { inland, ocean } = freight.coverage;
+  const isOpen = (leg: typeof inland) => leg.required && !leg.included;
+  const legs = [
+    ...(isOpen(inland) ? [{ key: 'inland', label: '内陆运费' }] : []),
+    ...(isOpen(ocean) ? [{ key: 'freightCost', label: '国际运输费用' }] : []),
+  ];
+  return [...missingCosts, ...legs.filter(({ key }) => !missingCosts.some((cost) => cost.key === key))];
+}
+
+function packingBlockers(
+  { freightTotalsMode, freight }: TypedPricing,
+  totals: FreightTotals,
+): PriceBlocker[] {
+  const blocker = { key: 'packing', field: '手动修正本票运量' };
+  if (freightTotalsMode === 'manual') {
+    const isFilled = Boolean(freight.totalCbm) || Boolean(freight.totalKg);
+    return isFilled ? [] : [{ ...blocker, message: '请填写有效的本票体积或毛重' }];
+  }
+  if (totals.totalCbm && totals.totalKg) return [];
+  const message = '本票箱规不完整，请补齐每箱体积与毛重，或启用手动修正填写本票实测运量';
+  return [{ ...blocker, message }];
+}
