@@ -86,3 +86,27 @@ test('what a customer wants is taken from a message, and replaces what was confi
   await page.getByRole('region', { name: 'Carmen Ruiz 的聊天' }).waitFor();
   await drawer.waitFor({ state: 'hidden' });
 });
+
+test('a call is noted in the one timeline of chat and records', async () => {
+  const { page, drawer } = await openCustomer();
+  const timeline = drawer.getByRole('region', { name: '时间线' });
+  await timeline.getByText('¿Podrían compartir el precio FOB?').waitFor();
+
+  await drawer.getByRole('button', { name: '补录跟进' }).click();
+  await page.getByLabel('跟进结果').fill('下周确认样品');
+  await page.getByLabel('实际发生时间').fill('2099-01-01T09:00');
+  await page.getByRole('button', { name: '保存跟进' }).click();
+  await page.getByText('只能记录已经发生的跟进，计划事项请记为任务').waitFor();
+  await page.getByLabel('实际发生时间').fill('2026-01-05T09:00');
+  await page.getByRole('button', { name: '保存跟进' }).click();
+  await timeline.getByText('2026/1/5 09:00').waitFor();
+  await timeline.getByRole('button', { name: '查看原记录' }).click();
+  await page.getByRole('dialog', { name: '跟进原记录' }).getByText('下周确认样品').waitFor();
+  await page.keyboard.press('Escape');
+
+  await drawer.getByText('修改备注').click();
+  await drawer.getByLabel('客户备注').fill('卡门 · 马德里');
+  await drawer.getByRole('button', { name: '保存备注' }).click();
+  await page.getByRole('dialog', { name: '卡门 · 马德里' }).waitFor();
+  expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+});

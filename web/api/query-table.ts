@@ -90,6 +90,7 @@ export const queries = {
   }),
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, { groups: ['customerWork'] }),
   crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, { groups: ['customerWork'] }),
+  customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, { groups: ['customerWork'] }),
   customerSales: pagesOf(
     'customer-sales',
     ({ customerId }: CustomerScope, cursor) => apiClient.customerSales(customerId, cursor),

@@ -33,3 +33,18 @@ export function formatListTime(instant: string, now: number): string {
   const isToday = formatLocalDay(instant) === formatLocalDay(now);
   return isToday ? formatLocalClock(instant) : localMonthDay.format(new Date(instant));
 }
+
+const shanghaiDateTime = new Intl.DateTimeFormat('zh-CN', {
+  timeZone: 'Asia/Shanghai',
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
+
+/** "2025/3/18 08:31" in China, wherever this computer stands: the days of customers are counted there. */
+export function formatShanghaiDateTime(instant: string | null): string {
+  return instant ? shanghaiDateTime.format(new Date(instant)) : '—';
+}

@@ -1,4 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
 import { LatinText } from '../../../ui/latin-text.tsx';
@@ -17,8 +18,17 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
   const profile = useQuery({ ...queries.crmCustomer(customerId), retry: false });
   const openConversation = useOpenConversation();
   const open = useMutation({
-    mutationFn: ({ conversationId, messageId }: { conversationId: string; messageId?: string | undefined }) =>
-      openConversation(conversationId, messageId),
+    async mutationFn({
+      conversationId,
+      messageId,
+    }: {
+      conversationId?: string;
+      messageId?: string | undefined;
+    }) {
+      const [contact] = profile.data?.contacts ?? [];
+      const id = conversationId ?? (contact && (await apiClient.createContactConversation(contact.id)).id);
+      if (id) await openConversation(id, messageId);
+    },
     onSuccess: onClose,
   });
   return (
@@ -46,6 +56,8 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
       {profile.data && (
         <CustomerDetail
           profile={profile.data}
+          isOpening={open.isPending}
+          onFirstConversation={() => open.mutate({})}
           onConversation={(conversationId, messageId) => open.mutate({ conversationId, messageId })}
         />
       )}

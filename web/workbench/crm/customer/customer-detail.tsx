@@ -1,19 +1,26 @@
-import type { ReactNode } from 'react';
+import { MessageSquare } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { customerSalesOwnerScope } from '../../../../shared/crm/sales-records.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { useAccounts } from '../../../api/queries.ts';
-import { formatLocalDateTime } from '../../../format/dates.ts';
-import { TextButton } from '../../../ui/button.tsx';
+import { formatShanghaiDateTime } from '../../../format/dates.ts';
+import { Button, TextButton } from '../../../ui/button.tsx';
 import { Facts } from '../../../ui/card.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
+import { CustomerNoteEditor } from './customer-note-editor.tsx';
 import { CustomerRequirements } from './customer-requirements.tsx';
+import { CustomerTimeline } from './customer-timeline.tsx';
+import { FollowUpEntryForm } from './follow-up-entry-form.tsx';
 import { SalesRecords } from './sales-records.tsx';
 import { SalesSummary } from './sales-summary.tsx';
 
 interface CustomerDetailProps {
   profile: CustomerProfile;
+  isOpening: boolean;
   onConversation: (conversationId: string, messageId?: string) => void;
+  /** For a customer whom nobody has written to yet. */
+  onFirstConversation: () => void;
 }
 
 const origins: Record<string, string> = {
@@ -23,9 +30,15 @@ const origins: Record<string, string> = {
   history_sync: '导入 · 历史同步',
 };
 
-export function CustomerDetail({ profile, onConversation }: CustomerDetailProps) {
+export function CustomerDetail({
+  profile,
+  isOpening,
+  onConversation,
+  onFirstConversation,
+}: CustomerDetailProps) {
   const { customer, conversations, documents, quotedAmounts } = profile;
   const accounts = useAccounts();
+  const [isNoting, setIsNoting] = useState(false);
   const scopeKey = customerSalesOwnerScope(accounts.data ?? [], customer.accountIds);
   const scope = scopeKey ? { scopeKey, customerId: customer.id } : undefined;
   const contexts = conversations.map(({ id, accountId, accountName, name }) => ({
@@ -50,9 +63,22 @@ export function CustomerDetail({ profile, onConversation }: CustomerDetailProps)
     ['已报价金额', <LatinText key="quoted" text={quoted.join(' · ') || '—'} />],
     ['累计成交', scope ? <SalesSummary key="sales" {...scope} /> : missingScope(accounts.isError)],
   ];
+  const [newest] = conversations;
   return (
     <>
+      <div className="row wrap">
+        <Button
+          kind="primary"
+          busy={isOpening}
+          onClick={() => (newest ? onConversation(newest.id) : onFirstConversation())}
+        >
+          {!isOpening && <MessageSquare />}
+          打开会话
+        </Button>
+        <Button onClick={() => setIsNoting(true)}>补录跟进</Button>
+      </div>
       <Facts facts={facts} />
+      <CustomerNoteEditor key={`note ${customer.id}`} contacts={profile.contacts} />
       {scope && (
         <>
           <SalesRecords key={customer.id} {...scope} contexts={contexts} quotes={quotes} />
@@ -63,6 +89,8 @@ export function CustomerDetail({ profile, onConversation }: CustomerDetailProps)
           />
         </>
       )}
+      <CustomerTimeline customerId={customer.id} onConversation={onConversation} />
+      {isNoting && <FollowUpEntryForm profile={profile} onClose={() => setIsNoting(false)} />}
     </>
   );
 }
@@ -87,7 +115,12 @@ function Conversations({ profile, onOpen }: ConversationsProps) {
           : `已关联 ${customer.accountIds.length} 个账号，尚未开始对话`}
       </span>
       {conversations.map(({ id, accountName, name, hidden, lastAt }) => {
-        const facts = [accountName, name, hidden && '已移出聊天列表', lastAt && formatLocalDateTime(lastAt)];
+        const facts = [
+          accountName,
+          name,
+          hidden && '已移出聊天列表',
+          lastAt && formatShanghaiDateTime(lastAt),
+        ];
         return (
           <span key={id}>
             <TextButton onClick={() => onOpen(id)}>
