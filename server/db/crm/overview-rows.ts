@@ -108,9 +108,9 @@ async function readTellingMessages(
   return rows;
 }
 
-/** Whether the text fits the third parameter. */
+/** Whether the text fits the third parameter. PostgreSQL compares faster without the rules of a language. */
 function mentions({ kind }: DatabaseTransaction, column: string): string {
-  return `LOWER(${column}) ${kind === 'mysql' ? 'REGEXP' : '~'} $3`;
+  return kind === 'mysql' ? `LOWER(${column}) REGEXP $3` : `LOWER(${column}) COLLATE "C" ~ $3`;
 }
 
 /** The engines write the edge of a word differently; without it they find too much, and the rules read it again. */
