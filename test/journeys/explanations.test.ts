@@ -18,4 +18,6 @@ test('a message is explained in three lines, for one call however often they are
   await toggle();
   await explanation.getByText('可能正在比较供应商').waitFor();
   expect(models.calls({ feature: 'explanation' })).toHaveLength(1);
+  await explanation.getByRole('button', { name: '查看会话澄清草稿' }).click();
+  await page.getByRole('region', { name: 'AI 草稿' }).getByText('仅你可见').waitFor();
 });

@@ -52,6 +52,22 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
   const shownMessages = useMessagesWithUnsent(conversation, messages.data);
   const newestSend = useNewestSend(conversation);
 
+  const list = (messages.data || !messages.error) && (
+    <MessageList
+      account={account}
+      conversationId={id}
+      isUnread={conversation.unreadCount > 0}
+      newestSend={newestSend}
+      messages={shownMessages ?? []}
+      loading={messages.isLoading}
+      highlightedIds={highlightedIds}
+      onSetNextStep={(message) => {
+        saveNextStep.reset();
+        setNextStepFor(message);
+      }}
+    />
+  );
+
   return (
     <section className={styles.talk} aria-label={`${contactName} 的聊天`}>
       <header className={styles.head}>
@@ -73,28 +89,17 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
           <LoadError message={messages.error.message} busy={messages.isFetching} onRetry={messages.refetch} />
         </div>
       )}
-      {(messages.data || !messages.error) && (
-        <MessageList
-          account={account}
-          conversationId={id}
-          isUnread={conversation.unreadCount > 0}
-          newestSend={newestSend}
-          messages={shownMessages ?? []}
-          loading={messages.isLoading}
-          highlightedIds={highlightedIds}
-          onSetNextStep={(message) => {
-            saveNextStep.reset();
-            setNextStepFor(message);
-          }}
-        />
-      )}
       {isImportedChat(conversation) ? (
-        <footer className={styles.readOnly}>
-          <StatusLine>{importedChatNote}</StatusLine>
-          <NewChatButton accountId={account.id} />
-        </footer>
+        <>
+          {list}
+          <footer className={styles.readOnly}>
+            <StatusLine>{importedChatNote}</StatusLine>
+            <NewChatButton accountId={account.id} />
+          </footer>
+        </>
       ) : (
         <AiDraftProvider conversation={conversation}>
+          {list}
           <AiDraftPanel />
           <Composer
             account={account}

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useRef } from 'react';
+import { useContext, useRef } from 'react';
 import type { ExplanationLines } from '../../../shared/explanations/message-explanation.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAiProviders } from '../../api/queries.ts';
@@ -11,6 +11,7 @@ import { Button } from '../../ui/button.tsx';
 import { Facts } from '../../ui/card.tsx';
 import { LoadError } from '../../ui/placeholders.tsx';
 import { PrivateMark } from '../../ui/private-mark.tsx';
+import { AiDraftContext } from '../ai-drafts/ai-draft-context.ts';
 import styles from './message-explanation.module.css';
 
 const rows: [line: keyof ExplanationLines, label: string][] = [
@@ -42,6 +43,8 @@ export function MessageExplanation({ messageId }: { messageId: string }) {
     refetchOnReconnect: false,
   });
   const { data, error, isFetching, refetch } = explanation;
+  // An imported chat has none: nobody can answer there.
+  const draft = useContext(AiDraftContext);
 
   function explainAnew() {
     isWantedAnew.current = true;
@@ -62,7 +65,13 @@ export function MessageExplanation({ messageId }: { messageId: string }) {
       {data && (
         <>
           <p className="note">基于生成时的对话；客户澄清后请主动重新解释，可能产生模型费用。</p>
-          <div className="row">
+          {draft && <p className="note">下面操作使用会话草稿（最近 6 条及较早摘要），未绑定本条解释。</p>}
+          <div className="row wrap">
+            {draft && (
+              <Button size="small" onClick={() => draft.isOpen || draft.toggle()}>
+                查看会话澄清草稿
+              </Button>
+            )}
             <Button size="small" kind="plain" busy={isFetching} onClick={explainAnew}>
               重新解释（调用模型）
             </Button>
