@@ -28,9 +28,14 @@ test('a cut connection is told, and what changed meanwhile is there when it is b
   await page.getByRole('heading', { name: '新的名字' }).first().waitFor();
 });
 
+/** For a page whose lists change by events alone: a poll would hide that one was missed. */
+function askNothingByClock(): void {
+  globalThis.setInterval = (() => 0) as never;
+}
+
 test('a list that was on its way when a customer wrote is read again, and one that never comes holds nothing up', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();
-  const page = await open();
+  const page = await open('', (fresh) => fresh.addInitScript(askNothingByClock));
   const [chat] = (await runtime.repository.listConversations()).filter(
     ({ contactName }) => contactName === 'Carmen Ruiz',
   );
@@ -65,8 +70,7 @@ test('a list that was on its way when a customer wrote is read again, and one th
   await told;
   release();
   await page.getByRole('button', { name: '会话', exact: true }).click();
-  // Otherwise it comes with the next poll, after 30 seconds.
-  await last('第一条').waitFor({ timeout: 15_000 });
+  await last('第一条').waitFor();
 
   await holdList();
   await cutConnections(() => runtime.demo.simulateInbound({ ...carmen, body: '第二条' }));
