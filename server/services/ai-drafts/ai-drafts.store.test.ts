@@ -68,7 +68,7 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   const { owner, accountId, contact, conversation, key, ask, path } = await startChat();
   await createProduct(database, owner, {
     ...{ ...emptyProduct, model: 'A100', name: 'Lamp', leadTime: '15 days', exwPrice: 1.23 },
-    ...{ specifications: 'Made for Anna Berg\n底价 4.44', specs: { 颜色: '红', 成本: '3.33' } },
+    ...{ specifications: 'Made for Anna Berg\n底价 4.44', specs: { 颜色: '红', 成本: '3.33', 底价: '2.22' } },
     tierPrices: [{ quantity: '500-999', unitPrice: 'USD 5.00' }],
   });
   await database.query(
@@ -122,7 +122,7 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
     products: [{ model: 'A100', specs: { 颜色: '红' }, leadTime: '15 days' }],
     quotes: [{ number: 'Q-17', lines: [{ unitPrice: 4.8 }] }],
   });
-  for (const secret of ['Anna', 'Berg', contact.phone, '1.23', '3.33', '4.44', '8.88', '9.99']) {
+  for (const secret of ['Anna', 'Berg', contact.phone, '1.23', '2.22', '3.33', '4.44', '8.88', '9.99']) {
     expect(call?.userText).not.toContain(secret);
   }
 

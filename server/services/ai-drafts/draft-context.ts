@@ -21,6 +21,11 @@ export interface ProductFact extends DraftProduct {
 const costName = /cost|profit|commission|成本|利润|佣金/i;
 const safeCut = (text: string, limit: number) => cutText(draftSafeText(text), limit);
 
+/** The name may be what gives a figure away: "底价" and "USD 2" are a lowest price only together. */
+function isPublicSpec([name, value]: [string, string]): boolean {
+  return !costName.test(name) && draftSafeText(name) !== '' && !containsPrivateKnowledge(`${name}: ${value}`);
+}
+
 /** The first two products that a text is about, by model, name or the name of a specification. */
 export function matchingProducts(products: readonly Product[], text: string): ProductFact[] {
   const said = text.toLowerCase();
@@ -33,7 +38,7 @@ export function matchingProducts(products: readonly Product[], text: string): Pr
 }
 
 function productFact(product: Product): ProductFact {
-  const specs = Object.entries(product.specs).filter(([name]) => !costName.test(name));
+  const specs = Object.entries(product.specs).filter(isPublicSpec);
   return {
     id: product.id,
     model: product.model,

@@ -42,17 +42,29 @@ const before = new RegExp(
 );
 const after = new RegExp(
   `^\\s*(?:(?:${codes}|pcs?|pieces?|units?|sets?|days?|weeks?|months?|hours?)\\b|` +
-    '元|美元|欧元|%|件|套|天|周|个月|小时|折|成)',
+    '(?:dollars?|euros?|pounds?|yuan|yen|cents?|percent|dólares|dolares)\\b|' +
+    '元|美元|欧元|美金|块|%|件|套|天|周|个月|小时|折|成)',
   'i',
 );
+/** "USD 2.50-1.90" and "500/800 pcs" name two amounts, and the currency or unit of both only once. */
+const joint = /^\s*[-–—~～/至到]\s*$/;
 
 /** The numbers that are asserted as a price, a quantity, a time or a term. "3 photos" is none. */
 export function commercialNumbers(text: string): number[] {
   const said = commercialAssertionText(text);
-  return Array.from(said.matchAll(/\d+(?:[.,]\d+)*/g))
-    .filter(({ 0: digits, index }) => {
-      const end = index + digits.length;
-      return before.test(said.slice(Math.max(0, index - 28), index)) || after.test(said.slice(end, end + 28));
-    })
-    .map(([digits]) => Number(digits.replaceAll(',', '')));
+  const values: number[] = [];
+  // The numbers so far that are joined to the current one, and wait for its unit.
+  let waiting: number[] = [];
+  let isCommercial = false;
+  let lastEnd = 0;
+  for (const { 0: digits, index } of said.matchAll(/\d+(?:[.,]\d+)*/g)) {
+    const end = index + digits.length;
+    if (!joint.test(said.slice(lastEnd, index))) [waiting, isCommercial] = [[], false];
+    waiting.push(Number(digits.replaceAll(',', '')));
+    isCommercial ||=
+      before.test(said.slice(Math.max(0, index - 28), index)) || after.test(said.slice(end, end + 28));
+    if (isCommercial) values.push(...waiting.splice(0));
+    lastEnd = end;
+  }
+  return values;
 }

@@ -132,7 +132,7 @@ function productActions({ products: [product] }: DraftEvidence): [ProductAction,
   const { model, leadTime, certifications } = product;
   const actions: ProductAction[] = [];
   const [tier] = product.tierPrices;
-  if (tier) {
+  if (tier?.quantity && tier.unitPrice) {
     actions.push({
       chinese: `关于 ${model}，我们按 ${tier.quantity}、${tier.unitPrice} 这档核对目标数量，可以吗？`,
       english: `For ${model}, shall we check the ${tier.quantity} tier at ${tier.unitPrice} against your target quantity?`,

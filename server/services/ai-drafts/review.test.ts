@@ -69,6 +69,18 @@ test.each<[name: string, given: [string, string], known: DraftEvidence, texts: [
     ['Which colour do you need?\nThe price is USD 9.99 per piece.', sample],
   ],
   [
+    'a second price beside a known one needs a source too',
+    ['Which colour do you need? The price is USD 9.99-8.50 per piece.', sample],
+    evidence,
+    [`Which colour do you need?\n${confirm}`, sample],
+  ],
+  [
+    'a price in words for its currency is a price',
+    ['Which colour do you need? Each lamp costs 8.50 dollars.', sample],
+    evidence,
+    [`Which colour do you need?\n${confirm}`, sample],
+  ],
+  [
     'a number that is no price stays',
     ['We can send 3 photos of A100 with any colour.', sample],
     evidence,
