@@ -95,4 +95,9 @@ test('what is missing of customers is listed across all accounts', async () => {
   await expect.element(rows.nth(0).getByText(/— · 电话 /)).toBeVisible();
   await expect.element(rows.nth(1).getByText(/北美销售 · 电话 \/ 公司名/)).toBeVisible();
   await expect.element(page.getByText('2 位联系人 · 全部账号')).toBeVisible();
+
+  await page.getByRole('button', { name: '管理 Ben' }).click();
+  await expect.element(page.getByRole('menuitem', { name: '查看客户档案' })).not.toBeInTheDocument();
+  await page.getByRole('menuitem', { name: '加为客户' }).click();
+  await expect.element(page.getByText('已加为客户')).toBeVisible();
 });

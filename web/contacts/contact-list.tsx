@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { Copy, IdCard, Link2, PencilLine, SquarePen } from 'lucide-react';
+import { Copy, IdCard, Link2, PencilLine, SquarePen, UserPlus } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import type { Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
@@ -33,7 +33,7 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
   const { data: capabilities } = useCapabilities();
   const [menu, setMenu] = useState<{ contact: Contact; x: number; y: number }>();
   const [completing, setCompleting] = useState<Contact>();
-  const [customerId, setCustomerId] = useState<string>();
+  const [shownCustomer, setShownCustomer] = useState<string>();
   const [editedId, setEditedId] = useState<string>();
   const keptIndex = editedId ? contacts.findIndex(({ id }) => id === editedId) : -1;
   const rows = useRowsInSight({ count: contacts.length, height: 57, keptIndex });
@@ -47,6 +47,14 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
     },
     onError: feedback.fail,
   });
+  const promote = useMutation({
+    mutationFn: apiClient.promoteContact,
+    onSuccess({ alreadyCustomer }) {
+      feedback.succeed(alreadyCustomer ? '已是客户' : '已加为客户');
+      refreshCustomerWork();
+    },
+    onError: feedback.fail,
+  });
   const linkCrm = useMutation({
     mutationFn: apiClient.createCrmContact,
     onSuccess() {
@@ -57,15 +65,17 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
   });
 
   function menuItems(contact: Contact): MenuItem[] {
-    const { id, phone, crmContactId } = contact;
+    const { id, phone, crmContactId, customerId } = contact;
     const items: MenuItem[] = [
       { label: '复制号码', icon: <Copy />, disabled: !phone, action: () => copyPhone(phone, feedback) },
       { label: '修改备注', icon: <PencilLine />, action: () => setEditedId(id) },
       { label: '编辑电话与公司', icon: <SquarePen />, action: () => setCompleting(contact) },
     ];
-    if (contact.customerId) {
-      const action = () => setCustomerId(contact.customerId ?? undefined);
-      items.push({ label: '查看客户档案', icon: <IdCard />, action });
+    if (customerId) {
+      items.push({ label: '查看客户档案', icon: <IdCard />, action: () => setShownCustomer(customerId) });
+    } else {
+      const { isPending: disabled, mutate } = promote;
+      items.splice(1, 0, { label: '加为客户', icon: <UserPlus />, disabled, action: () => mutate(id) });
     }
     if (!crmContactId && capabilities?.externalCrmConfigured) {
       const { isPending: disabled, mutate } = linkCrm;
@@ -113,9 +123,9 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
         />
       )}
       {completing && <ContactDetailsForm contact={completing} onClose={() => setCompleting(undefined)} />}
-      {customerId && (
+      {shownCustomer && (
         <Suspense>
-          <CustomerDetailDrawer customerId={customerId} onClose={() => setCustomerId(undefined)} />
+          <CustomerDetailDrawer customerId={shownCustomer} onClose={() => setShownCustomer(undefined)} />
         </Suspense>
       )}
     </Card>
