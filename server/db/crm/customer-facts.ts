@@ -1,7 +1,9 @@
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { CustomerEvent } from '../../../shared/crm/analytics.ts';
 import type { CustomerFacts, CustomerTask } from '../../../shared/crm/crm-customer.ts';
+import { compareCodeUnits } from '../../../shared/text.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
+import type { DatabaseTimestamp } from '../engine/database-timestamp.ts';
 import { dbTime, requireOwner } from '../records.ts';
 import { listCustomers } from './customer-repository.ts';
 
@@ -38,50 +40,71 @@ interface EventRow extends Omit<CustomerEvent, 'currency' | 'amount'> {
 
 const isMessage = (alias: string) => `${alias}.kind IN ('message_in', 'message_out')`;
 
-/** When each customer last wrote in each conversation, and when the owner did. */
-const newestMessages = `
-  SELECT n.customer_id, n.account_id, COALESCE(n.conversation_id, '') AS chat, n.kind, MAX(n.occurred_at) AS at
-  FROM followup_events n JOIN channel_accounts o ON o.id = n.account_id
-  WHERE o.owner_user_id = $1 AND n.occurred_at <= $3 AND ${isMessage('n')}
-    AND n.source_key NOT IN (
-      SELECT concat(r.direction, ':', r.id) FROM messages r WHERE r.revoked_at IS NOT NULL)
-  GROUP BY n.customer_id, n.account_id, COALESCE(n.conversation_id, ''), n.kind`;
+const eventColumns = `e.id, e.customer_id AS "customerId", e.account_id AS "accountId",
+  e.conversation_id AS "conversationId", e.kind, e.source, e.result, e.occurred_at AS "occurredAt",
+  e.created_at AS "createdAt", e.quote_id AS "quoteId", e.source_key AS "sourceKey"`;
 
-/** Without those of revoked messages. */
+/** Without those of revoked messages, the oldest first. */
 async function readEvents(
   handle: DatabaseTransaction,
   owner: string,
   accountId: string | null,
   { since, now }: MessageWindow,
 ): Promise<CustomerEvent[]> {
-  const { rows } = await handle.query<EventRow>(
-    `SELECT e.id, e.customer_id AS "customerId", e.account_id AS "accountId",
-         e.conversation_id AS "conversationId", e.kind, e.source, e.result, e.occurred_at AS "occurredAt",
-         e.created_at AS "createdAt", e.quote_id AS "quoteId", e.source_key AS "sourceKey",
-         d.number AS "quoteNumber", d.root_id AS "quoteRootId", d.type AS "documentType",
-         d.payload_json AS payload
-       FROM followup_events e
-       JOIN channel_accounts a ON a.id = e.account_id
-       LEFT JOIN workbench_documents d ON d.id = e.quote_id AND d.account_id = e.account_id
-       LEFT JOIN (${newestMessages}) newest ON newest.customer_id = e.customer_id
-         AND newest.account_id = e.account_id AND newest.chat = COALESCE(e.conversation_id, '')
-         AND newest.kind = e.kind AND newest.at = e.occurred_at
-       WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR e.account_id = $2)
-         AND (NOT ${isMessage('e')} OR e.occurred_at >= $4 OR newest.at IS NOT NULL)
-       ORDER BY e.occurred_at, e.created_at, e.id`,
-    [owner, accountId, dbTime(now), dbTime(since)],
+  const from = dbTime(Math.min(Date.parse(since), now));
+  const { rows: recent } = await handle.query<EventRow>(
+    `SELECT ${eventColumns}, d.number AS "quoteNumber", d.root_id AS "quoteRootId", d.type AS "documentType",
+       d.payload_json AS payload
+     FROM followup_events e
+     JOIN channel_accounts a ON a.id = e.account_id
+     LEFT JOIN workbench_documents d ON d.id = e.quote_id AND d.account_id = e.account_id
+     WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR e.account_id = $2)
+       AND (NOT ${isMessage('e')} OR e.occurred_at >= $3)`,
+    [owner, accountId, from],
   );
-  const revoked = await handle.query<{ id: string }>(
+  const { rows: revoked } = await handle.query<{ id: string }>(
     `SELECT m.id FROM messages m JOIN channel_accounts a ON a.id = m.account_id
-       WHERE m.revoked_at IS NOT NULL AND a.owner_user_id = $1 AND ($2::text IS NULL OR m.account_id = $2)`,
+     WHERE m.revoked_at IS NOT NULL AND a.owner_user_id = $1 AND ($2::text IS NULL OR m.account_id = $2)`,
     [owner, accountId],
   );
-  const revokedIds = new Set(revoked.rows.map(({ id }) => id));
-  return rows.flatMap(({ sourceKey, payload, ...event }) => {
+  const revokedIds = new Set(revoked.map(({ id }) => id));
+  const standing = recent.filter(({ sourceKey }) => {
     // Such as "inbound:" or "quote:" with the document's id and a colon, and then the message's id.
     const messageId = sourceKey?.slice(sourceKey.lastIndexOf(':') + 1);
-    return messageId && revokedIds.has(messageId) ? [] : { ...event, ...moneyOf(payload) };
+    return !messageId || !revokedIds.has(messageId);
   });
+  return [...standing, ...(await readLastMessages(handle, owner, accountId, from))]
+    .map(({ sourceKey, payload, ...event }) => ({ ...event, ...moneyOf(payload) }))
+    .sort(
+      (a, b) =>
+        compareCodeUnits(a.occurredAt, b.occurredAt) ||
+        compareCodeUnits(a.createdAt, b.createdAt) ||
+        compareCodeUnits(a.id, b.id),
+    );
+}
+
+/** The last that each customer wrote in each conversation before a time, and the last that the owner did. */
+async function readLastMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+  before: DatabaseTimestamp,
+): Promise<EventRow[]> {
+  const { rows } = await handle.query<EventRow>(
+    `SELECT ${eventColumns}, NULL AS "quoteNumber", NULL AS "quoteRootId", NULL AS "documentType", NULL AS payload
+     FROM (
+       SELECT n.customer_id, n.account_id, n.conversation_id, n.kind, MAX(n.occurred_at) AS at
+       FROM followup_events n JOIN channel_accounts a ON a.id = n.account_id
+       WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR n.account_id = $2) AND n.occurred_at < $3
+         AND ${isMessage('n')} AND n.source_key NOT IN (
+           SELECT concat(r.direction, ':', r.id) FROM messages r WHERE r.revoked_at IS NOT NULL)
+       GROUP BY n.customer_id, n.account_id, n.conversation_id, n.kind) newest
+     JOIN followup_events e ON e.customer_id = newest.customer_id AND e.occurred_at = newest.at
+       AND e.account_id = newest.account_id AND e.kind = newest.kind
+       AND COALESCE(e.conversation_id, '') = COALESCE(newest.conversation_id, '')`,
+    [owner, accountId, before],
+  );
+  return rows;
 }
 
 function moneyOf(payload: string | null): Pick<CustomerEvent, 'currency' | 'amount'> {

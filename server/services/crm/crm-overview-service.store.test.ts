@@ -182,3 +182,16 @@ test('each customer stands under one stage, the one that a person set before the
     rows.find(({ conversationId }: CrmWorkItem) => conversationId === id)?.stage;
   expect([stageOf(chat.id), stageOf(other.id)]).toEqual(['商务确认', '样品评估']);
 });
+
+test('whoever wrote weeks ago still waits, unless that message was taken back', async () => {
+  const { chat, overview, scope } = await start();
+  const waiting = async () => (await overview.current(scope, 'waitingForMeCustomers')).count;
+  const day = 24;
+  await buildMessage(database, chat, { occurredAt: hours(-30 * day) });
+  await buildMessage(database, chat, { occurredAt: hours(-25 * day), direction: 'outbound', status: 'sent' });
+  expect(await waiting()).toBe(0);
+  const { id } = await buildMessage(database, chat, { occurredAt: hours(-20 * day) });
+  expect(await waiting()).toBe(1);
+  await database.query('UPDATE messages SET revoked_at = created_at WHERE id = $1', [id]);
+  expect(await waiting()).toBe(0);
+});
