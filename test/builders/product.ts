@@ -33,6 +33,10 @@ export async function startProduct() {
       // Nobody outside is reached.
       WA_WEB_PROXY_URL: 'http://127.0.0.1:9/',
       META_PROXY_URL: 'http://127.0.0.1:9/',
+      AMAP_BASE_URL: 'http://127.0.0.1:9',
+      HSCIQ_BASE_URL: 'http://127.0.0.1:9',
+      EXCHANGE_RATE_URL: 'http://127.0.0.1:9',
+      EXCHANGE_RATE_BACKUP_URL: 'http://127.0.0.1:9',
     }),
   );
   await new Promise<void>((resolve) => runtime.server.listen(0, '127.0.0.1', resolve));

@@ -23,7 +23,7 @@ export function ExchangeRateOverride() {
   return (
     <Fold title="手动汇率覆盖">
       <p className="note">1 USD = 目标币种数量；清除后恢复自动汇率。</p>
-      <div className="row wrap">
+      <div className="row wrap" data-align="end">
         <Field label="覆盖汇率">
           <AmountInput value={rate} onChange={setRate} />
         </Field>

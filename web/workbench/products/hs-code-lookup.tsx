@@ -68,7 +68,7 @@ export function HsCodeLookup({ name, hsCode, onSelect, onClose }: HsCodeLookupPr
           </Remark>
         ) : (
           <>
-            <div className="row wrap">
+            <div className="row wrap" data-align="end">
               <Field label="商品名">
                 <Input
                   autoFocus
@@ -95,14 +95,16 @@ export function HsCodeLookup({ name, hsCode, onSelect, onClose }: HsCodeLookupPr
               条候选。关键词可能不准确，请核对材质与用途；点选后按编码复核，取消或仅查询不会改动产品退税率。
             </p>
             {searching.data?.message && <StatusLine>{searching.data.message}</StatusLine>}
-            {searching.data?.candidates.map((candidate) => (
-              <CandidateRow
-                key={candidate.code}
-                candidate={candidate}
-                disabled={busy}
-                onChoose={() => verify(candidate.code, candidate.rebateRate)}
-              />
-            ))}
+            <div>
+              {searching.data?.candidates.map((candidate) => (
+                <CandidateRow
+                  key={candidate.code}
+                  candidate={candidate}
+                  disabled={busy}
+                  onChoose={() => verify(candidate.code, candidate.rebateRate)}
+                />
+              ))}
+            </div>
           </>
         )}
         {verifying.isPending && <StatusLine busy>正在按海关税则复核…</StatusLine>}
@@ -121,7 +123,7 @@ export function HsCodeLookup({ name, hsCode, onSelect, onClose }: HsCodeLookupPr
         )}
         {verifying.data && !confirmed && <AlertLine>{verifying.data.message}</AlertLine>}
         {(error || searching.error || verifying.error) && <AlertLine>{failure}</AlertLine>}
-        <div className="row wrap">
+        <div className="row wrap" data-align="end">
           <Field label="手填 HS 编码">
             <Input
               inputMode="numeric"

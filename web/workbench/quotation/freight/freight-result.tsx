@@ -63,7 +63,7 @@ export function FreightResult({ quote, input, disabled, onConfigure }: FreightRe
         </div>
         {isOpen && (
           <>
-            <div className="row wrap">
+            <div className="row wrap" data-align="end">
               <Field label="货代实际报价">
                 <AmountInput unit="CNY" value={actual} onChange={setActual} />
               </Field>

@@ -42,7 +42,7 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
   const sourceLabel = source === 'manual' ? '手动' : '接口';
   return (
     <Fold title="汇率" summary={`${documentExchangeText(exchange, 'en')} · ${sourceLabel}`}>
-      <fieldset className="row wrap" aria-label="报价汇率" disabled={disabled || busy}>
+      <fieldset className="row wrap" data-align="end" aria-label="报价汇率" disabled={disabled || busy}>
         <Field label={`手动汇率（1 ${from} = ${to}）`}>
           <AmountInput value={typed} onChange={setTyped} />
         </Field>
