@@ -32,19 +32,20 @@ export function isConfirmation(sentence: string): boolean {
   return confirmation.test(sentence);
 }
 
-const codes = 'USD|EUR|CNY|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN';
+const codes = 'USD|EUR|CNY|RMB|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN|CHF|INR|KRW|THB|VND|SAR';
 const terms = 'EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP';
 const before = new RegExp(
-  `(?:\\b(?:${codes})|[$€£¥])\\s*$|` +
-    `(?:\\b(?:MOQ|price|discount|lead time|delivery|quantity|${terms})|价格|单价|折扣|交期|起订量|数量)` +
+  `(?:\\b(?:${codes})|\\p{Sc})\\s*$|` +
+    `(?:\\b(?:MOQ|price|discount|lead time|delivery|quantity|${terms})|价格|单价|最低|折扣|交期|起订量|数量)` +
     '(?:\\s*(?:is|of|at|in))?\\s*(?:[:：=]\\s*)?$',
-  'i',
+  'iu',
 );
+const pieces = 'pcs?|pieces?|units?|sets?';
 const after = new RegExp(
-  `^\\s*(?:(?:${codes}|pcs?|pieces?|units?|sets?|days?|weeks?|months?|hours?)\\b|` +
-    '(?:dollars?|euros?|pounds?|yuan|yen|cents?|percent|dólares|dolares)\\b|' +
-    '元|美元|欧元|美金|块|%|件|套|天|周|个月|小时|折|成)',
-  'i',
+  `^\\s*(?:(?:${codes}|${pieces}|(?:(?:working|business|calendar)\\s+)?days?|weeks?|months?|years?|hours?|` +
+    `(?:per|an?)\\s+(?:${pieces})|each|dollar[si]?|dolar|dólares|euros?|pounds?|yuan|yen|cents?|percent)\\b|` +
+    '\\p{Sc}|元|美元|欧元|美金|块|ドル|달러|ดอลลาร์|đô|دولار|%|件|套|天|周|个月|个?工作日|小时|折|成)',
+  'iu',
 );
 /** "USD 2.50-1.90" and "500/800 pcs" name two amounts, and the currency or unit of both only once. */
 const joint = /^\s*[-–—~～/至到]\s*$/;

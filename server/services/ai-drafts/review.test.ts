@@ -69,18 +69,6 @@ test.each<[name: string, given: [string, string], known: DraftEvidence, texts: [
     ['Which colour do you need?\nThe price is USD 9.99 per piece.', sample],
   ],
   [
-    'a second price beside a known one needs a source too',
-    ['Which colour do you need? The price is USD 9.99-8.50 per piece.', sample],
-    evidence,
-    [`Which colour do you need?\n${confirm}`, sample],
-  ],
-  [
-    'a price in words for its currency is a price',
-    ['Which colour do you need? Each lamp costs 8.50 dollars.', sample],
-    evidence,
-    [`Which colour do you need?\n${confirm}`, sample],
-  ],
-  [
     'a number that is no price stays',
     ['We can send 3 photos of A100 with any colour.', sample],
     evidence,
@@ -101,6 +89,20 @@ test.each<[name: string, given: [string, string], known: DraftEvidence, texts: [
 ])('%s', (_, given, known, texts) => {
   const finished = finishDraftPair(reviewDraftPair(result(...given), english, known), english, known);
   expect(finished.drafts.map(({ text }) => text)).toEqual(texts);
+});
+
+test.each([
+  'The price is USD 9.99-8.50 per piece.',
+  'Each lamp costs 8.50 dollars.',
+  'We can do 8.5 per piece.',
+  'Delivery takes 7 working days.',
+  'سعرها ٨٫٥ دولار للقطعة.',
+])('"%s" has no source', (claim) => {
+  const cleaned = cleanDraftAnswer(result(`Which colour do you need?\n${claim}`, sample), {
+    ...{ language: 'en', redact: (value: string) => value, references: [] },
+  });
+  const { drafts } = reviewDraftPair(cleaned, english, evidence).result;
+  expect(drafts[0].text).toBe(`Which colour do you need?\n${confirm}`);
 });
 
 test('two drafts that say the same are told apart by a step from the product data', () => {

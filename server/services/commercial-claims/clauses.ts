@@ -42,7 +42,9 @@ export function commercialAssertionText(text: string): string {
 }
 
 function assertsNothing(clause: string): boolean {
-  return clause === '' || disclaimer.test(clause) || (request.test(clause) && !proposes(clause));
+  // "We can't confirm the stock, USD 4 is fine" offers something all the same; a comma within a number parts nothing.
+  if (disclaimer.test(clause)) return !proposes(clause.replace(/^.*?(?:[,，](?!\d)|$)/s, ''));
+  return clause === '' || (request.test(clause) && !proposes(clause));
 }
 
 function proposes(clause: string): boolean {

@@ -37,6 +37,8 @@ test.each([
   ['Could you confirm the quantity you need?', ''],
   ['Could you confirm the order at USD 2.50?', 'Could you confirm the order at USD 2.50'],
   ['目前无法确认，价格5美元', '价格5美元'],
+  ['We cannot confirm the stock, USD 4 is fine', 'We cannot confirm the stock, USD 4 is fine'],
+  ['We cannot confirm 1,200 USD yet', ''],
   // The accent is part of the word: nothing is cut inside "début".
   ['Au début USD 5', 'Au début USD 5'],
 ])('a clause counts if it asserts something: %s', (text, asserted) => {
@@ -56,6 +58,9 @@ test.each([
 test.each<[text: string, evidence: CommercialEvidence, ungrounded: boolean]>([
   ['10% off', only(), true],
   ['这批可以9折', only(), true],
+  ['给您九折', only(), true],
+  ['The A100 is CE certified', only(), true],
+  ['产品已通过CE认证', only(), true],
   ['Payment received', only(), true],
   ['订单已确认', only(), true],
   ['Our factory is certified', only(), true],

@@ -42,15 +42,17 @@ const irreversible = new RegExp(
   [
     englishWord('payment\\s+(?:has\\s+been\\s+)?received'),
     englishWord('(?:order|deal)\\s+(?:(?:is|has\\s+been)\\s+)?confirmed'),
-    englishWord('(?:is|are)\\s+(?:certified|approved)'),
-    englishWord('has[\\p{L}\\p{N}_ \\-]{1,30}(?<![\\p{L}\\p{N}_])certification'),
-    '已(?:收到付款|收款|确认订单|成交|通过认证)|(?:订单|交易).{0,4}已确认|款已到账',
+    // "It is CE certified" too.
+    englishWord('(?:is|are)(?:\\s+[\\p{L}\\p{N}\\-]{1,20}){0,2}\\s+(?:certified|approved)'),
+    englishWord('(?:has|we\\s+have)[\\p{L}\\p{N}_ \\-]{1,30}(?<![\\p{L}\\p{N}_])certification'),
+    '已(?:收到付款|收款|确认订单|成交|通过.{0,12}认证)|(?:订单|交易).{0,4}已确认|款已到账',
     'pago recibido|pedido confirmado|paiement reçu|commande confirmée|Zahlung erhalten|заказ подтвержд|تم تأكيد الطلب',
   ].join('|'),
   'iu',
 );
 
-const discount = /\d\s*[%％折]|(?:discount|descuento|remise|Rabatt|скидк\p{L}*|خصم|折扣)\s*(?:[:：]\s*)?\d/iu;
+const discount =
+  /\d\s*(?:[%％折]|per\s?cent)|[一二三四五六七八九]折|(?:discount|descuento|remise|Rabatt|скидк\p{L}*|خصم|折扣)\s*(?:[:：]\s*)?\d/iu;
 
 /** A commercial number without its currency or unit. */
 const bareNumber =
