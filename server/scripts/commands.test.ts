@@ -17,6 +17,10 @@ test('commands can be repeated, and the last one takes the demo data away again'
   expect(JSON.parse(await run('seed-demo'))).toEqual({ created: true, ...demo, mockProfiles: 1 });
   expect(JSON.parse(await run('seed-demo'))).toEqual({ created: false, ...demo, mockProfiles: 1 });
 
+  const scenario = JSON.parse(await run('seed-ux-scenario'));
+  expect(scenario).toMatchObject({ followups: 5 });
+  expect(JSON.parse(await run('seed-ux-scenario'))).toEqual(scenario);
+
   const { mode, planDigest } = JSON.parse(await run('cleanup-demo'));
   expect(mode).toBe('dry-run');
   const result = JSON.parse(await run('cleanup-demo', ['--apply', `--plan-digest=${planDigest}`]));
@@ -27,7 +31,7 @@ test('commands can be repeated, and the last one takes the demo data away again'
 test('a command refuses the folder of a running server', async () => {
   const lock = await acquireInstanceLock({ VORN_DATA_ROOT: root });
   const refusal = { code: 1, stdout: '', stderr: `已在运行（进程 ${process.pid}）\n` };
-  const runs = ['migrate', 'seed', 'seed-demo', 'cleanup-demo'].map((command) =>
+  const runs = ['migrate', 'seed', 'seed-demo', 'seed-ux-scenario', 'cleanup-demo'].map((command) =>
     expect(run(command)).rejects.toMatchObject(refusal),
   );
   await Promise.all(runs);
@@ -45,6 +49,10 @@ test('a command ends with the reason before it opens a database', async () => {
     code: 1,
     stdout: '',
     stderr: 'Demo seed is disabled in production\n',
+  });
+  await expect(run('seed-ux-scenario', [], production)).rejects.toMatchObject({
+    code: 1,
+    stderr: 'UX scenario is disabled in production\n',
   });
   await expect(run('migrate', [], { DATABASE_CLIENT: 'oracle' })).rejects.toMatchObject({
     code: 1,

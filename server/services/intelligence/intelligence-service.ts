@@ -22,7 +22,8 @@ interface IntelligenceNeeds {
   repository: Repository;
   messages: ReturnType<typeof bindStores<[typeof analysedMessages]>>;
   automation: Pick<ReturnType<typeof bindStores<[typeof automationSettings]>>, 'getAutomationSettings'>;
-  translation: Pick<TranslationService, 'completeStructuredJson'>;
+  /** Without it the rules decide alone. */
+  translation?: Pick<TranslationService, 'completeStructuredJson'>;
   publish: PublishEvent;
   now: () => number;
 }
@@ -139,7 +140,7 @@ export class ConversationIntelligenceService {
       findings: analyzeMessages(messages, now()),
       ...{ engine: 'rules' as const, model: null, promptVersion: RULES_VERSION, error },
     });
-    if (forceRules) return byRules();
+    if (forceRules || !translation) return byRules();
     const { intelligenceMode, intelligenceProviderId: providerId } =
       await automation.getAutomationSettings(owner);
     if (intelligenceMode !== 'ai' || !providerId) return byRules();
