@@ -41,6 +41,12 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   const stored = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
   if (stored && stored.conversationId !== conversationId) throw clientMessageConflict();
   if (stored && confirmedSend(stored)) return { outcome: stored };
+  const running = queue.find(id);
+  if (running?.state === 'sending') {
+    // The user has sent it again from the queue, and nobody waits for that yet.
+    refuseRepeat(running);
+    return { outcome: queue.expect(running).promise };
+  }
   if (stored && stored.status !== 'queued') {
     throw stored.status === 'failed' && !stored.providerMessageId ? alreadyFailed() : inDoubt();
   }

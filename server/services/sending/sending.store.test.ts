@@ -136,6 +136,32 @@ test.each([
   expect(calls).toBe(1);
 });
 
+test('who asks for a message while it is sent again hears how that went', async () => {
+  const [reached, line] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  let calls = 0;
+  const { queue, repository } = await startSendQueue(database, {
+    at: (step) => {
+      if (step !== 'stored') return;
+      if (++calls === 1) throw refused;
+      reached.resolve();
+      return line.promise;
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const send = { kind: 'text', command: textFor(chat) } as const;
+  await expect(queue.send(send)).rejects.toMatchObject({ code: refused.code });
+  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const job = (await queue.status(owner)).failed[0]?.id ?? '';
+  await queue.retry(owner, job);
+  await reached.promise;
+  const answer = expect(queue.send(send)).resolves.toMatchObject({ status: 'accepted' });
+  // Comes after the send, which has been judged by then.
+  await expect(queue.retry(owner, job)).rejects.toMatchObject({ code: 'QUEUE_NOT_FOUND' });
+  line.resolve();
+  await answer;
+  expect(calls).toBe(2);
+});
+
 test('a message in doubt that the channel refuses later has failed', async () => {
   const clock = new ManualClock();
   const { queue, channels, repository } = await startSendQueue(database, {
