@@ -24,10 +24,13 @@ const number = '\\d+(?:[.,]\\d+)*';
 const currencyCode = 'USD|EUR|CNY|RMB|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN';
 const currencySign = '美元|欧元|人民币|元|円|日元|доллар(?:ов|а)?|долл\\.?|руб\\.?|\\$|€|£|¥';
 
+/** The number belongs to a model, and the price comes after it: "A100 USD 5". */
+const modelBeforePrice = `(?<=\\p{Script=Latin}-?)${number}\\s*(?:${currencyCode}|${currencySign})\\s*\\d`;
+
 const money = new RegExp(
   `(?<before>${currencyCode}|${currencySign})\\s*(?<after>${number})|` +
     // "100 euros" begins like a code and is none.
-    `(?<!\\d|\\d[.,])(?<amount>${number})\\s*(?<currency>(?:${currencyCode})(?!\\p{Script=Latin})|${currencySign})`,
+    `(?<!\\d|\\d[.,])(?!${modelBeforePrice})(?<amount>${number})\\s*(?<currency>(?:${currencyCode})(?!\\p{Script=Latin})|${currencySign})`,
   'giu',
 );
 

@@ -51,6 +51,7 @@ test.each([
   ['12.50元一件', [{ currency: 'CNY', amount: 12.5 }]],
   ['¥100', [{ currency: '¥', amount: 100 }]],
   ['100 euros', []],
+  ['A100 USD 5, XK-200 $4', [5, 4].map((amount) => ({ currency: 'USD', amount }))],
 ])('money in %s', (text, claims) => {
   expect(moneyClaims(text)).toEqual(claims);
 });
