@@ -40,7 +40,6 @@ const workbench = '/v1/workbench';
 const product = (id: string) => `${workbench}/products/${id}`;
 
 export const pricingRoutes = {
-  pricingSettings: () => request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`),
   savePricingSettings: (input: WorkbenchSettings['pricing']) =>
     request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`, withJson('PUT', input)),
 

@@ -2,11 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
-import {
-  type DeliveryPlace,
-  deliveryNames,
-  deliveryPlaces,
-} from '../../../shared/pricing/delivery-places.ts';
+import type { DeliveryPlace } from '../../../shared/pricing/delivery-places.ts';
 import type { Product, ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
@@ -16,7 +12,7 @@ import { CurrencySelect } from '../../ui/currency-select.tsx';
 import { Field, Fields } from '../../ui/field.tsx';
 import { Table } from '../../ui/lists/table.tsx';
 import { AlertLine, Remark, StatusLine } from '../../ui/notes.tsx';
-import { Select } from '../../ui/select.tsx';
+import { DeliveryPlaceSelect } from '../quotation/delivery-place-select.tsx';
 import { LandedQuotePanel } from '../quotation/landed/landed-quote-panel.tsx';
 import { ExchangeRateOverride } from './exchange-rate-override.tsx';
 
@@ -112,18 +108,7 @@ export function ProductQuotePreview(props: ProductQuotePreviewProps) {
   return (
     <div className="stack">
       <Fields>
-        <Field label="送到哪里">
-          <Select
-            value={deliveryPlace}
-            onChange={({ target }) => edit({ deliveryPlace: target.value as DeliveryPlace })}
-          >
-            {deliveryPlaces.map((place) => (
-              <option key={place} value={place}>
-                {deliveryNames[place]}
-              </option>
-            ))}
-          </Select>
-        </Field>
+        <DeliveryPlaceSelect value={deliveryPlace} onChange={(place) => edit({ deliveryPlace: place })} />
         <Field label="数量">
           <AmountInput value={qty} unit={input?.unit} onChange={(next) => edit({ qty: next })} />
         </Field>

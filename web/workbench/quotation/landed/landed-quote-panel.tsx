@@ -1,5 +1,4 @@
 import { memo, useRef, useState } from 'react';
-import { formatUnitPrice } from '../../../../shared/documents/price-format.ts';
 import type { Product } from '../../../../shared/products/product.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
@@ -31,7 +30,10 @@ interface LandedQuotePanelProps extends LinePricingNeeds {
   allowSavedActions?: boolean;
 }
 
-/** What one product costs on its way to the customer, and the price that its owner answers for. */
+/**
+ * What one product costs on its way to the customer, and the price that its owner answers for. A quotation has up to a
+ * hundred: with functions that stay the same, only the one that is typed in is drawn again.
+ */
 export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuotePanelProps) {
   const { productId, qty, currency, deliveryPlace, deliveryAddress, allowSavedActions = true } = props;
   const pricing = useLinePricing(props);
@@ -239,6 +241,3 @@ function controlNamed(panel: HTMLElement | null, label: string): Element | undef
     return names.some((name) => name?.includes(label));
   });
 }
-
-export const unitPriceText = (price: number | undefined) =>
-  price === undefined ? '—' : formatUnitPrice(price);

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import {
+  emptyPricingWorkbenchState,
+  pricingWorkbenchStateSchema,
+} from '../../../../shared/quotation/pricing-state.ts';
+import { movedTo, reportedState, requestOf, type TypedPricing } from './pricing-state.ts';
+
+const state: TypedPricing = {
+  ...emptyPricingWorkbenchState('宁波'),
+  customMargin: '12',
+  overrides: { inlandPerOrder: '500', customsPerOrder: '0', portChargesPerOrder: '' },
+  destinationPerOrder: '80',
+};
+const line = {
+  qty: 100,
+  currency: 'USD',
+  deliveryPlace: 'originPort',
+  deliveryAddress: '宁波',
+  incoterm: 'CIF',
+  totals: { totalCbm: 2, totalKg: undefined },
+  allowsCustomMargin: true,
+} as const;
+
+test('a request leaves out what nobody filled in, keeps a 0, and names the field that is wrong', () => {
+  const { request } = requestOf(state, line);
+  expect(request).toMatchObject({
+    incoterm: 'FOB',
+    customMargin: 12,
+    inlandPerOrder: 500,
+    customsPerOrder: 0,
+  });
+  expect(request?.freight).toEqual({ origin: '', destination: '宁波', mode: 'ltl', totalCbm: 2 });
+  // Nothing of the sea leg on this side of it.
+  for (const field of ['portChargesPerOrder', 'destinationPerOrder', 'ocean']) {
+    expect(request).not.toHaveProperty(field);
+  }
+  expect(requestOf(state, { ...line, allowsCustomMargin: false }).request).not.toHaveProperty('customMargin');
+  expect(requestOf(state, { ...line, deliveryPlace: 'door' }).request).toMatchObject({
+    incoterm: 'DDP',
+    destinationPerOrder: 80,
+    ocean: { containerType: '40HQ' },
+  });
+  expect(requestOf({ ...state, capitalDays: null }, line).fault).toBe('资金占用天数：请填写数字，没有则填 0');
+  expect(requestOf(state, { ...line, qty: 0 }).fault).toMatch(/^数量：/);
+});
+
+test('another address takes the charges of the old way with it, and a draft can keep what is left', () => {
+  const moved = movedTo(state, { deliveryPlace: 'destinationPort', deliveryAddress: 'Hamburg' });
+  expect(moved).toMatchObject({
+    freight: { destination: 'Hamburg' },
+    overrides: { customsPerOrder: '0' },
+    ocean: { destinationPort: 'Hamburg' },
+    destinationPerOrder: '',
+  });
+  expect(moved.overrides).not.toHaveProperty('inlandPerOrder');
+  const kept = reportedState({ ...moved, capitalDays: null, concession: undefined }, 'CIF', undefined);
+  expect(pricingWorkbenchStateSchema.parse(kept)).toEqual(kept);
+});
