@@ -7,6 +7,7 @@ import {
   type CommercialEvidence,
   type EvidenceProduct,
   ungroundedCommercialClaim,
+  validQuotes,
 } from '../commercial-claims/evidence-check.ts';
 import { commercialNumbers, isConfirmation, sentencesOf, withoutThanks } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
@@ -87,7 +88,7 @@ function supportCheck(evidence: DraftEvidence): (sentence: string) => boolean {
 /** A model's code or a document's number allows no price. */
 function groundedNumbers({ products, quotes }: DraftEvidence): Set<number> {
   const facts = products.map(({ model: _, ...facts }) => facts);
-  const lines = quotes.flatMap((quote) => quote.lines);
+  const lines = validQuotes(quotes).flatMap((quote) => quote.lines);
   return new Set([
     // In lines, so that a comma between two values joins no numbers.
     ...numbersIn(JSON.stringify(facts, null, 1)),

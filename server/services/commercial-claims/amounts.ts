@@ -47,6 +47,20 @@ const currencies: Record<string, string> = {
   日元: 'JPY',
 };
 
+const currency = `(?:${currencyCode}|${currencySign})`;
+const priceWord = '(?:(?<![\\p{Script=Latin}\\p{Nd}_])price|价格|单价|报价)\\s*(?:(?:is|为|[:：])\\s*)?';
+
+/** A price without its currency: "price 4.5 for 500 pcs", "4.5 per piece". */
+const unboundPrice = new RegExp(
+  `${priceWord}${number}(?!\\d|[.,]\\d|\\s*(?:${currency}|pcs|pieces|件))|` +
+    `(?<!\\d|\\d[.,]|${currency}\\s{0,3})${number}\\s*(?:per|/)\\s*(?:pcs?|piece|unit)(?!\\p{L})`,
+  'iu',
+);
+
+export function hasUnboundPrice(text: string): boolean {
+  return unboundPrice.test(text);
+}
+
 export function moneyClaims(text: string): MoneyClaim[] {
   return Array.from(text.matchAll(money), ({ groups = {} }) => ({
     currency: canonicalCurrency(groups.before ?? groups.currency ?? ''),

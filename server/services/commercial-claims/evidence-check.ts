@@ -5,6 +5,7 @@ import {
   canonicalCurrency,
   durations,
   englishWord,
+  hasUnboundPrice,
   incoterm,
   type MoneyClaim,
   modelTokens,
@@ -61,7 +62,7 @@ const bareNumber =
 /** Whether the text says something commercial that the evidence doesn't support. What can't be bound to it counts. */
 export function ungroundedCommercialClaim(text: string, evidence: CommercialEvidence): boolean {
   const said = commercialAssertionText(text);
-  if (irreversible.test(said) || discount.test(said)) return true;
+  if (irreversible.test(said) || discount.test(said) || hasUnboundPrice(said)) return true;
 
   const claims = { money: moneyClaims(said), ranges: quantities(said), term: incoterm(said) };
   const times = durations(said);
@@ -93,14 +94,21 @@ function evidenceAbout(text: string, { products, quotes }: CommercialEvidence): 
   if (unknown.length > 0 || mentioned.length > 1) return null;
 
   const selected = mentioned[0] ?? (models.length === 1 ? models[0] : undefined);
-  const today = calendarDay(new Date(), 'UTC');
   return {
     products: products.filter(({ model }) => model === selected),
-    quotes: quotes
-      .filter(({ status }) => status === 'draft' || status === 'sent')
-      .filter(({ validUntil }) => !validUntil || validUntil >= today)
-      .map((quote) => ({ ...quote, lines: quote.lines.filter(({ model }) => model === selected) })),
+    quotes: validQuotes(quotes).map((quote) => ({
+      ...quote,
+      lines: quote.lines.filter(({ model }) => model === selected),
+    })),
   };
+}
+
+/** A void or expired quotation vouches for nothing. */
+export function validQuotes(quotes: readonly EvidenceQuote[]): EvidenceQuote[] {
+  const today = calendarDay(new Date(), 'UTC');
+  return quotes
+    .filter(({ status }) => status === 'draft' || status === 'sent')
+    .filter(({ validUntil }) => !validUntil || validUntil >= today);
 }
 
 interface PriceFact extends MoneyClaim {
