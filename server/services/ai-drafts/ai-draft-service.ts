@@ -111,7 +111,8 @@ export class AiDraftService {
       watch.signal.throwIfAborted();
       await drafts.complete(owner, conversationId, runId, { result, tokens, elapsedMs: now() - startedAt });
       const cited = result.refs.flatMap(({ type, id }) => (type === 'knowledge' && id ? [id] : []));
-      await knowledge.recordReferences(owner, runId, cited);
+      // The draft is there: a count that fails must not report it as lost.
+      await knowledge.recordReferences(owner, runId, cited).catch(() => {});
     } catch (error) {
       const { status, refusal } = watch.ending(error);
       await drafts.finish(owner, conversationId, runId, status, refusal.message);
