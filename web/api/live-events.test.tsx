@@ -68,6 +68,20 @@ test('an answer that was on its way does not undo what came meanwhile', async ()
   expect(await reading).toMatchObject([{ id: 'ana', unreadCount: 1 }]);
 });
 
+/** What the chat and the frame around it show. Other screens have families of their own, with rules of their own. */
+const inTheChat = [
+  queries.accounts,
+  queries.sendQueue,
+  queries.conversations('a'),
+  queries.contacts('a'),
+  queries.messages('c'),
+  queries.historyTasks,
+  queries.preference,
+  queries.integrationPreference,
+  queries.metaApps,
+  queries.metaConfigurations,
+];
+
 test.each<[RealtimeEventType, object, string]>([
   ['message.received', message('m1'), 'accounts'],
   ['message.status.changed', message('m1'), 'accounts send-queue'],
@@ -81,10 +95,7 @@ test.each<[RealtimeEventType, object, string]>([
   ['history.sync.changed', { status: 'completed' }, 'accounts contacts conversations history-tasks messages'],
   ['integration.preference.changed', {}, 'accounts integration-preference meta-apps meta-configurations'],
 ])('%s leaves to be read again: %s %s', async (event, data, families) => {
-  for (const entry of Object.values(queries)) {
-    const { queryKey } = typeof entry === 'function' ? entry('a' as never) : entry;
-    queryClient.setQueryData(queryKey as QueryKey, []);
-  }
+  for (const { queryKey } of inTheChat) queryClient.setQueryData(queryKey as QueryKey, []);
   await tell(event, data);
   const old = queryClient.getQueryCache().findAll({ predicate: ({ state }) => state.isInvalidated });
   expect(
