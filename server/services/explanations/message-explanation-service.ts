@@ -12,7 +12,7 @@ import type {
 import type { Repository } from '../../db/repository.ts';
 import type { ModelCallNeeds } from '../ai-models/chat-completions.ts';
 import { askForExplanation } from './explanation-model.ts';
-import { explanationRedactor } from './explanation-redactor.ts';
+import { customerRedactor, explanationRedactor } from './explanation-redactor.ts';
 
 interface ExplanationNeeds extends ModelCallNeeds {
   repository: Repository;
@@ -102,14 +102,9 @@ export class MessageExplanationService {
   async #ask(owner: string, message: Message, profile: AiProfileSecret) {
     const { repository, explanations } = this.#needs;
     const conversation = await repository.getConversation(message.conversationId, owner);
-    const contact = conversation && (await repository.getContact(conversation.contactId, owner));
-    const redact = explanationRedactor([
-      contact?.alias,
-      contact?.displayName,
-      contact?.phone,
-      conversation?.contactName,
-      conversation?.contactPhone,
-    ]);
+    const redact = conversation
+      ? await customerRedactor(repository, conversation, owner)
+      : explanationRedactor([]);
     const item = ({ direction, body }: Pick<ContextMessage, 'direction' | 'body'>) => ({
       speaker: direction === 'inbound' ? '客户' : '本人',
       text: redact(body),

@@ -11,6 +11,7 @@ import type { automationSettings } from '../../db/automation/automation-settings
 import type { bindStores } from '../../db/bind-stores.ts';
 import type { AnalysedMessage, analysedMessages } from '../../db/intelligence/analysed-messages.ts';
 import type { Repository } from '../../db/repository.ts';
+import { customerRedactor } from '../explanations/explanation-redactor.ts';
 import type { TranslationService } from '../translation/translation-service.ts';
 import { analyzeMessages, conclusionsOf, type Findings, intentRules, shortHash } from './intent-rules.ts';
 import { AI_PROMPT_VERSION, analyzeMessagesWithAi } from './model-analysis.ts';
@@ -110,7 +111,7 @@ export class ConversationIntelligenceService {
     const { repository, publish } = this.#needs;
     const { conversation, messages, readAt } = chat;
     const { id: conversationId, accountId } = conversation;
-    const { findings, ...origin } = await this.#find(messages, owner, forceRules);
+    const { findings, ...origin } = await this.#find(chat, owner, forceRules);
     const feedback = await repository.listConversationTraitFeedback(conversationId, owner);
     const { traits, followups } = applyTraitFeedback(findings, feedback);
     const result = await repository.saveConversationAnalysis({
@@ -131,11 +132,11 @@ export class ConversationIntelligenceService {
 
   /** A model that fails costs nothing but its own findings. */
   async #find(
-    messages: readonly AnalysedMessage[],
+    { conversation, messages }: Chat,
     owner: string,
     forceRules: boolean,
   ): Promise<Origin & { findings: Findings }> {
-    const { automation, translation, now } = this.#needs;
+    const { repository, automation, translation, now } = this.#needs;
     const byRules = (error: string | null = null) => ({
       findings: analyzeMessages(messages, now()),
       ...{ engine: 'rules' as const, model: null, promptVersion: RULES_VERSION, error },
@@ -149,6 +150,7 @@ export class ConversationIntelligenceService {
         translation,
         { owner, providerId },
         messages,
+        await customerRedactor(repository, conversation, owner),
         now(),
       );
       return { findings, engine: 'ai', model, promptVersion: AI_PROMPT_VERSION, error: null };

@@ -162,7 +162,9 @@ export function conclusionsOf(
   messages: readonly AnalysedMessage[],
   traits: readonly CustomerTrait[],
 ): Conclusions {
-  const intents = traits.flatMap(({ key }) => intentRules.find((rule) => rule.key === key) ?? []);
+  // A model may tell of one intent in several traits.
+  const keys = new Set(traits.map(({ key }) => key));
+  const intents = [...keys].flatMap((key) => intentRules.find((rule) => rule.key === key) ?? []);
   const isRisky = isComplaint(intents);
   const isEager = isStrong(intents);
   const hasTerms = intents.some(({ key }) => key === 'delivery' || key === 'payment');

@@ -59,15 +59,19 @@ export const aiAnalysisSchema = z.object({
     .max(12),
 });
 
-/** What a model finds in the newest messages. What it can't show a message for is left out. */
+/** What a model finds in the newest messages, as `redact` leaves them. What it can't show a message for is left out. */
 export async function analyzeMessagesWithAi(
   translation: Pick<TranslationService, 'completeStructuredJson'>,
   { owner, providerId }: { owner: string; providerId: string },
   messages: readonly AnalysedMessage[],
+  redact: (text: string) => string,
   now: number,
 ): Promise<Findings & { model: string }> {
   const read = messages.slice(-MESSAGES_READ);
-  const facts = read.map(({ id, direction, occurredAt, body }) => ({ id, direction, occurredAt, body }));
+  const facts = read.map(({ id, direction, occurredAt, body }) => ({
+    ...{ id, direction, occurredAt },
+    body: redact(body),
+  }));
   const { content, model } = await translation.completeStructuredJson(
     providerId,
     owner,
