@@ -82,6 +82,19 @@ export function matchLaneRate(
   return best ?? null;
 }
 
+/** What goes into a container at the very most. */
+const containerRoom = { '20GP': { cbm: 33, kg: 28_000 }, '40HQ': { cbm: 76, kg: 28_000 } };
+
+/** As far as volume and weight are known. A shared container takes whatever comes. */
+export function containersNeeded(
+  containerType: ContainerType,
+  { totalCbm = 0, totalKg = 0 }: { totalCbm?: number | undefined; totalKg?: number | undefined },
+): number {
+  if (containerType === 'LCL') return 1;
+  const { cbm, kg } = containerRoom[containerType];
+  return Math.max(1, Math.ceil(totalCbm / cbm), Math.ceil(totalKg / kg));
+}
+
 /** In the currency of the lane. `rt` are the revenue tons that are paid for. */
 export function laneCharge(
   { rate, containerType }: Pick<LaneRateInput, 'rate' | 'containerType'>,

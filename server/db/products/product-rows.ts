@@ -80,6 +80,14 @@ async function updateProduct(
         '销售阶梯请在报价预览中重新生成，不能作为成本阶梯修改',
       );
     }
+    // The cost tiers that were put aside hold bare numbers: in another currency they would be other costs.
+    if (settings?.quantityPricing?.[id]?.costTiers.length && input.costCurrency !== stored.costCurrency) {
+      throw new DomainError(
+        'SALE_TIERS_MANAGED',
+        422,
+        '该产品仍按原币种的成本阶梯核算，不能更改成本币种；请另建产品',
+      );
+    }
     await writeProduct(transaction, owner, id, input);
   });
   return getProduct(database, owner, id);

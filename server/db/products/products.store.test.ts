@@ -69,9 +69,12 @@ test('sale tiers take the place of the cost tiers, and are never read as costs',
   expect(await workbench.costProduct(owner, priced ?? product)).toMatchObject({ qtyTiers: costTiers });
   const dearer = { ...pump, exwPrice: 4, qtyTiers: saleTiers };
   expect(await workbench.updateProduct(owner, product.id, dearer)).toMatchObject({ exwPrice: 4 });
-  await expect(workbench.updateProduct(owner, product.id, pump)).rejects.toMatchObject({
-    code: 'SALE_TIERS_MANAGED',
-  });
+  // The cost tiers would be read in the other currency.
+  for (const change of [pump, { ...dearer, costCurrency: 'JPY' as const }]) {
+    await expect(workbench.updateProduct(owner, product.id, change)).rejects.toMatchObject({
+      code: 'SALE_TIERS_MANAGED',
+    });
+  }
   await workbench.deleteProduct(owner, product.id);
   expect(await workbench.getQuantityPricing(owner, product.id)).toBeNull();
 });

@@ -89,6 +89,11 @@ test('freight comes from the owner’s rates and lanes, and tells what it leaves
     coverage: { inland: { validity: 'expired' }, ocean: { source: 'lane', validity: 'expired' } },
     statement: expect.stringContaining('Freight rate expired on 2020-02-01'),
   });
+  const { body: bulky } = await quote({ ...request, ocean, freight: { ...freight, totalCbm: 160 } });
+  expect(itemOf(bulky, 'freight')).toMatchObject({
+    perUnit: 9,
+    note: expect.stringContaining('1 柜装不下，按 3 柜计'),
+  });
   const { body: factory } = await quote({ ...request, ocean, deliveryPlace: 'factory' });
   expect([factory.costPerUnit, factory.freight.statement]).toEqual([10, 'Freight not included.']);
 });

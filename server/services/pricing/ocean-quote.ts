@@ -1,6 +1,6 @@
 import type { Currency } from '../../../shared/currencies.ts';
 import type { FreightInput } from '../../../shared/pricing/freight-input.ts';
-import { laneCharge, laneRateStatus } from '../../../shared/pricing/lane-rates.ts';
+import { containersNeeded, laneCharge, laneRateStatus } from '../../../shared/pricing/lane-rates.ts';
 import type { OceanInput } from '../../../shared/pricing/ocean-input.ts';
 import type { OceanQuote } from '../../../shared/pricing/owner-quote.ts';
 import { type ConversionResolver, converted, type QuoteLookups } from './quote-lookups.ts';
@@ -32,7 +32,9 @@ export async function resolveOcean(
 
   const lane = ocean.originPort && ocean.destinationPort ? await lookups.lane(ocean) : null;
   if (!lane) return missing;
-  const { amount, rt } = laneCharge(lane, { ...shipment, containerCount });
+  // Prices are tried at many quantities, and the user's number of containers belongs to one of them.
+  const containers = Math.max(containerCount, containersNeeded(lane.containerType, shipment));
+  const { amount, rt } = laneCharge(lane, { ...shipment, containerCount: containers });
   const expired = laneRateStatus(lane, lookups.today) === '已过期';
   return {
     ...missing,
@@ -44,6 +46,8 @@ export async function resolveOcean(
     rt,
     lane,
     expired,
-    message: expired ? `运价已于 ${lane.validUntil} 过期` : `来自运价表 · 有效期至 ${lane.validUntil}`,
+    message:
+      (expired ? `运价已于 ${lane.validUntil} 过期` : `来自运价表 · 有效期至 ${lane.validUntil}`) +
+      (containers > containerCount ? ` · ${containerCount} 柜装不下，按 ${containers} 柜计` : ''),
   };
 }
