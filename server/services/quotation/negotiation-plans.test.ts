@@ -17,8 +17,11 @@ const saved = {
   ],
 };
 
-/** A unit costs 8 and 1 for its packing; 600 are paid for the order, and a truck takes `truckload`. */
-async function plansFor(given: Partial<NegotiationInput>, { truckload = 1e9, orderFee = 600 } = {}) {
+/** A unit costs 8 and 1 for its packing; 600 are paid for the order's way by sea, and a truck takes `truckload`. */
+async function plansFor(
+  given: Partial<NegotiationInput>,
+  { truckload = 1e9, orderFee = 600, unitCbm = 0 } = {},
+) {
   const { plans } = await negotiationPlans({
     product: buildProduct({ packaging: '彩盒' }),
     business,
@@ -39,6 +42,11 @@ async function plansFor(given: Partial<NegotiationInput>, { truckload = 1e9, ord
       return {
         ...{ costPerUnit, commissionRate: 0, costItems: [packaging] },
         ...{ tiers: { floor }, freight: { coverage } },
+        ocean: { status: 'manual' as const, amount: orderFee },
+        resolvedCalculation: {
+          ocean: { containerType: '40HQ' as const },
+          freight: { totalCbm: qty * unitCbm },
+        },
       };
     },
   });
@@ -52,6 +60,8 @@ test.each([
   [{ discountPercent: 60 }, {}, { available: false }],
   // Without freight it would look cheap enough.
   [{ discountPercent: 40 }, { truckload: 200 }, { available: false }],
+  // 334 pieces need a second container, and the 600 were typed for one.
+  [{ discountPercent: 40 }, { unitCbm: 0.3 }, { available: false }],
 ])('%o with %o asks for this quantity: %o', async (given, world, expected) => {
   expect((await plansFor(given, world))[0]).toMatchObject({ kind: 'volume', ...expected });
 });

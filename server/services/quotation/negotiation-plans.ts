@@ -1,4 +1,7 @@
-import type { OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
+import type { FreightInput } from '../../../shared/pricing/freight-input.ts';
+import { containersNeeded } from '../../../shared/pricing/lane-rates.ts';
+import type { OceanInput } from '../../../shared/pricing/ocean-input.ts';
+import type { OceanQuote, OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
 import { marginAfterCommission } from '../../../shared/pricing/price-decision.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
@@ -22,6 +25,11 @@ type PlanKind = keyof typeof planNames;
 type PlanQuote = Pick<OwnerQuote, 'costPerUnit' | 'commissionRate' | 'costItems'> & {
   tiers: { floor: Pick<OwnerQuote['tiers']['floor'], 'marginPercent' | 'unitPrice'> };
   freight: { coverage: Record<'inland' | 'ocean', { included: boolean }> };
+  ocean?: Pick<OceanQuote, 'status' | 'amount'>;
+  resolvedCalculation: {
+    ocean?: Pick<OceanInput, 'containerType'>;
+    freight?: Pick<FreightInput, 'totalCbm' | 'totalKg'>;
+  };
 };
 
 interface Negotiation {
@@ -111,8 +119,18 @@ function meetsTarget({ current, offeredPrice, targetMargin }: Position, quote: P
     (leg) => current.freight.coverage[leg].included && !quote.freight.coverage[leg].included,
   );
   return (
-    !lacksFreight && priceFromMargin(quote.costPerUnit, targetMargin + quote.commissionRate) <= offeredPrice
+    !lacksFreight &&
+    !outgrowsTypedFreight(current, quote) &&
+    priceFromMargin(quote.costPerUnit, targetMargin + quote.commissionRate) <= offeredPrice
   );
+}
+
+/** What the user typed for the sea pays for the containers of this order, not for more of them. */
+function outgrowsTypedFreight(current: PlanQuote, quote: PlanQuote): boolean {
+  if (current.ocean?.status !== 'manual' || !current.ocean.amount) return false;
+  const containers = ({ resolvedCalculation: { ocean, freight } }: PlanQuote) =>
+    ocean ? containersNeeded(ocean.containerType, freight ?? {}) : 0;
+  return containers(quote) > containers(current);
 }
 
 async function packagingPlan(position: Position): Promise<NegotiationPlan> {
