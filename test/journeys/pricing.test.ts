@@ -118,7 +118,10 @@ test('a price is confirmed once its costs are known, and any change of an input 
 
   await field(page, '本次报价单价').fill('1');
   await page.getByText('当前价格低于保本价，将产生亏损。').waitFor();
-  await field(page, '本次报价单价').fill('');
+  // A figure of one currency is no price in another, least of all while nobody knows the rate between them.
+  await page.getByLabel('报价币种').selectOption('USD');
+  await page.getByText('核算未完成，下方为上次结果').waitFor();
+  expect(await field(page, '本次报价单价').inputValue()).toBe('');
   await page.getByText('请填写有效的本次报价单价').waitFor();
   await field(page, '自定义毛利率').fill('120');
   await page.getByText('自定义毛利率：不能大于 99.99').waitFor();

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import type { DeliveryPlace } from '../../../shared/pricing/delivery-places.ts';
@@ -106,7 +106,7 @@ export function ProductQuotePreview(props: ProductQuotePreviewProps) {
   const [deliveryAddress, setDeliveryAddress] = useState('');
   const edit = (changes: Partial<QuoteTerms>) => onTermsChange({ ...terms, ...changes });
   return (
-    <div className="stack">
+    <section className="stack" aria-label="报价预览" onKeyDown={keepFormUnsent}>
       <Fields>
         <DeliveryPlaceSelect value={deliveryPlace} onChange={(place) => edit({ deliveryPlace: place })} />
         <Field label="数量">
@@ -133,6 +133,15 @@ export function ProductQuotePreview(props: ProductQuotePreviewProps) {
         <p className="soft">先补齐基础资料，再查看报价预览。</p>
       )}
       <ExchangeRateOverride />
-    </div>
+    </section>
   );
+}
+
+/** Prices are tried here: the Enter key after one of them would save the product around. */
+function keepFormUnsent(event: KeyboardEvent<HTMLElement>) {
+  const { key, target, currentTarget } = event;
+  // React passes on what happens in windows opened from here, which have forms of their own.
+  if (key === 'Enter' && target instanceof HTMLInputElement && currentTarget.contains(target)) {
+    event.preventDefault();
+  }
 }

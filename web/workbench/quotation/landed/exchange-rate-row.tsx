@@ -19,7 +19,9 @@ interface ExchangeRateRowProps {
 
 /** The rate between costs and price; the owner can set their own. */
 export function ExchangeRateRow({ exchange, disabled, onPendingChange }: ExchangeRateRowProps) {
-  const { from, to, rate, source } = exchange;
+  const { from, to, source } = exchange;
+  // Stored the other way round, a typed 7.2 comes back as 7.199999999999999.
+  const rate = Number(exchange.rate.toPrecision(12));
   const [typed, setTyped] = useState<number | null>(rate);
   const [shown, setShown] = useState(rate);
   if (shown !== rate) {

@@ -81,7 +81,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
           </div>
         )}
         {quote && !isFactory && <FreightBanners pricing={pricing} isSeaLeg={isSeaLeg(deliveryPlace)} />}
-        {quote && <PriceTiers pricing={pricing} currency={currency} />}
+        {quote && <PriceTiers pricing={pricing} />}
         <PriceCheck pricing={pricing} qty={qty} currency={currency} onLeadTo={leadToField} />
         <div>
           <CostBreakdown quote={quote} isFactory={isFactory} />

@@ -52,7 +52,7 @@ export function NegotiationPlanPanel(props: NegotiationPlanPanelProps) {
       <p className="note">
         复用上方降幅；按真实成本和数量阶梯计算交换条件。包装及交期数据均以供应商确认值为准，仅用于本次报价。
       </p>
-      <Fold form="line" title="补充可交换条件（可选）">
+      <Fold title="补充可交换条件（可选）">
         <Fields>
           <Field label="替代包装名称">
             <Input

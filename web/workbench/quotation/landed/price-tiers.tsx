@@ -1,4 +1,3 @@
-import type { Currency } from '../../../../shared/currencies.ts';
 import { formatUnitPrice } from '../../../../shared/documents/price-format.ts';
 import { counterOfferFromPrice } from '../../../../shared/pricing/tier-prices.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
@@ -12,10 +11,12 @@ import type { LinePricing } from './use-line-pricing.ts';
 const tierLabels = { floor: '底线', target: '目标 · 建议价', list: '挂牌' };
 
 /** The prices to choose from, and what a discount would leave. */
-export function PriceTiers({ pricing, currency }: { pricing: LinePricing; currency: Currency }) {
+export function PriceTiers({ pricing }: { pricing: LinePricing }) {
   const { state, edit, quote, isCurrent, quotedPrice, allowsCustomMargin } = pricing;
   if (!quote) return null;
   const isIncomplete = quote.missingCosts.length > 0;
+  // Of the last result: the quotation may ask for another one by now.
+  const { currency } = quote.resolvedCalculation;
   const discount = typedAmount(state.discountPercent);
   const offer =
     discount !== null && discount < 100 && quotedPrice !== null
@@ -33,7 +34,7 @@ export function PriceTiers({ pricing, currency }: { pricing: LinePricing; curren
           <span className="note">{isIncomplete ? '已知成本小计（未含待询价费用）' : '保本价'}</span>
           <span className={styles.value}>{formatUnitPrice(quote.costPerUnit)}</span>
           <span className="note">
-            {isIncomplete ? '内部估算，补齐费用后才可确认正式价格' : `${currency} · 低于此价即亏损`}
+            {currency} · {isIncomplete ? '内部估算，补齐费用后才可确认正式价格' : '低于此价即亏损'}
           </span>
         </div>
         {(Object.keys(tierLabels) as (keyof typeof tierLabels)[]).map((key) => {

@@ -58,7 +58,8 @@ export interface Scenario {
 
 /** One line of a quotation while its price is found. */
 export function useLinePricing(needs: LinePricingNeeds) {
-  const { productId, product, qty, deliveryPlace, deliveryAddress, incoterm = 'FOB', initialState } = needs;
+  const { productId, product, qty, currency, deliveryPlace, deliveryAddress, incoterm = 'FOB' } = needs;
+  const { initialState } = needs;
   const { data: settings, isError } = useQuery(queries.workbenchSettings);
   const [state, setState] = useState<TypedPricing>(() => startOf(initialState, deliveryAddress));
   const [exchangePending, setExchangePending] = useState(false);
@@ -66,7 +67,15 @@ export function useLinePricing(needs: LinePricingNeeds) {
   const [place, setPlace] = useState({ deliveryPlace, deliveryAddress });
   if (place.deliveryPlace !== deliveryPlace || place.deliveryAddress !== deliveryAddress) {
     setPlace({ deliveryPlace, deliveryAddress });
-    setState(movedTo(state, needs));
+    setState((typed) => movedTo(typed, needs));
+  }
+  const [held, setHeld] = useState<number>();
+  const [pricedIn, setPricedIn] = useState(currency);
+  if (pricedIn !== currency) {
+    setPricedIn(currency);
+    // The same figure in another currency is another price, and would be taken for this one when no rate is known.
+    setHeld(undefined);
+    setState((typed) => ({ ...typed, quotedPrice: '' }));
   }
 
   const totals = needs.freightTotals ?? packingForQuantity(product, qty);
@@ -87,13 +96,12 @@ export function useLinePricing(needs: LinePricingNeeds) {
   // with stays, for as long as nothing has changed.
   const [startKey, setStartKey] = useState<string>();
   const [applied, setApplied] = useState<{ key: string; rate: number | undefined }>();
-  const [held, setHeld] = useState<number>();
   const rate = quote?.exchangeRate?.rate;
-  if (startKey === undefined && request && settings) setStartKey(key);
+  if (startKey === undefined && request && (settings || isError)) setStartKey(key);
   if (isCurrent && quote && (applied?.key !== key || applied.rate !== rate)) {
     setApplied({ key, rate });
     setHeld(undefined);
-    const isAsSaved = !applied && key === startKey && Boolean(initialState?.quotedPrice);
+    const isAsSaved = !applied && key === startKey && Boolean(initialState?.quotedPrice && state.quotedPrice);
     const price = held ?? (quote.customTier ?? quote.tiers.target).unitPrice;
     if (!isAsSaved) setState({ ...state, quotedPrice: String(price) });
   }
