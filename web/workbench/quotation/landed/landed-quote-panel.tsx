@@ -71,7 +71,11 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
                 <Button
                   size="small"
                   onClick={() =>
-                    leadToField(pricing.error?.message.includes('关税') ? '进口关税率' : '目的港费用')
+                    leadToField(
+                      pricing.error?.message.includes('关税') && !state.dutyRatePercent
+                        ? '进口关税率'
+                        : '目的港费用',
+                    )
                   }
                 >
                   检查到门费用

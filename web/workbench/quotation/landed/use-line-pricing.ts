@@ -113,7 +113,8 @@ export function useLinePricing(needs: LinePricingNeeds) {
       error: fault ?? error?.message,
       hasQuote: quote !== undefined,
       routeIssue,
-      missingCosts: quote ? missingCostsOf(quote) : [],
+      // After a failure the quote is the last one: what it lacked may be filled in by now.
+      missingCosts: quote && !fault && !error ? missingCostsOf(quote) : [],
       exchangePending,
       price: state.quotedPrice,
     }),
