@@ -12,10 +12,13 @@ export const queryClient = new QueryClient({
   },
 });
 
-/** For when the server is there again: what a screen shows and could not read would wait for its next turn. */
+/**
+ * For when the server is there again: what a screen shows and could not read would wait for its next turn. What costs
+ * money waits for the user.
+ */
 export function readFailedAgain(): void {
   queryClient.refetchQueries(
-    { type: 'active', predicate: ({ state }) => state.status === 'error' },
+    { type: 'active', predicate: ({ state, meta }) => state.status === 'error' && !meta?.costsMoney },
     { cancelRefetch: false },
   );
 }

@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { queryClient } from '../../api/query-client.ts';
+import { queryClient, readFailedAgain } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { ModelReadinessContext } from '../../settings/ai-models/model-readiness.ts';
 import { MessageExplanation } from './message-explanation.tsx';
@@ -38,6 +38,7 @@ test('an explanation that is opened again costs nothing; only one button asks fo
   await expect.element(page.getByText('解释超时')).toBeVisible();
   await rerender(shown(false));
   await rerender(shown(true));
+  readFailedAgain();
   await page.getByRole('button', { name: '重试' }).click();
   await expect.element(page.getByText('在比价')).toBeVisible();
   await rerender(shown(false));

@@ -35,6 +35,7 @@ export function MessageExplanation({ messageId }: { messageId: string }) {
     },
     enabled: ready && model !== undefined,
     // Each call may cost money.
+    meta: { costsMoney: true },
     staleTime: Number.POSITIVE_INFINITY,
     gcTime: Number.POSITIVE_INFINITY,
     retry: false,
