@@ -30,7 +30,8 @@ export default defineConfig({
           name: 'node',
           include: ['{shared,server,tools,desktop,test}/**/*.test.ts'],
           exclude: [storeTests, embeddedTests, mariadbTests, 'test/journeys/**'],
-          pool: 'threads',
+          // A process for each: in threads of one process, programs compiled to WebAssembly can end all of them.
+          pool: 'forks',
           ...limits,
         },
       },
