@@ -1,0 +1,59 @@
+import type { DocumentPayload } from './document-payload.ts';
+
+// What a trade document is called, and the record that server and page share.
+
+export const documentTypes = ['QUOTATION', 'PI', 'PL', 'CONTRACT'] as const;
+export type DocumentType = (typeof documentTypes)[number];
+
+export const documentTypeNames: Record<DocumentType, string> = {
+  QUOTATION: '报价单',
+  PI: '形式发票',
+  PL: '装箱单',
+  CONTRACT: '销售合同',
+};
+
+export const documentLanguages = ['en', 'zh', 'es', 'fr', 'de', 'pt', 'ru', 'vi', 'tr'] as const;
+export type DocumentLanguage = (typeof documentLanguages)[number];
+
+export const documentLanguageNames: Record<DocumentLanguage, string> = {
+  en: '英语',
+  zh: '中文',
+  es: '西班牙语',
+  fr: '法语',
+  de: '德语',
+  pt: '葡萄牙语',
+  ru: '俄语',
+  vi: '越南语',
+  tr: '土耳其语',
+};
+
+/** `uncertain` may have reached the customer: only a receipt or a person's look into the chat ends it. */
+export type DocumentStatus = 'draft' | 'sending' | 'sent' | 'uncertain' | 'failed' | 'void';
+
+/** A document as its owner gets it. What its prices rest on stays on the server. */
+export interface TradeDocument {
+  id: string;
+  type: DocumentType;
+  number: string;
+  /** Counts within its family, from 1. */
+  revision: number;
+  /** The first document of its family, which may be itself. */
+  rootId: string;
+  /** What it was revised, copied or converted from. */
+  parentId: string | null;
+  /** The quotation that the sale began with: a quotation names itself. */
+  quoteId: string;
+  contactId: string;
+  conversationId: string;
+  status: DocumentStatus;
+  /** The chat message that carried it. */
+  messageId: string | null;
+  createdAt: string;
+  /** Only when it is known that the last attempt never left. */
+  canRetry: boolean;
+  sendAttempt?: { id: string; startedAt: string };
+  deletedAt: string | null;
+  /** Empty when unknown. */
+  createdBy: string;
+  payload: DocumentPayload;
+}
