@@ -18,7 +18,7 @@ export const currencies = [
 
 export type Currency = (typeof currencies)[number];
 
-export const currencySchema = z.enum(currencies);
+export const currencySchema = /* @__PURE__ */ z.enum(currencies);
 
 export const currencyNames: Record<Currency, string> = {
   CNY: '人民币',

@@ -1,7 +1,24 @@
+import type { Currency } from '../currencies.ts';
 import { formatGrouped, roundFixed } from '../rounding.ts';
 
-/** 12, 1.20 or 4.4076: as many decimals as the price needs. */
-export function formatUnitPrice(price: number): string {
-  const rounded = roundFixed(price, 4);
-  return Number.isInteger(rounded) ? formatGrouped(rounded, 0) : formatGrouped(rounded, 4, 2);
+// How documents write prices, as text and in the cells of a workbook. Nobody calculates with these texts.
+
+export const amountDecimals = (currency: Currency): number => (currency === 'JPY' ? 0 : 2);
+
+/** 1,250.00, or 1,250 yen. */
+export function formatAmount(amount: number, currency: Currency): string {
+  const decimals = amountDecimals(currency);
+  return formatGrouped(roundFixed(amount, decimals), decimals);
 }
+
+/** 12, 1.20 or 4.4076: as many decimals as the price needs. */
+export function formatUnitPrice(price: number, hasThousandsCommas = true): string {
+  const rounded = roundFixed(price, 4);
+  const text = Number.isInteger(rounded) ? formatGrouped(rounded, 0) : formatGrouped(rounded, 4, 2);
+  return hasThousandsCommas ? text : text.replaceAll(',', '');
+}
+
+export const amountNumberFormat = (currency: Currency): string => (currency === 'JPY' ? '#,##0' : '#,##0.00');
+
+export const unitPriceNumberFormat = (price: number): string =>
+  Number.isInteger(roundFixed(price, 4)) ? '#,##0' : '#,##0.00##';

@@ -1,0 +1,6 @@
+const REASON = '待询价；当前为内部估算，生成客户单据前请填写实际费用，明确免费可填 0';
+
+export const unknownCostWarning = (label: string): string => `${label}${REASON}`;
+
+/** Saved prices keep only their warnings: these say that the price lacks a cost, and is for no customer. */
+export const tellsUnknownCost = (warning: string): boolean => warning.endsWith(REASON);
