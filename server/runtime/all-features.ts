@@ -15,6 +15,7 @@ import { networkFeature } from './features/network.ts';
 import { operationsFeature } from './features/operations.ts';
 import { pricingFeature } from './features/pricing.ts';
 import { productsFeature } from './features/products.ts';
+import { quotationFeature } from './features/quotation.ts';
 import { runtimeFeature } from './features/runtime.ts';
 import { settingsFeature } from './features/settings.ts';
 import { translationFeature } from './features/translation.ts';
@@ -37,6 +38,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(settingsFeature(base));
   const { freight } = add(pricingFeature(base));
   add(productsFeature(base, freight));
+  add(quotationFeature(base));
   const { knowledge } = add(knowledgeFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));

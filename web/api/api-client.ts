@@ -10,6 +10,7 @@ import { knowledgeRoutes } from './routes/knowledge.ts';
 import { messageRoutes } from './routes/messages.ts';
 import { pricingRoutes } from './routes/pricing.ts';
 import { productRoutes } from './routes/products.ts';
+import { quotationRoutes } from './routes/quotation.ts';
 import { runtimeRoutes } from './routes/runtime.ts';
 import { settingsRoutes } from './routes/settings.ts';
 import { translationRoutes } from './routes/translation.ts';
@@ -27,6 +28,7 @@ export const apiClient = joined(
   settingsRoutes,
   productRoutes,
   pricingRoutes,
+  quotationRoutes,
   knowledgeRoutes,
   aiModelRoutes,
   aiDraftRoutes,

@@ -2,7 +2,8 @@ import type { QueryKey } from '@tanstack/react-query';
 import type { RealtimeEvent, RealtimeEventType } from '../../shared/realtime-event.ts';
 
 /** Writes that change several families at once. `refresh.ts` has a function for each. */
-export type RefreshGroup = 'customerWork' | 'products' | 'pricing' | 'knowledge' | 'models';
+export type RefreshGroup =
+  'customerWork' | 'products' | 'pricing' | 'quotationDrafts' | 'knowledge' | 'models';
 
 type NounOf<Type> = Type extends `${infer Noun}.${string}` ? Noun : never;
 /** One type of event, all of a noun, or all there are. Only the closest one that fits an event counts. */

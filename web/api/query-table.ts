@@ -202,6 +202,15 @@ export const queries = {
     groups: ['pricing'],
   }),
 
+  /** Of one conversation, or of all. */
+  quotationDrafts: queryOf(
+    'quotation-drafts',
+    (conversationId: string) =>
+      apiClient.quotationDrafts(conversationId === 'all' ? undefined : conversationId),
+    { groups: ['quotationDrafts'] },
+  ),
+  quotationDraft: queryOf('quotation-draft', apiClient.quotationDraft, { groups: ['quotationDrafts'] }),
+
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),
   aiEndpointAccess: query('ai-endpoint-access', apiClient.aiEndpointAccess),

@@ -21,6 +21,9 @@ export const refreshProducts = refresh('products');
 /** All that a price is worked out from, and the prices. */
 export const refreshPricing = refresh('pricing');
 
+/** Quotations that are being written, after every save. */
+export const refreshQuotationDrafts = refresh('quotationDrafts');
+
 export const refreshModels = refresh('models');
 
 /** What the owner knows, wherever it is listed, named or cited. */

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
 import { now, requireOwner } from '../records.ts';
 import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
 
@@ -10,6 +11,7 @@ export const products = {
   listProducts,
   productsVersion,
   getProduct,
+  hasProducts,
   createProduct,
   updateProduct,
   deleteProduct,
@@ -44,6 +46,21 @@ async function productsVersion(handle: DatabaseTransaction, owner: string): Prom
 
 async function getProduct(handle: DatabaseTransaction, owner: string, id: string): Promise<Product | null> {
   return selectProduct(handle, owner, id);
+}
+
+/** Whether all of them are the owner's. Each id stands there once. */
+async function hasProducts(
+  handle: DatabaseTransaction,
+  owner: string,
+  ids: readonly string[],
+): Promise<boolean> {
+  requireOwner(owner);
+  if (ids.length === 0) return true;
+  const { rows } = await handle.query(
+    `SELECT id FROM workbench_products WHERE owner_user_id = $1 AND id IN (${parameterList(ids, 2)})`,
+    [owner, ...ids],
+  );
+  return rows.length === ids.length;
 }
 
 /** The input has passed its schema. */

@@ -1,0 +1,36 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { emptyProduct } from '../../shared/products/product.ts';
+import { buildAccessWorld } from '../../test/builders/access-world.ts';
+import { draftInput, draftLine } from '../../test/builders/quotation-draft.ts';
+import { testDatabase } from '../../test/engines/test-database.ts';
+
+const database = await testDatabase();
+
+test('a draft is saved with products that exist, and counts among what goes with its account', async () => {
+  const { ask, workbench, owner, conversation, account } = await buildAccessWorld(database);
+
+  const newProduct = () => workbench.createProduct(owner, { ...emptyProduct, model: 'A-1', name: '水泵' });
+  const [pump, valve] = [await newProduct(), await newProduct()];
+  const drafts = '/workbench/quotation-drafts';
+  const lines = [draftLine(pump.id), draftLine(valve.id)];
+  const draft = draftInput({ conversationId: conversation.id, lines });
+  const { body } = await ask('POST', drafts, draft);
+  expect(body).toMatchObject({ ...draft, revision: 1 });
+
+  await workbench.deleteProduct(owner, valve.id);
+  const path = `${drafts}/${body.id}`;
+  expect(await ask('PUT', path, { draft, revision: 1 })).toMatchObject({
+    status: 404,
+    body: { error: '产品已删除或无权访问，请移除该产品后保存' },
+  });
+  const shorter = { ...draft, lines: [draftLine(pump.id)] };
+  expect(await ask('PUT', path, { draft: shorter, revision: 1 })).toMatchObject({ body: { revision: 2 } });
+  const twice = { ...draft, lines: [draftLine(pump.id), draftLine(pump.id, 5)] };
+  expect([
+    (await ask('POST', drafts, twice)).status,
+    (await ask('GET', `${drafts}?owner=1`)).status,
+    (await ask('POST', drafts, draftInput({ conversationId: randomUUID() }))).status,
+  ]).toEqual([400, 400, 404]);
+  expect((await ask('GET', `/accounts/${account.id}/removal-impact`)).body).toMatchObject({ drafts: 1 });
+});

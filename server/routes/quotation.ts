@@ -1,0 +1,76 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import { DomainError } from '../../shared/domain-error.ts';
+import { idSchema } from '../../shared/ids.ts';
+import {
+  type QuotationDraftInput,
+  quotationDraftInputSchema,
+} from '../../shared/quotation/quotation-draft.ts';
+import type { Repository } from '../db/repository.ts';
+import type { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
+import { ownerOf } from '../http/owner.ts';
+import { asyncRoute } from '../http/route.ts';
+import type { QuotationDraftStore } from '../services/quotation/quotation-draft-store.ts';
+
+const listSchema = z.strictObject({ conversationId: idSchema.optional() });
+const replacementSchema = z.strictObject({
+  draft: quotationDraftInputSchema,
+  revision: z.int().positive(),
+});
+
+export function quotationDraftRoutes(needs: {
+  drafts: QuotationDraftStore;
+  repository: Pick<Repository, 'getConversation'>;
+  workbench: Pick<WorkbenchRepository, 'hasProducts'>;
+}): Router {
+  const { drafts, repository, workbench } = needs;
+  const router = Router();
+
+  /** What a draft names has to be the owner's. */
+  async function checkReferences(owner: string, { conversationId, lines }: QuotationDraftInput) {
+    if (conversationId !== null && !(await repository.getConversation(conversationId, owner))) {
+      throw new DomainError('CONVERSATION_NOT_FOUND', 404, '客户会话不存在或无权访问');
+    }
+    const productIds = lines.map(({ productId }) => productId);
+    if (!(await workbench.hasProducts(owner, productIds))) {
+      throw new DomainError('PRODUCT_NOT_FOUND', 404, '产品已删除或无权访问，请移除该产品后保存');
+    }
+  }
+
+  router.get('/', (request, response) => {
+    const { conversationId } = listSchema.parse(request.query);
+    response.json(drafts.list(ownerOf(request), conversationId));
+  });
+  router.post(
+    '/',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const createId = idSchema.optional().parse(request.get('x-draft-create-id'));
+      const input = quotationDraftInputSchema.parse(request.body);
+      await checkReferences(owner, input);
+      response.status(201).json(await drafts.save(owner, input, { createId }));
+    }),
+  );
+  router.get('/:id', (request, response) => {
+    response.json(drafts.get(ownerOf(request), idSchema.parse(request.params.id)));
+  });
+  router.put(
+    '/:id',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const id = idSchema.parse(request.params.id);
+      const { draft, revision } = replacementSchema.parse(request.body);
+      drafts.get(owner, id);
+      await checkReferences(owner, draft);
+      response.json(await drafts.save(owner, draft, { id, revision }));
+    }),
+  );
+  router.delete(
+    '/:id',
+    asyncRoute(async (request, response) => {
+      await drafts.remove(ownerOf(request), idSchema.parse(request.params.id));
+      response.status(204).end();
+    }),
+  );
+  return router;
+}

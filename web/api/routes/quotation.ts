@@ -1,0 +1,25 @@
+import type { QuotationDraft, QuotationDraftInput } from '../../../shared/quotation/quotation-draft.ts';
+import { request, withJson } from '../request.ts';
+
+const drafts = '/v1/workbench/quotation-drafts';
+
+export const quotationRoutes = {
+  /** The newest first; without a conversation those of all. */
+  quotationDrafts: (conversationId?: string) =>
+    request<QuotationDraft[]>(
+      conversationId ? `${drafts}?${new URLSearchParams({ conversationId })}` : drafts,
+    ),
+  quotationDraft: (id: string) => request<QuotationDraft>(`${drafts}/${id}`),
+  /**
+   * Without an id a new draft. Repeated with the same `createId` it gives the one that the first request made, whatever
+   * the draft holds by now: compare, and save again.
+   */
+  saveQuotationDraft: (draft: QuotationDraftInput, id?: string, revision?: number, createId?: string) =>
+    id
+      ? request<QuotationDraft>(`${drafts}/${id}`, withJson('PUT', { draft, revision }))
+      : request<QuotationDraft>(drafts, {
+          ...withJson('POST', draft),
+          ...(createId && { headers: { 'x-draft-create-id': createId } }),
+        }),
+  deleteQuotationDraft: (id: string) => request(`${drafts}/${id}`, { method: 'DELETE' }),
+};
