@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import type { Currency } from '../currencies.ts';
 import { deliveryOf } from '../pricing/delivery-places.ts';
 import type { LandedQuoteRequest } from '../pricing/quote-request.ts';
@@ -6,21 +5,11 @@ import { tellsUnknownCost } from '../pricing/unknown-cost.ts';
 import type { Product } from '../products/product.ts';
 import type { QuantityPricingContext } from '../quotation/quantity-tiers.ts';
 import { formatGrouped, roundFixed } from '../rounding.ts';
+import { type DocumentSaleTier, documentSaleTierSchema } from './document-payload.ts';
 import { formatUnitPrice } from './price-format.ts';
 
 // What a quotation tells of prices at other quantities. A product's tiers may be its costs: only those that were
 // generated as sale prices, for the very shipment of the quotation, may reach a customer.
-
-const quantity = z.int().min(1).max(1e9);
-
-/** As a document stores it, in the document's currency. */
-export const documentSaleTierSchema = z.strictObject({
-  minQty: quantity,
-  /** Null: and more. */
-  maxQty: quantity.nullable(),
-  unitPrice: z.number().gt(0).max(1e12),
-});
-export type DocumentSaleTier = z.infer<typeof documentSaleTierSchema>;
 
 const MOST_TIERS = 4;
 
