@@ -1,6 +1,13 @@
+import type { z } from 'zod';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { QuotationDraft, QuotationDraftInput } from '../../../shared/quotation/quotation-draft.ts';
+import type {
+  quotationRequestSchema,
+  ReopenedQuotation,
+} from '../../../shared/quotation/quotation-request.ts';
 import { request, withJson } from '../request.ts';
 
+const documents = '/v1/workbench/documents';
 const drafts = '/v1/workbench/quotation-drafts';
 
 export const quotationRoutes = {
@@ -22,4 +29,10 @@ export const quotationRoutes = {
           ...(createId && { headers: { 'x-draft-create-id': createId } }),
         }),
   deleteQuotationDraft: (id: string) => request(`${drafts}/${id}`, { method: 'DELETE' }),
+
+  /** Prices every line again, and refuses if a confirmed price no longer holds. */
+  createQuotation: (input: z.input<typeof quotationRequestSchema>) =>
+    request<TradeDocument>(`${documents}/from-products`, withJson('POST', input)),
+  reopenQuotation: (documentId: string) =>
+    request<ReopenedQuotation>(`${documents}/${documentId}/quotation-input`),
 };
