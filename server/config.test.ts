@@ -77,6 +77,7 @@ test.each<[string, NodeJS.ProcessEnv]>([
   [badPort, { PORT: '80.5' }],
   ['WEB_PORT must be between 1 and 65535', { WEB_PORT: '65536' }],
   ['WEB_ORIGIN must be a valid HTTP(S) origin', { HOST: '::1' }],
+  ['DOCUMENT_TIME_ZONE must name a time zone, such as Asia/Shanghai', { DOCUMENT_TIME_ZONE: 'Shanghai' }],
   [originOnly, { WEB_ORIGIN: 'http://127.0.0.1/app' }],
   [originOnly, { WEB_ORIGIN: 'http://me@127.0.0.1' }],
   [originOnly, { WEB_ORIGIN: 'socks5://127.0.0.1:1080' }],

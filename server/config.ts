@@ -1,4 +1,5 @@
 import { join, resolve } from 'node:path';
+import { calendarDay } from '../shared/calendar-day.ts';
 import { readEnvFile } from '../tools/files/env-file.ts';
 import { projectRoot } from '../tools/runtime/roots.ts';
 import { GRAPH_API_URL } from './network/meta-addresses.ts';
@@ -68,6 +69,8 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     avatarStoragePath: folder('AVATAR_STORAGE_PATH', '.data/avatars'),
     workbenchImportsPath: folder('WORKBENCH_IMPORTS_PATH', '.data/imports'),
     allowPrivateProductPages: boolean('PRODUCT_IMPORT_ALLOW_PRIVATE_URLS', false),
+    /** Where the day of a document begins. */
+    documentTimeZone: parseTimeZone('DOCUMENT_TIME_ZONE', text('DOCUMENT_TIME_ZONE') ?? 'Asia/Shanghai'),
 
     /** Map and tariff service, for owners who saved no key of their own. */
     sourceKeys: { amap: text('AMAP_KEY') ?? '', hsciq: text('HSCIQ_API_KEY') ?? '' },
@@ -169,6 +172,15 @@ export function parsePort(value: string | undefined): number {
   const port = /^\d+$/.test(text) ? Number(text) : 0;
   if (port < 1 || port > 65_535) throw new Error('API_PORT must be an integer between 1 and 65535');
   return port;
+}
+
+function parseTimeZone(name: string, zone: string): string {
+  try {
+    calendarDay(new Date(), zone);
+    return zone;
+  } catch {
+    throw new Error(`${name} must name a time zone, such as Asia/Shanghai`);
+  }
 }
 
 function parseHost(value: string | undefined): string {

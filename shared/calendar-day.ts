@@ -10,6 +10,11 @@ export function calendarDay(instant: Date | string, zone: string): string {
   return `${part('year')}-${part('month')}-${part('day')}`;
 }
 
+/** The day that comes so many days after another. */
+export function dateAfter(day: string, days: number): string {
+  return new Date(Date.parse(day) + days * 86_400_000).toISOString().slice(0, 10);
+}
+
 /** Making a format takes many times as long as using it. */
 const dayFormats = new Map<string, Intl.DateTimeFormat>();
 

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import express from 'express';
 import type { Logger } from 'pino';
+import { calendarDay } from '../../shared/calendar-day.ts';
 import type { Message } from '../../shared/types.ts';
 import { applicationRoot, projectRoot } from '../../tools/runtime/roots.ts';
 import { loadStandaloneAuth } from '../../tools/runtime/standalone-auth.ts';
@@ -142,6 +143,8 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     officialOnly,
     logger,
     now,
+    /** The day that documents are issued on, and that decides whether a quotation is still valid. */
+    documentToday: () => calendarDay(new Date(now()), config.documentTimeZone),
     version: await applicationVersion(),
     recordFile,
     database,
