@@ -2,7 +2,7 @@ import type { ConversationStage, Message } from '../types.ts';
 
 // How far a sale has come: the stages shown, the values stored, and the stage that the messages themselves suggest.
 
-const salesStages = ['初步接触', '需求确认', '已报价', '样品评估', '商务确认', '待客户确认'] as const;
+export const salesStages = ['初步接触', '需求确认', '已报价', '样品评估', '商务确认', '待客户确认'] as const;
 type SalesStage = (typeof salesStages)[number];
 
 /** The stages stored with a conversation, and their names. */

@@ -2,6 +2,9 @@ import { cutText } from '../text.ts';
 
 // A client task and the next action of its conversation can stand for the same thing to do, and then change together.
 
+/** A list that nobody can work off is none. */
+export const openTaskLimit = 5;
+
 interface Action {
   text: string | null;
   dueAt: string | null;

@@ -10,7 +10,7 @@ export const customerKindLabels = {
 
 export type CustomerKind = keyof typeof customerKindLabels;
 
-interface CustomerClassification {
+export interface CustomerClassification {
   kind: CustomerKind;
   /** A person's decision or business with the customer stands behind it, not words in the chat. */
   confirmed: boolean;
@@ -46,4 +46,31 @@ export function classifyCustomer({
     return { kind: 'uncertain', confirmed: false, reason: '存在业务线索，尚未人工确认客户分类' };
   }
   return { kind: 'contact', confirmed: false, reason: '尚无已确认业务依据' };
+}
+
+/** What is known of a client task, or of a conversation's next step, beside its row. */
+export interface TaskMetadata {
+  /** A person set or confirmed it. */
+  confirmed: boolean;
+  owner: string;
+  timeZone: string;
+  source: string;
+  createdAt: string;
+  status: 'pending' | 'completed' | 'cancelled';
+  /** The newest 100, oldest first. */
+  changes: (TaskChange & { at: string })[];
+  confirmedDueAt?: string | null | undefined;
+  /** Counts the changes of the due time, so that a reminder of the new one is shown again. */
+  dueVersion: number;
+  /** No reminder before this time. */
+  snoozeUntil?: string | undefined;
+  notifiedVersion?: string | undefined;
+  notifiedAt?: string | undefined;
+}
+
+export interface TaskChange {
+  action: 'created' | 'updated' | 'rescheduled' | 'completed' | 'confirm' | 'cancel' | 'snooze' | 'notified';
+  reason: string;
+  beforeDue?: string | null | undefined;
+  afterDue?: string | null | undefined;
 }

@@ -1,6 +1,7 @@
 import { accountRoutes } from './routes/accounts.ts';
 import { aiDraftRoutes } from './routes/ai-drafts.ts';
 import { aiModelRoutes } from './routes/ai-models.ts';
+import { clientPanelRoutes } from './routes/client-panel.ts';
 import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
 import { customerRecordRoutes } from './routes/customer-records.ts';
@@ -23,6 +24,7 @@ export const apiClient = joined(
   customerRoutes,
   conversationRoutes,
   customerRecordRoutes,
+  clientPanelRoutes,
   messageRoutes,
   historyRoutes,
   settingsRoutes,

@@ -171,6 +171,12 @@ export const queries = {
     },
     groups: ['customerWork'],
   }),
+  /** What is known and promised, beside the open chat. */
+  clientPanel: queryOf('client-panel', apiClient.clientPanel, { groups: ['customerWork'] }),
+  conversationRequirements: queryOf('conversation-requirements', apiClient.conversationRequirements, {
+    groups: ['customerWork'],
+  }),
+  clientCatalogue: queryOf('client-catalogue', apiClient.clientCatalogue, { groups: ['products'] }),
   mediaRetention: query('media-retention', apiClient.mediaRetention),
   historyTasks: query('history-tasks', apiClient.historyTasks, { events: { 'history.*': 'again' } }),
 

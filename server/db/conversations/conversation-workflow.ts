@@ -1,5 +1,5 @@
 import type { WorkflowPatch } from '../../../shared/conversations/conversation-inputs.ts';
-import { sameAction, taskText } from '../../../shared/conversations/task-mirror.ts';
+import { openTaskLimit, sameAction, taskText } from '../../../shared/conversations/task-mirror.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { recordTaskChange } from '../crm/followup-facts.ts';
@@ -13,16 +13,14 @@ import { conversations } from './conversations.ts';
 /** The user's next step on a chat, and the client tasks that stand for the same step. */
 export const conversationWorkflow = { updateConversationWorkflow };
 
-const openTaskLimit = 5;
-
-interface Workflow {
+export interface Workflow {
   next_action: string | null;
   due_at: string | null;
   next_action_status: 'pending' | 'completed';
   stage_override: string | null;
 }
 
-interface Task {
+export interface TaskRow {
   id: string;
   text: string;
   due_at: string | null;
@@ -65,10 +63,7 @@ async function changeNextAction(
   const completes = next.next_action_status === 'completed';
   const tasks = await lockTasks(transaction, conversation.id, owner);
   const mirrors = tasks.filter((task) => mirrorsAction(task, stored));
-  const open = tasks.filter((task) => !task.done).length;
-  if (!completes && open + mirrors.filter((task) => task.done).length > openTaskLimit) {
-    throw new DomainError('CLIENT_TASK_LIMIT', 422, '每个会话最多 5 条未完成待办，请先完成或取消一条');
-  }
+  if (!completes) refuseTooManyTasks(tasks, mirrors.filter((task) => task.done).length);
   await updateRow(transaction, 'conversations', conversation.id, { ...next, updated_at: dbTime(time) });
   for (const task of mirrors) {
     await updateRow(transaction, 'workbench_client_tasks', task.id, {
@@ -87,6 +82,13 @@ async function changeNextAction(
   });
 }
 
+/** `opening` of them are about to be opened. */
+export function refuseTooManyTasks(tasks: readonly TaskRow[], opening: number): void {
+  if (tasks.filter((task) => !task.done).length + opening > openTaskLimit) {
+    throw new DomainError('CLIENT_TASK_LIMIT', 422, '每个会话最多 5 条未完成待办，请先完成或取消一条');
+  }
+}
+
 /** Editing the text or the time of a step opens it again; without a text there is no time. */
 function nextWorkflow(stored: Workflow, patch: WorkflowPatch) {
   const nextAction = patch.nextAction ?? stored.next_action ?? '';
@@ -100,16 +102,17 @@ function nextWorkflow(stored: Workflow, patch: WorkflowPatch) {
   };
 }
 
-function mirrorsAction(task: Task, { next_action, due_at, next_action_status }: Workflow): boolean {
+export function mirrorsAction(task: TaskRow, { next_action, due_at, next_action_status }: Workflow): boolean {
   return (
     Boolean(task.done) === (next_action_status === 'completed') &&
     sameAction({ text: task.text, dueAt: task.due_at }, { text: next_action, dueAt: due_at })
   );
 }
 
-async function lockWorkflow(
+/** The next step of the conversation. Contact and conversation stay locked, and after them come its tasks. */
+export async function lockWorkflow(
   transaction: DatabaseTransaction,
-  { id, accountId, contactId }: Conversation,
+  { id, accountId, contactId }: Pick<Conversation, 'id' | 'accountId' | 'contactId'>,
 ): Promise<Workflow | undefined> {
   // The events refer to the account, which everybody locks before a contact.
   await lockShared(transaction, 'channel_accounts', accountId);
@@ -121,8 +124,12 @@ async function lockWorkflow(
   return rows[0];
 }
 
-async function lockTasks(transaction: DatabaseTransaction, id: string, owner: string): Promise<Task[]> {
-  const { rows } = await transaction.query<Task>(
+export async function lockTasks(
+  transaction: DatabaseTransaction,
+  id: string,
+  owner: string,
+): Promise<TaskRow[]> {
+  const { rows } = await transaction.query<TaskRow>(
     `SELECT id, text, due_at, done FROM workbench_client_tasks
      WHERE owner_user_id = $1 AND conversation_id = $2 FOR UPDATE`,
     [owner, id],

@@ -1,4 +1,5 @@
 import { coachRoutes } from '../../routes/coach.ts';
+import { clientPanelRoutes } from '../../routes/crm/client-panel.ts';
 import { crmRoutes } from '../../routes/crm/crm.ts';
 import { customerRequirementsRoutes } from '../../routes/crm/customer-requirements.ts';
 import { customerSalesRoutes } from '../../routes/crm/customer-sales.ts';
@@ -17,6 +18,7 @@ export function crmFeature(base: Foundation): Feature {
   return {
     name: 'crm',
     routes: {
+      '/api/v1': clientPanelRoutes(base),
       '/api/v1/workbench/coach': coachRoutes(base),
       '/api/v1/crm': [
         crmRoutes({ ...base, customers }),

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import type { CrmWorkItem } from '../../../shared/crm/crm-overview.ts';
 import type { CrmReminder } from '../../../shared/crm/crm-reminder.ts';
+import type { TaskMetadata } from '../../../shared/crm/crm-workflow.ts';
 import { overviewRows, type UnansweredMessage } from '../../db/crm/overview-rows.ts';
 import type { OverviewContext, OverviewNeeds, OverviewScope } from './crm-overview-context.ts';
 import type { CrmOverviewService } from './crm-overview-service.ts';
 import { revisionAction } from './crm-work-rules.ts';
-import type { TaskMetadata } from './crm-workflow-store.ts';
 
 interface ReminderNeeds extends OverviewNeeds {
   overview: CrmOverviewService;

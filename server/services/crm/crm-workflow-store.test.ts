@@ -2,7 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { CrmWorkflowStore, type TaskChange } from './crm-workflow-store.ts';
+import type { TaskChange } from '../../../shared/crm/crm-workflow.ts';
+import { CrmWorkflowStore } from './crm-workflow-store.ts';
 
 async function openStore() {
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-workflow-'));

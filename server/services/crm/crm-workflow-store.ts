@@ -1,5 +1,5 @@
 import type { ReminderRules } from '../../../shared/crm/crm-reminder.ts';
-import type { CustomerKind } from '../../../shared/crm/crm-workflow.ts';
+import type { CustomerKind, TaskChange, TaskMetadata } from '../../../shared/crm/crm-workflow.ts';
 import { LocalRecords } from '../../../tools/files/local-records.ts';
 import type { Database } from '../../db/engine/database.ts';
 
@@ -12,32 +12,6 @@ export interface WorkflowRecord extends Partial<ReminderRules> {
   kind?: CustomerKind;
   /** On the client task, or on the conversation's own next step. */
   task?: TaskMetadata;
-}
-
-export interface TaskMetadata {
-  /** A person set or confirmed it. */
-  confirmed: boolean;
-  owner: string;
-  timeZone: string;
-  source: string;
-  createdAt: string;
-  status: 'pending' | 'completed' | 'cancelled';
-  /** The newest 100, oldest first. */
-  changes: (TaskChange & { at: string })[];
-  confirmedDueAt?: string | null | undefined;
-  /** Counts the changes of the due time, so that a reminder of the new one is shown again. */
-  dueVersion: number;
-  /** No reminder before this time. */
-  snoozeUntil?: string | undefined;
-  notifiedVersion?: string | undefined;
-  notifiedAt?: string | undefined;
-}
-
-export interface TaskChange {
-  action: 'created' | 'updated' | 'rescheduled' | 'completed' | 'confirm' | 'cancel' | 'snooze' | 'notified';
-  reason: string;
-  beforeDue?: string | null | undefined;
-  afterDue?: string | null | undefined;
 }
 
 const CHANGES_KEPT = 100;
@@ -66,6 +40,11 @@ export class CrmWorkflowStore {
 
   set(owner: string, id: string, record: WorkflowRecord): Promise<void> {
     return this.#records.set(recordKey(owner, id), record);
+  }
+
+  /** Notes what a person takes the contact of a conversation for. */
+  classify(owner: string, conversationId: string, kind: CustomerKind): Promise<void> {
+    return this.#records.update(recordKey(owner, conversationId), (record) => ({ ...record, kind }));
   }
 
   /** Changes fields of the metadata and notes why; an undefined one is cleared. */

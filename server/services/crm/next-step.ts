@@ -1,9 +1,10 @@
 import type { WorkflowPatch } from '../../../shared/conversations/conversation-inputs.ts';
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
+import type { TaskChange } from '../../../shared/crm/crm-workflow.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { listConversationTasks } from '../../db/crm/client-tasks.ts';
 import type { Repository } from '../../db/repository.ts';
-import type { CrmWorkflowStore, TaskChange } from './crm-workflow-store.ts';
+import type { CrmWorkflowStore } from './crm-workflow-store.ts';
 
 /**
  * Changes the next step or the stage of a conversation. That a person did so is noted only once it is stored: a crash
@@ -14,6 +15,7 @@ export async function changeNextStep(
   owner: string,
   conversationId: string,
   patch: WorkflowPatch,
+  { reason: why = '业务员明确设置会话下一步', beforeDue }: Partial<TaskChange> = {},
 ): Promise<Conversation | null> {
   const conversation = await repository.updateConversationWorkflow(conversationId, owner, patch);
   const changesStep = [patch.nextAction, patch.dueAt, patch.nextActionStatus].some(
@@ -23,9 +25,14 @@ export async function changeNextStep(
 
   const { nextAction: text, dueAt, nextActionStatus: status } = conversation;
   const note = (id: string, action: TaskChange['action'], reason: string) =>
-    workflow.task(owner, id, { status, snoozeUntil: undefined }, { action, reason, afterDue: dueAt });
+    workflow.task(
+      owner,
+      id,
+      { status, snoozeUntil: undefined },
+      { action, reason, beforeDue, afterDue: dueAt },
+    );
   const action = patch.dueAt === undefined ? 'updated' : 'rescheduled';
-  await note(conversationId, action, '业务员明确设置会话下一步');
+  await note(conversationId, action, why);
   for (const task of await listConversationTasks(repository.database, owner, conversationId)) {
     const movedAlong = task.done === (status === 'completed') && sameAction(task, { text, dueAt });
     if (movedAlong) await note(task.id, 'updated', '与人工会话下一步同步');

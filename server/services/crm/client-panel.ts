@@ -1,0 +1,71 @@
+import type { CatalogueProduct, ClientPanelSnapshot } from '../../../shared/crm/client-panel.ts';
+import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
+import { groupCustomerQuoteAmounts } from '../../../shared/crm/customer-profile.ts';
+import { summarizeCustomerSales } from '../../../shared/crm/sales-records.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Conversation } from '../../../shared/types.ts';
+import { bindStores } from '../../db/bind-stores.ts';
+import { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
+import { clientTasks } from '../../db/crm/client-tasks.ts';
+import { customerSales } from '../../db/crm/customer-sales-repository.ts';
+import type { Database } from '../../db/engine/database.ts';
+import { products } from '../../db/products/product-rows.ts';
+import type { CrmWorkflowStore } from './crm-workflow-store.ts';
+
+interface PanelNeeds {
+  database: Database;
+  workflow: CrmWorkflowStore;
+}
+
+/** All that the panel beside a chat shows. It is read again every few seconds. */
+export async function loadClientPanel(
+  { database, workflow }: PanelNeeds,
+  owner: string,
+  { id, contactId, stageOverride: chatStage }: Conversation,
+): Promise<ClientPanelSnapshot> {
+  const store = bindStores(database, clientPanelRows, clientTasks, customerSales);
+  const notes = await store.readClientNotes(owner, contactId);
+  const { customerId = null, stageOverride = null, blocker } = notes ?? {};
+  const tasks = await store.listConversationTasks(owner, id);
+  const ledger = await store.readLedger(owner, contactId);
+  const sales = customerId ? await store.latestSales(owner, { customerId }) : [];
+  const salesSummary = summarizeCustomerSales(sales);
+  const workflowOf = await workflow.ofOwner(owner);
+
+  const manual = workflowOf(id).kind;
+  const stage = stageOverride || chatStage;
+  const businessFacts =
+    salesSummary.length > 0 || ledger.some(({ type, status }) => type === 'QUOTATION' && status === 'sent');
+  // What a person has said or done decides; only without it the whole chat has to be read.
+  const isKnown = Boolean(manual || stage || businessFacts);
+  const messages = isKnown ? [] : await store.readChatTexts(owner, id);
+  return {
+    classification: classifyCustomer({ manual, stage, businessFacts, messages }),
+    tasks: tasks.map((task) => {
+      const { task: metadata } = workflowOf(task.id);
+      return metadata ? { ...task, metadata } : task;
+    }),
+    contactId,
+    customerId,
+    stageOverride,
+    blocker: blocker ?? '',
+    ledger,
+    totals: groupCustomerQuoteAmounts(ledger.map((document) => ({ ...document, amount: document.total }))),
+    salesSummary,
+    documentCount: ledger.length,
+    dealCount: null,
+    dealAmount: null,
+  };
+}
+
+/** The products on offer, the last changed first. */
+export async function loadCatalogue(database: Database, owner: string): Promise<CatalogueProduct[]> {
+  const all = await bindStores(database, products).listProducts(owner);
+  const active = all.filter(({ status }) => status === 'active');
+  if (active.length === 0) {
+    throw new DomainError('CATALOGUE_EMPTY', 422, '暂无可推广产品，请先在产品库将产品状态设为上架');
+  }
+  return active.map(({ model, name, category, images, tierPrices }) => ({
+    ...{ model, name, category, images, tierPrices },
+  }));
+}
