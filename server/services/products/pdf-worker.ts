@@ -3,7 +3,7 @@ import { dirname, join, sep } from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
 import { getDocument, type PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 
-// Runs in a thread of its own: `pdf-pages.ts` starts it.
+// Runs in a process of its own: `product-document.ts` starts it.
 
 const MAX_TEXT_PAGES = 20;
 const MAX_PICTURES = 3;

@@ -1,7 +1,10 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { hasErrorCode } from '../../../tools/error-code.ts';
+import { runJob } from '../../../tools/runtime/child-job.ts';
 import { MAX_TEXT, recognizeProductImages } from './image-text.ts';
-import { readPdfPages } from './pdf-pages.ts';
+import type { PdfContent } from './pdf-worker.ts';
+
+const PDF_LIMIT_MS = 60_000;
 
 interface DocumentText {
   text: string;
@@ -26,7 +29,7 @@ export async function readProductDocument(
     return { text, warning: `${TO_BE_CHECKED} ${RECOGNIZED}` };
   }
   if (!bytes.toString('latin1', 0, 5).startsWith('%PDF-')) throw pdfInvalid('不是有效的 PDF 文件');
-  const { pages, text, pictures } = await readPdfPages(bytes).catch((error: unknown) => {
+  const { pages, text, pictures } = await readPdf(bytes).catch((error: unknown) => {
     if (hasErrorCode(error, 'ERR_MODULE_NOT_FOUND')) {
       const message = 'PDF 解析组件尚未就绪，请确认依赖安装完整后重试';
       throw new DomainError('IMPORT_PDF_ENGINE', 503, message);
@@ -44,6 +47,11 @@ export async function readProductDocument(
     text: text.slice(0, MAX_TEXT),
     warning: isCut ? '仅抽取前 20 页、前 4 万字符；请核实并拆分其余资料。' : TO_BE_CHECKED,
   };
+}
+
+/** What a PDF says, or pictures of its first pages. */
+function readPdf(bytes: Buffer): Promise<PdfContent> {
+  return runJob(new URL('./pdf-worker.ts', import.meta.url), bytes, PDF_LIMIT_MS);
 }
 
 /** By the first bytes: the name of a picture often tells another format. */

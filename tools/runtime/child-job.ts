@@ -1,0 +1,36 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+
+export type JobAnswer = { result: unknown } | { failure: { message: string; code: unknown } };
+
+/**
+ * What a worker script answers to its `workerData`, in a process of its own: work that breaks down, takes all memory or
+ * never comes to an end takes nothing along. The process is gone when this settles, and never outlives ours.
+ */
+export async function runJob<Result>(script: URL, job: unknown, limitMs: number): Promise<Result> {
+  const child = fork(new URL('./child-job-host.ts', import.meta.url), {
+    execArgv: [],
+    // In the desktop's framework, our own program is a Node only when told so.
+    env: { ...process.env, ...(process.versions.electron && { ELECTRON_RUN_AS_NODE: '1' }) },
+    serialization: 'advanced',
+    // What libraries write about a strange file helps nobody.
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  const answered = Promise.withResolvers<JobAnswer>();
+  child.on('error', answered.reject);
+  const ended = once(child, 'exit').catch(() => {});
+  ended.then(() => answered.reject(new Error('The process ended before its work')));
+  child.on('message', answered.resolve);
+  const limit = AbortSignal.timeout(limitMs);
+  limit.addEventListener('abort', () => answered.reject(limit.reason));
+  // A process that has gone by then tells so itself.
+  child.send({ script: script.href, job }, () => {});
+  try {
+    const answer = await answered.promise;
+    if ('failure' in answer) throw Object.assign(new Error(answer.failure.message), answer.failure);
+    return answer.result as Result;
+  } finally {
+    child.kill('SIGKILL');
+    await ended;
+  }
+}
