@@ -50,7 +50,9 @@ export function QrMethod({ linking, routeChangedAt, onSlow, onUsePhone }: QrMeth
     if (isDue) askFirst();
   }, [isDue]);
 
-  const image = risk === 'open' ? null : account?.qrDataUrl;
+  // The code of an earlier try leads nowhere as soon as another is asked for.
+  const isEarlier = askedAt === undefined || login.isPending;
+  const image = risk === 'open' || isEarlier ? null : account?.qrDataUrl;
   const isWaiting = askedAt !== undefined && canAsk && !image;
   const waited = isWaiting ? now - Math.max(askedAt, routeChangedAt) : 0;
   const isSlow = waited >= LOGIN_NETWORK_HINT_MS;

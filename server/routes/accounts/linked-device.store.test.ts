@@ -26,7 +26,7 @@ function serve(owner: string, officialOnly = false) {
 test('linking and its history are for linked numbers of the caller only', async () => {
   const ownerUserId = 'anna';
   const linked = await buildAccount(database, { ownerUserId });
-  const meta = await buildAccount(database, { ownerUserId, provider: 'meta' });
+  const meta = await buildAccount(database, { ownerUserId, provider: 'meta', priority: 200 });
   const chatOf = async (accountId: string) =>
     buildConversation(database, await buildContact(database, { accountId }));
   const [linkedChat, metaChat] = [await chatOf(linked.id), await chatOf(meta.id)];
