@@ -18,6 +18,7 @@ import { productsFeature } from './features/products.ts';
 import { quotationFeature } from './features/quotation.ts';
 import { runtimeFeature } from './features/runtime.ts';
 import { settingsFeature } from './features/settings.ts';
+import { trainingFeature } from './features/training.ts';
 import { translationFeature } from './features/translation.ts';
 import type { Foundation } from './foundation.ts';
 
@@ -40,6 +41,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(productsFeature(base, freight));
   add(quotationFeature(base));
   const { knowledge } = add(knowledgeFeature(base));
+  add(trainingFeature(base));
   add(accountsFeature(base));
   add(contactsFeature(base));
   add(conversationsFeature(base));

@@ -102,7 +102,6 @@ test('an edited entry keeps its owner, its first time and what was counted since
     accountName: null,
     answer: 'CIF',
     tags: ['价格'],
-    hitCount: 0,
     updatedAt: expect.any(String),
   });
 

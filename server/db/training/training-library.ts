@@ -1,3 +1,4 @@
+import type { TrainingLibraryKind } from '../../../shared/training/training-library.ts';
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
@@ -16,7 +17,7 @@ export const trainingLibrary = {
   bumpTrainingLibraryHits,
 };
 
-interface TrainingLibraryEntry {
+export interface TrainingLibraryEntry {
   id: string;
   ownerUserId: string;
   /** Null for an entry that serves all accounts of the owner. */
@@ -24,7 +25,7 @@ interface TrainingLibraryEntry {
   accountName: string | null;
   /** The knowledge base it belongs to; empty for an entry of the owner's own. */
   kbId: string;
-  kind: 'qa' | 'snippet' | 'policy' | 'forbidden';
+  kind: TrainingLibraryKind;
   question: string;
   answer: string;
   tags: string[];
@@ -209,13 +210,13 @@ async function saveTrainingLibraryEntry(
     source: entry.source,
     verified: entry.verified,
     fingerprint: entry.fingerprint,
-    hit_count: entry.hitCount,
     source_title: entry.sourceTitle ?? '',
     source_anchor: entry.sourceAnchor ?? '',
     source_note: entry.sourceNote ?? '',
     updated_at: time,
   };
-  const row = { id, owner_user_id: ownerUserId, created_at: time, ...content };
+  // Who read the entry earlier than the last reply that used it takes no hit back.
+  const row = { id, owner_user_id: ownerUserId, created_at: time, hit_count: entry.hitCount, ...content };
   await upsert(handle, 'training_library_entries', row, ['id'], columnsOf(content));
   const stored = await getTrainingLibraryEntry(handle, id);
   if (!stored) throw new Error('Training library entry was not persisted');

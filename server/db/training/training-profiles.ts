@@ -12,7 +12,7 @@ export const trainingProfiles = {
   recordTrainingProfileHit,
 };
 
-interface TrainingProfile {
+export interface TrainingProfile {
   id: string;
   ownerUserId: string;
   /** Null for a profile learned from several accounts, or from none. */
@@ -143,11 +143,11 @@ async function saveTrainingProfile(
     error: profile.error,
     trained_at: dbTime(profile.trainedAt),
     updated_at: time,
-    hit_count: profile.hitCount ?? 0,
-    last_hit_at: lastHitAt && dbTime(lastHitAt),
     input_fingerprint: profile.inputFingerprint,
   };
-  const row = { id, owner_user_id: ownerUserId, created_at: time, ...content };
+  // A profile that is written over keeps its hits.
+  const hits = { hit_count: profile.hitCount ?? 0, last_hit_at: lastHitAt && dbTime(lastHitAt) };
+  const row = { id, owner_user_id: ownerUserId, created_at: time, ...hits, ...content };
   await upsert(handle, 'training_profiles', row, ['id'], columnsOf(content));
   const stored = await getTrainingProfile(handle, id);
   if (!stored) throw new Error('Training profile was not persisted');

@@ -1,0 +1,31 @@
+import type { DatabaseTransaction } from '../engine/database.ts';
+
+export const messageTexts = { listMessageTexts };
+
+/** A message as text alone, for readers that go through whole chats. */
+export interface MessageText {
+  id: string;
+  occurredAt: string;
+  direction: string;
+  body: string;
+  messageType: string;
+  status: string;
+  sourceLanguage: string | null;
+}
+
+/** The whole chat, oldest first, with what was taken back or imported. */
+async function listMessageTexts(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  owner: string,
+): Promise<MessageText[]> {
+  const { rows } = await handle.query<MessageText>(
+    `SELECT m.id, m.occurred_at AS "occurredAt", m.direction, m.body, m.message_type AS "messageType", m.status,
+       m.source_language AS "sourceLanguage"
+     FROM messages m JOIN channel_accounts a ON a.id = m.account_id
+     WHERE m.conversation_id = $1 AND a.owner_user_id = $2
+     ORDER BY m.occurred_at, m.created_at, m.id`,
+    [conversationId, owner],
+  );
+  return rows;
+}
