@@ -1,7 +1,4 @@
-import { z } from 'zod';
-import { DomainError } from '../../../shared/domain-error.ts';
 import type { OwnerQuote, ReceiptedQuote } from '../../../shared/pricing/owner-quote.ts';
-import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import { type SafeQuote, toSafeQuote } from '../../../shared/pricing/safe-quote.ts';
@@ -16,6 +13,7 @@ import type { WorkbenchRepository } from '../../db/settings/workbench-repository
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteExchangeService } from '../pricing/quote-exchange-service.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
+import { refusingAs } from '../pricing/refusing-as.ts';
 import { negotiationPlans } from './negotiation-plans.ts';
 
 export interface ProductPricingNeeds {
@@ -115,27 +113,4 @@ async function pricingOf(
   const calculate = (request: LandedQuoteRequest): Promise<OwnerQuote> =>
     calculateOwnerQuote({ lookups, product, request, rate, business });
   return { business, calculate };
-}
-
-/**
- * A price that can't be worked out is refused with its reason. Every other failure is ours, and its text may hold what no
- * user should read.
- */
-async function refusingAs<Result>(
-  code: string,
-  work: () => Promise<Result>,
-  { passesOn = false } = {},
-): Promise<Result> {
-  try {
-    return await work();
-  } catch (error) {
-    if (error instanceof DomainError && passesOn) throw error;
-    if (error instanceof PricingRefusal || error instanceof DomainError) {
-      throw new DomainError(code, 422, error.message);
-    }
-    if (error instanceof z.ZodError) {
-      throw new DomainError(code, 422, error.issues.map(({ message }) => message).join('；'));
-    }
-    throw error;
-  }
 }

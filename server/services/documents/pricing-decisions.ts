@@ -1,0 +1,56 @@
+import type { Currency } from '../../../shared/currencies.ts';
+import type { CostItem } from '../../../shared/pricing/landed-cost.ts';
+import type { QuoteFreight } from '../../../shared/pricing/owner-quote.ts';
+import type { PriceDecision } from '../../../shared/pricing/price-decision.ts';
+import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
+import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
+import { roundFixed } from '../../../shared/rounding.ts';
+import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
+
+/** What is kept beside a document and never leaves the server. */
+export type PrivateData = Readonly<Record<string, unknown>>;
+
+/** How the price of one line came about: enough to work it out again without asking what things cost today. */
+export interface PricingDecision extends PriceDecision {
+  productId: string;
+  quantity: number;
+  currency: Currency;
+  /** As the owner confirmed it, with the amounts of the whole shipment. */
+  inputCalculation: LandedQuoteRequest;
+  /** As it was priced, with this line's shares of them. */
+  calculation: LandedQuoteRequest;
+  costItems: CostItem[];
+  freightSnapshot: QuoteFreight;
+  productSnapshot: PricedProduct;
+  businessSnapshot: BusinessPricing;
+  /** From the currency of the costs to that of the document. */
+  exchangeRate: number;
+}
+
+/** One as it may have been stored long ago. */
+export type StoredDecision = Partial<PricingDecision>;
+
+/** By line. Documents that were not made of products have none. */
+export function storedDecisions({ pricingDecisions }: PrivateData): StoredDecision[] {
+  return Array.isArray(pricingDecisions) ? pricingDecisions.map((decision) => decision ?? {}) : [];
+}
+
+const sharedAmounts = [
+  'inlandPerOrder',
+  'customsPerOrder',
+  'portChargesPerOrder',
+  'destinationPerOrder',
+  'lastMilePerOrder',
+] as const;
+
+/** Turns a line's shares of the shipment's costs into those costs, so that they are not shared a second time. */
+export function wholeShipment(request: LandedQuoteRequest): LandedQuoteRequest {
+  const whole = { ...request };
+  const lines = (request.shipmentQty ?? request.qty) / request.qty;
+  for (const field of sharedAmounts) {
+    const share = request[field];
+    // Eight decimals drop only what binary numbers add.
+    if (share !== undefined) whole[field] = roundFixed(share * lines, 8);
+  }
+  return whole;
+}
