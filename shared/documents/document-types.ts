@@ -57,3 +57,14 @@ export interface TradeDocument {
   createdBy: string;
   payload: DocumentPayload;
 }
+
+/** Which documents are listed; without `deleted`, those that are not. The days are those printed on them. */
+export interface DocumentFilter {
+  type?: DocumentType;
+  contactId?: string;
+  conversationId?: string;
+  rootId?: string;
+  from?: string;
+  to?: string;
+  deleted?: boolean;
+}

@@ -1,4 +1,13 @@
+import { randomUUID } from 'node:crypto';
+import { channelAccounts } from '../../server/db/accounts/channel-accounts.ts';
+import type { DocumentCreateContext } from '../../server/db/documents/document-families.ts';
+import { documentRepository } from '../../server/db/documents/document-repository.ts';
+import type { DocumentDetails } from '../../server/db/documents/document-rows.ts';
+import type { Database } from '../../server/db/engine/database.ts';
 import type { DocumentLine, DocumentPayload } from '../../shared/documents/document-payload.ts';
+import type { DocumentType } from '../../shared/documents/document-types.ts';
+import type { Conversation } from '../../shared/types.ts';
+import { buildOpenChat } from './send-queue.ts';
 
 /** 1,000 units at 1.25, in 20 cartons. */
 export function buildDocumentLine(line: Partial<DocumentLine> = {}): DocumentLine {
@@ -60,4 +69,31 @@ export function buildDocumentPayload(payload: Partial<DocumentPayload> = {}): Do
     leadTime: '30 days',
     ...payload,
   };
+}
+
+/** A customer of an owner of their own, and how documents for them are made. */
+export async function buildDocumentCustomer(database: Database, given?: Conversation) {
+  const conversation = given ?? (await buildOpenChat(database));
+  const account = await channelAccounts.getAccount(database, conversation.accountId);
+  const owner = account?.ownerUserId ?? '';
+  const documents = documentRepository(database);
+  const context = {
+    accountId: conversation.accountId,
+    contactId: conversation.contactId,
+    conversationId: conversation.id,
+  };
+  const create = (
+    type: DocumentType = 'QUOTATION',
+    payload: Partial<DocumentPayload> = {},
+    more: Partial<DocumentCreateContext> = {},
+    details: DocumentDetails = {},
+  ) =>
+    documents.create(
+      owner,
+      type,
+      buildDocumentPayload(payload),
+      { ...context, ...(type !== 'QUOTATION' && { quoteId: randomUUID() }), ...more },
+      details,
+    );
+  return { owner, documents, conversation, context, create };
 }

@@ -1,0 +1,31 @@
+import { randomUUID } from 'node:crypto';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { Database } from '../engine/database.ts';
+
+/**
+ * The requests that are sending a document right now, by document: a job in the queue is no permission to send without
+ * one. All stores over a database share them, and none survives the process.
+ */
+const liveSends = new WeakMap<Database, Map<string, string>>();
+
+export const documentSendRequests = { beginSend, endSend };
+
+/** The id of the request that is sending the document. */
+export function liveRequest(database: Database, id: string): string | undefined {
+  return liveSends.get(database)?.get(id);
+}
+
+export const isLive = (database: Database, id: string) => liveRequest(database, id) !== undefined;
+
+/** Checks and registers in one step, so that of two clicks only one goes on. */
+function beginSend(database: Database, id: string): void {
+  const requests = liveSends.get(database) ?? new Map<string, string>();
+  if (requests.has(id)) throw alreadySending();
+  liveSends.set(database, requests.set(id, randomUUID()));
+}
+
+function endSend(database: Database, id: string): void {
+  liveSends.get(database)?.delete(id);
+}
+
+export const alreadySending = () => new DomainError('DOCUMENT_SENDING', 409, '正在发送，请勿重复点击');
