@@ -1,0 +1,145 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import PDFDocument from 'pdfkit';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { buildDocumentLine, buildDocumentPayload } from '../../../../test/builders/documents.ts';
+import { applicationRoot } from '../../../../tools/runtime/roots.ts';
+import { readPdfPages } from '../../products/pdf-pages.ts';
+import { renderDocumentPdf } from './document-pdf.ts';
+import type { PrintedDocument } from './page-frame.ts';
+import { TextSetter } from './text-setter.ts';
+
+const resources = join(applicationRoot, 'resources');
+
+const document = (
+  payload: Partial<DocumentPayload>,
+  given: Partial<PrintedDocument> = {},
+): PrintedDocument => ({
+  type: 'QUOTATION',
+  number: 'Q-1',
+  status: 'draft',
+  createdAt: '2026-07-01T02:00:00.000Z',
+  payload: buildDocumentPayload({ validUntil: '2999-12-31', ...payload }),
+  ...given,
+});
+
+/** What each page says. */
+async function pagesOf(record: PrintedDocument): Promise<string[]> {
+  const { text } = await readPdfPages(await renderDocumentPdf(record, resources));
+  return text.split(/Page \d+ of \d+/).slice(0, -1);
+}
+
+test('lines break between words, but never inside a code or a number', () => {
+  const font = (file: string) => readFileSync(join(resources, 'fonts', file));
+  const fonts = { latin: font('NotoSans-Regular.ttf'), chinese: font('NotoSansSC-Regular.otf') };
+  const setter = new TextSetter(new PDFDocument(), fonts, 'zh');
+  const linesOf = (text: string, width: number) =>
+    setter.lines(text, width).map((line) =>
+      line
+        .map(({ value }) => value)
+        .join('')
+        .trimEnd(),
+    );
+  expect(linesOf('Model AB-12/C3 at 12.50%', 60)).toEqual(['Model', 'AB-12/C3 at', '12.50%']);
+  expect(linesOf('two\n\ntwo ', setter.width('two'))).toEqual(['two', '', 'two']);
+  expect(linesOf('incomprehensibilities', 40).length).toBeGreaterThan(1);
+  expect(linesOf('保温杯保温杯', setter.width('保温杯保'))).toEqual(['保温杯', '保温杯']);
+  expect([...'A杯，！≤₽'].map((grapheme) => setter.font(grapheme))).toEqual([
+    'latin',
+    'chinese',
+    'chinese',
+    'chinese',
+    'chinese',
+    'latin',
+  ]);
+});
+
+test('twelve lines stand on a page, the next under a header of its own with tiers and chop kept whole', async () => {
+  const tier = { minQty: 2000, maxQty: null, unitPrice: 1.2 };
+  const lines = Array.from({ length: 13 }, (_, index) =>
+    buildDocumentLine({ model: `M-${index}`, specifications: '', quantityPrices: index > 8 ? [tier] : [] }),
+  );
+  const pages = await pagesOf(document({ lines }));
+  expect(pages[0]).toMatch(/M-11/);
+  expect(pages[0]).not.toMatch(/M-12/);
+  expect(pages[1]).toMatch(/DESCRIPTION.*M-12/s);
+  const whole = pages.map((page) => [
+    page.match(/QUANTITY PRICING/g)?.length,
+    page.match(/2,000\+ pcs/g)?.length,
+  ]);
+  for (const [titles, rows] of whole) expect(titles).toBe(rows);
+  expect(pages.at(-1)).toMatch(/not a contract.*Authorized Signature.*Company Chop/s);
+});
+
+test('a description longer than a page goes on under a header of its own', async () => {
+  const specifications = Array.from({ length: 120 }, (_, index) => `feature ${index}.`).join('\n');
+  const pages = await pagesOf(document({ lines: [buildDocumentLine({ specifications })] }, { type: 'PI' }));
+  expect(pages[1]).toMatch(/DESCRIPTION.*feature 5\d\./s);
+  expect(pages.join('').match(/feature \d+\./g)).toHaveLength(120);
+});
+
+test('an old, withdrawn quotation says both on every page, in Chinese beside the English', async () => {
+  const shippingTerms = '装运条款。'.repeat(700);
+  const record = document({ language: 'zh', validUntil: '2026-07-16', shippingTerms }, { status: 'void' });
+  const pages = await pagesOf(record);
+  expect(pages.length).toBeGreaterThan(1);
+  for (const page of pages) expect(page).toMatch(/QUOTATION 报价单.*已过期，仅供历史核对/s);
+  const { text } = await readPdfPages(await renderDocumentPdf(record, resources));
+  expect(text.match(/VOID/g)).toHaveLength(pages.length);
+  expect(pages.at(-1)).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
+});
+
+test('each type has its own blocks, and none prints what is private', async () => {
+  const line = {
+    ...buildDocumentLine({ incoterm: 'EXW', quantityPrices: [{ minQty: 9, maxQty: null, unitPrice: 1 }] }),
+    exwPrice: 777.77,
+  };
+  const payload = { lines: [line], dispute: 'Arbitration in Ningbo', costNote: 'SECRET' };
+  const text = async (type: PrintedDocument['type']) => (await pagesOf(document(payload, { type }))).join('');
+  const [invoice, packing, contract] = [await text('PI'), await text('PL'), await text('CONTRACT')];
+  expect(invoice).toMatch(/PROFORMA INVOICE.*EXW NAMED PLACE.*BANK NAME \/ ACCOUNT NO\. \/ SWIFT/s);
+  expect(invoice).not.toMatch(/QUANTITY PRICING|Arbitration|777|SECRET/);
+  expect(packing).toMatch(/CARTONS 20.*TOTAL CARTONS 20.*TOTAL CBM 1\.440/s);
+  expect(packing).not.toMatch(/1\.25|1,250\.00|BANK NAME/);
+  expect(contract).toMatch(
+    /USD ONE THOUSAND TWO HUNDRED FIFTY ONLY.*Arbitration.*BUYER'S STAMP.*BUYER SIGNATURE/s,
+  );
+});
+
+test('a picture that can not be printed leaves its line without one; a document too large to send is none', async () => {
+  const [photo, tooWide, damaged, png] = ['a', 'b', 'c', 'd'].map((letter) => letter.repeat(64)) as [
+    string,
+    ...string[],
+  ];
+  const red = (width: number) => sharp({ create: { width, height: 300, channels: 3, background: 'red' } });
+  const bytes = await red(300).jpeg().toBuffer();
+  const assets = new Map([
+    [photo, bytes],
+    [String(tooWide), await red(801).jpeg().toBuffer()],
+    [String(damaged), bytes.subarray(0, 400)],
+    [String(png), await red(300).png().toBuffer()],
+  ]);
+  const withPictures = (ids: Iterable<string>) =>
+    document({ lines: Array.from(ids, (mainImage) => buildDocumentLine({ mainImage })) });
+  const printed = await renderDocumentPdf(withPictures([...assets.keys(), photo]), resources, assets);
+  expect(printed.toString('latin1').match(/\/Subtype \/Image/g)).toHaveLength(1);
+
+  const noise = new Map<string, Buffer>();
+  for (let index = 0; index < 100; index += 1) {
+    const raw = randomBytes(260 * 260 * 3);
+    const picture = await sharp(raw, { raw: { width: 260, height: 260, channels: 3 } })
+      .jpeg()
+      .toBuffer();
+    noise.set(index.toString(16).padStart(64, '0'), picture);
+  }
+  await expect(renderDocumentPdf(withPictures(noise.keys()), resources, noise)).rejects.toThrow(
+    'PDF exceeds 3MB; split this document',
+  );
+});
+
+test('nothing is drawn without the fonts', async () => {
+  await expect(renderDocumentPdf(document({}), join(resources, 'none'))).rejects.toThrow('NotoSans');
+});

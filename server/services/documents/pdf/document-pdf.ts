@@ -1,0 +1,177 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
+import { documentMissingText } from '../../../../shared/documents/missing-information.ts';
+import { formatAmount } from '../../../../shared/documents/price-format.ts';
+import { freightStatementLines } from '../../../../shared/pricing/freight-validity.ts';
+import { formatGrouped } from '../../../../shared/rounding.ts';
+import { amountInWords } from './amount-in-words.ts';
+import { joinedLabel, labels, titles } from './labels.ts';
+import { drawLineTable } from './line-table.ts';
+import { colors, left, PageFrame, type PrintedDocument, right, width } from './page-frame.ts';
+import { linePictures } from './pictures.ts';
+import { drawQuantityPrices } from './quantity-price-block.ts';
+import {
+  drawFieldGrid,
+  drawFieldRow,
+  drawParties,
+  drawSection,
+  type Field,
+  filledFields,
+} from './sections.ts';
+import { drawContractSignatures, drawQuotationDeclaration } from './signature-blocks.ts';
+import { TextSetter } from './text-setter.ts';
+
+const MOST_BYTES = 3 * 1024 * 1024;
+
+/**
+ * The A4 pages that a customer gets. `assets` holds the pictures of the lines by their ids; what can't be printed of them
+ * is left out. Every other failure is thrown, so that nobody sends a part of a document.
+ */
+export async function renderDocumentPdf(
+  record: PrintedDocument,
+  resourcesRoot: string,
+  assets: ReadonlyMap<string, Uint8Array> = new Map(),
+): Promise<Buffer> {
+  const payload = safeDocumentPayload(record.payload);
+  const document = { ...record, payload };
+  const font = (file: string) => readFile(join(resourcesRoot, 'fonts', file));
+  const [latin, chinese] = await Promise.all([font('NotoSans-Regular.ttf'), font('NotoSansSC-Regular.otf')]);
+
+  const { default: PDFDocument } = await import('pdfkit');
+  const createdAt = new Date(record.createdAt);
+  const writer = new PDFDocument({
+    size: 'A4',
+    margin: 0,
+    autoFirstPage: false,
+    bufferPages: true,
+    info: {
+      Title: `${record.number} - ${titles[record.type][0]}`,
+      Author: payload.seller.name,
+      CreationDate: createdAt,
+      ModDate: createdAt,
+    },
+  });
+  printAtFullSize(writer);
+  const pictures = record.type === 'QUOTATION' ? await linePictures(payload, assets, writer) : new Map();
+  const file = buffer(writer);
+  const frame = new PageFrame(writer, new TextSetter(writer, { latin, chinese }, payload.language), document);
+  drawParties(frame);
+  drawLineTable(frame, pictures);
+  drawTotals(frame);
+  drawTerms(frame);
+  frame.finish();
+  writer.end();
+
+  const bytes = await file;
+  if (bytes.length > MOST_BYTES) throw new Error('PDF exceeds 3MB; split this document');
+  return bytes;
+}
+
+/** Stamps and their frames have real sizes, so no printer may shrink the page. The writer has no option for it. */
+function printAtFullSize(writer: PDFKit.PDFDocument): void {
+  const { _root } = writer as unknown as { _root: { data: { ViewerPreferences?: unknown } } };
+  // The writer ends this reference itself; ending it here too would leave the file unfinished for ever.
+  _root.data.ViewerPreferences = writer.ref({ PrintScaling: 'None', PickTrayByPDFSize: true });
+}
+
+function drawTotals(frame: PageFrame): void {
+  const { setter, payload } = frame;
+  const { currency } = payload;
+  const style = { isBold: true, color: colors.title };
+  frame.cursor += 13;
+  frame.ensure(52);
+  if (frame.document.type === 'PL') {
+    const half = { ...style, size: 11 };
+    const cartons = `${frame.label(labels.totalCartons)}  ${formatGrouped(payload.totalCartons, 0)}`;
+    const volume = `${frame.label(labels.totalVolume)}  ${formatGrouped(payload.totalCbm, 3)}`;
+    setter.text(cartons, left, frame.cursor, width / 2, half);
+    setter.text(volume, left + width / 2, frame.cursor, width / 2, { ...half, align: 'right' });
+    frame.cursor += 32;
+    return;
+  }
+  const total = { ...style, size: 14 };
+  const amount = formatAmount(payload.total, currency);
+  const amountLeft = right - Math.max(95, setter.width(amount, 14) + 4);
+  const currencyLeft = amountLeft - 34;
+  setter.text(amount, amountLeft, frame.cursor, right - amountLeft, { ...total, align: 'right' });
+  setter.text(currency, currencyLeft, frame.cursor, 34, total);
+  const label = frame.label(labels.total);
+  setter.text(label, left, frame.cursor, currencyLeft - 16 - left, { ...total, align: 'right' });
+  frame.cursor += 35;
+}
+
+/** All that stands below the totals, each block only where the type of document has it. */
+function drawTerms(frame: PageFrame): void {
+  const { payload, document } = frame;
+  const { type } = document;
+  const { language, lines } = payload;
+  const section = (heading: keyof typeof labels, text: string) =>
+    drawSection(frame, frame.label(labels[heading]), text);
+
+  if (type === 'CONTRACT') {
+    section('amountInWords', amountInWords(payload.total, payload.currency, language));
+  }
+  if (type === 'QUOTATION' && payload.showQuantityPrices) {
+    for (const line of lines) drawQuantityPrices(frame, line);
+  }
+  section('toBeConfirmed', documentMissingText({ ...payload, type }, language));
+
+  const terms = new Set(lines.map(({ incoterm }) => incoterm));
+  const isFromFactory = lines.every(({ incoterm }) => incoterm === 'EXW');
+  drawFieldGrid(frame, [
+    [labels.incoterms, [...terms].join(' / ')],
+    [labels.payment, payload.payment],
+    [labels.shipment, payload.shipment],
+  ]);
+  drawFieldGrid(frame, [
+    [labels.marks, payload.marks],
+    [labels.loadingPort, payload.loadingPort],
+    [isFromFactory ? labels.factory : labels.destination, payload.destination],
+    [labels.origin, payload.countryOfOrigin],
+    [labels.leadTime, payload.leadTime],
+    [labels.validUntil, payload.validUntil],
+  ]);
+  if (type !== 'PL') {
+    drawBank(frame);
+    section('shippingTerms', payload.shippingTerms);
+    section('settlement', payload.settlementInstructions);
+  }
+  if (type === 'CONTRACT') {
+    section('dispute', payload.dispute);
+    drawContractSignatures(frame);
+  }
+  section('freight', freightStatementLines(payload.freightStatement).join('\n'));
+  if (type === 'QUOTATION' || type === 'PI') drawExchangeRate(frame);
+  if (type === 'QUOTATION') drawQuotationDeclaration(frame);
+}
+
+function drawBank(frame: PageFrame): void {
+  const { bankName, bankAccount, swift, language } = frame.payload;
+  const fields: Field[] = filledFields([
+    [labels.bankName, bankName],
+    [labels.bankAccount, bankAccount],
+    [labels.swift, swift],
+  ]);
+  if (fields.length === 0) return;
+  const fieldWidth = (width - 16 * (fields.length - 1)) / fields.length;
+  const isQuotation = frame.document.type === 'QUOTATION';
+  if (isQuotation && drawFieldRow(frame, fields, { fieldWidth, gap: 16, most: 150 })) return;
+  const heading = joinedLabel(
+    fields.map(([label]) => label),
+    language,
+  );
+  drawSection(frame, heading, fields.map(([, value]) => value).join('\n'));
+}
+
+function drawExchangeRate(frame: PageFrame): void {
+  const { setter, payload } = frame;
+  const text = documentExchangeText(payload.exchangeRate, payload.language);
+  if (!text) return;
+  const height = setter.height(text, width, 7.5) + 10;
+  frame.ensure(height);
+  setter.text(text, left, frame.cursor, width, { size: 7.5, color: colors.heading });
+  frame.cursor += height;
+}
