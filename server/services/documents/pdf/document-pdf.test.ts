@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import { buildDocumentLine, buildDocumentPayload } from '../../../../test/builders/documents.ts';
 import { applicationRoot } from '../../../../tools/runtime/roots.ts';
-import { readPdfPages } from '../../products/pdf-pages.ts';
+import { readProductDocument } from '../../products/product-document.ts';
 import { renderDocumentPdf } from './document-pdf.ts';
 import type { PrintedDocument } from './page-frame.ts';
 import { TextSetter } from './text-setter.ts';
@@ -28,7 +28,7 @@ const document = (
 
 /** What each page says. */
 async function pagesOf(record: PrintedDocument): Promise<string[]> {
-  const { text } = await readPdfPages(await renderDocumentPdf(record, resources));
+  const { text } = await readProductDocument(await renderDocumentPdf(record, resources), '.pdf', '');
   return text.split(/Page \d+ of \d+/).slice(0, -1);
 }
 
@@ -87,7 +87,7 @@ test('an old, withdrawn quotation says both on every page, in Chinese beside the
   const pages = await pagesOf(record);
   expect(pages.length).toBeGreaterThan(1);
   for (const page of pages) expect(page).toMatch(/QUOTATION 报价单.*已过期，仅供历史核对/s);
-  const { text } = await readPdfPages(await renderDocumentPdf(record, resources));
+  const { text } = await readProductDocument(await renderDocumentPdf(record, resources), '.pdf', '');
   expect(text.match(/VOID/g)).toHaveLength(pages.length);
   expect(pages.at(-1)).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
 });
