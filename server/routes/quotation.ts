@@ -1,22 +1,61 @@
 import { Router } from 'express';
 import { z } from 'zod';
+import { documentPayloadSchema } from '../../shared/documents/document-payload.ts';
+import type { PricingReviewSummary } from '../../shared/documents/pricing-review.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import { idSchema } from '../../shared/ids.ts';
 import {
   type QuotationDraftInput,
   quotationDraftInputSchema,
 } from '../../shared/quotation/quotation-draft.ts';
+import { quotationRequestSchema } from '../../shared/quotation/quotation-request.ts';
 import type { Repository } from '../db/repository.ts';
 import type { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
+import { type PricingReviewNeeds, reviewPricing } from '../services/documents/pricing-review.ts';
+import { createQuotation, type QuotationNeeds } from '../services/documents/quotation-from-products.ts';
+import { validPayload } from '../services/documents/valid-payload.ts';
 import type { QuotationDraftStore } from '../services/quotation/quotation-draft-store.ts';
 
 const listSchema = z.strictObject({ conversationId: idSchema.optional() });
+const reviewSchema = z.strictObject({ payload: documentPayloadSchema });
 const replacementSchema = z.strictObject({
   draft: quotationDraftInputSchema,
   revision: z.int().positive(),
 });
+
+/** What leads from prices to documents and back. */
+export function quotationDocumentRoutes(needs: QuotationNeeds & PricingReviewNeeds): Router {
+  const { documents } = needs;
+  const router = Router();
+  router.post(
+    '/from-products',
+    asyncRoute(async (request, response) => {
+      const input = quotationRequestSchema.parse(request.body);
+      response.status(201).json(await createQuotation(needs, ownerOf(request), input));
+    }),
+  );
+  router.post(
+    '/:id/pricing-review',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const id = idSchema.parse(request.params.id);
+      const { payload } = reviewSchema.parse(request.body);
+      const stored = await documents.raw(owner, id);
+      const edited = validPayload(stored.document.type, payload);
+      const { changed, belowFloor, rows, paymentReview } = await reviewPricing(needs, owner, stored, edited);
+      const summary: PricingReviewSummary = {
+        changed,
+        belowFloor,
+        rows: rows.map(({ decision: _, ...row }) => row),
+        paymentReview,
+      };
+      response.json(summary);
+    }),
+  );
+  return router;
+}
 
 export function quotationDraftRoutes(needs: {
   drafts: QuotationDraftStore;

@@ -37,9 +37,9 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(runtimeFeature(base));
   add(operationsFeature(base));
   add(settingsFeature(base));
-  const { freight } = add(pricingFeature(base));
-  add(productsFeature(base, freight));
-  add(quotationFeature(base));
+  const pricing = add(pricingFeature(base));
+  const { productImages } = add(productsFeature(base, pricing.freight));
+  add(quotationFeature(base, pricing, productImages));
   const { knowledge } = add(knowledgeFeature(base));
   add(trainingFeature(base));
   add(accountsFeature(base));

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
+import { openQuotation } from '../../../test/builders/quotation.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { documentRepository } from '../../db/documents/document-repository.ts';
+import { pricingFeature } from '../../runtime/features/pricing.ts';
+import { confirmReview, reviewPricing } from './pricing-review.ts';
+
+const database = await testDatabase();
+
+/** A quotation for 100 pumps that cost 11 dollars with their way to the port, offered at 15, and edits of it. */
+async function openEdit() {
+  const world = await openQuotation(database);
+  const pump = await world.addProduct('P-1');
+  const { body } = await world.create([await world.confirmedLine(pump, {}, 15)], {
+    documentTerms: { loadingPort: 'Ningbo', payment: '100% T/T in advance' },
+  });
+  const quotation: TradeDocument = body;
+  const edited = (line: Partial<DocumentLine>, payload: Partial<DocumentPayload> = {}): DocumentPayload => ({
+    ...quotation.payload,
+    lines: quotation.payload.lines.map((former) => ({ ...former, ...line })),
+    ...payload,
+  });
+  const review = async (line: Partial<DocumentLine>, payload?: Partial<DocumentPayload>) => {
+    const path = `/workbench/documents/${quotation.id}/pricing-review`;
+    return (await world.ask('POST', path, { payload: edited(line, payload) })).body;
+  };
+  return { ...world, quotation, edited, review };
+}
+
+test('an edit that needs other freight goes back to the workbench; prices are compared with their floor', async () => {
+  const { review, setFees } = await openEdit();
+  const refusals = [
+    [await review({ unit: 'box' }), 'QUOTE_UNIT_CHANGED'],
+    [await review({}, { loadingPort: 'Shanghai' }), '目的地或装运港已变化'],
+    [await review({ quantity: 90 }), '数量已变更'],
+    [await review({ productId: null }), '商品行已变化'],
+    [await review({}, { currency: 'EUR' }), '币种已变化'],
+    [await review({ incoterm: 'CIF' }), '改为 CIF 需要海运费，当前未配置'],
+    [await review({ incoterm: 'DDP' }), '改为 DDP 需要目的港费用与关税，当前未配置'],
+  ] as const;
+  for (const [answer, expected] of refusals) expect(JSON.stringify(answer)).toContain(expected);
+
+  expect(await review({}, { loadingPort: ' NINGBO', marks: 'N/M' })).toMatchObject({ changed: false });
+  expect(await review({ unitPrice: 5 })).toEqual({
+    changed: true,
+    belowFloor: true,
+    rows: [expect.objectContaining({ index: 0, costPerUnit: 11, quotedPrice: 5, belowFloor: true })],
+    paymentReview: null,
+  });
+  // At the factory's gate nobody pays for the way to the port, whatever that costs by now.
+  await setFees({ inlandFreight: 5000, exportCustoms: 0, portCharges: 0 });
+  expect(await review({ incoterm: 'EXW' })).toMatchObject({ changed: true, rows: [{ costPerUnit: 10 }] });
+});
+
+test('an edit is kept with its reasons only after the user has confirmed each of them', async () => {
+  const world = await openEdit();
+  const { owner, quotation, edited } = world;
+  const { lookupsOf } = pricingFeature(world);
+  const stored = await documentRepository(database).raw(owner, quotation.id);
+  const confirm = async (
+    line: Partial<DocumentLine>,
+    payload: Partial<DocumentPayload>,
+    confirmation: EditConfirmation,
+  ) => {
+    const review = await reviewPricing({ ...world, lookupsOf }, owner, stored, edited(line, payload));
+    return confirmReview(review, confirmation);
+  };
+  const refused = (code: string) => expect.objectContaining({ code });
+  await expect(confirm({ unitPrice: 5 }, {}, {})).rejects.toEqual(refused('PRICE_CONFIRM_REQUIRED'));
+  await expect(confirm({ unitPrice: 5 }, {}, { priceConfirmed: true })).rejects.toEqual(
+    refused('BELOW_FLOOR_CONFIRM_REQUIRED'),
+  );
+  expect(await confirm({ unitPrice: 5 }, {}, { priceConfirmed: true, belowFloorConfirmed: true })).toMatchObject({
+    pricingDecisions: [{ quotedPrice: 5, belowFloorConfirmed: true, costPerUnit: 11 }],
+  });
+  expect(await confirm({}, { marks: 'N/M' }, {})).toEqual(stored.details);
+
+  // The same terms in another language are no others.
+  expect(await confirm({}, { payment: '100% 预付', language: 'zh' }, {})).toEqual(stored.details);
+  const onCredit = { payment: '60 days after delivery' };
+  const reviewed = { paymentCostConfirmed: true, paymentCostReason: ' ok. ' };
+  await expect(confirm({}, onCredit, reviewed)).rejects.toEqual(refused('PAYMENT_COST_REVIEW_REQUIRED'));
+  expect(await confirm({}, onCredit, { ...reviewed, paymentCostReason: 'Old customer' })).toMatchObject({
+    paymentCostReviews: [{ after: '60 days after delivery', capitalDays: [0], reason: 'Old customer' }],
+  });
+});
+
+test('what an edit may not touch comes from the document that it is made of', async () => {
+  const world = await openEdit();
+  const { owner, quotation, edited } = world;
+  const { lookupsOf } = pricingFeature(world);
+  const stored = await documentRepository(database).raw(owner, quotation.id);
+  const forged = edited({ mainImage: 'a'.repeat(64), quantityPrices: [{ minQty: 1, maxQty: null, unitPrice: 1 }] });
+  const rate = { from: 'USD', to: 'CNY', rate: 1, source: 'manual', capturedAt: '2026-01-01T00:00:00Z' } as const;
+  const payload = { ...forged, exchangeRate: rate, freightStatement: 'Free' };
+  const review = await reviewPricing({ ...world, lookupsOf }, owner, stored, payload);
+  expect(review.payload).toEqual(quotation.payload);
+});

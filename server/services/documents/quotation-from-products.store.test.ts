@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { openQuotation } from '../../../test/builders/quotation.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { documentRepository } from '../../db/documents/document-repository.ts';
+
+const database = await testDatabase();
+
+const rebate = {
+  annualQty: 5000,
+  rebatePercent: 2,
+  customerRebate: { confirmed: true, period: '2026', basis: 'Paid orders', settlement: 'Credit note' },
+};
+
+test('confirmed prices become a quotation that shows no cost, and its rate is the one that was confirmed', async () => {
+  const { owner, services, ask, addProduct, confirmedLine, create } = await openQuotation(database);
+  const [pump, valve] = [await addProduct('P-1'), await addProduct('V-1', { cartonQty: 0, leadTime: '' })];
+  const shipment = { shipmentQty: 300 };
+  const lines = [
+    await confirmedLine(pump, { ...shipment, concession: { ...rebate, packagingDescription: 'Gift box' } }),
+    await confirmedLine(valve, { ...shipment, qty: 200 }, 12.345),
+  ];
+  // The market moves before the user presses the button.
+  services.known.dollar = { CNY: 7 };
+  await ask('GET', '/exchange-rates?base=USD&refresh=true');
+  const documentTerms = { shippingTerms: 'By sea', payment: 'Cash' };
+  const { status, body } = await create(lines, { documentTerms });
+  expect(status).toBe(201);
+  expect(body).toMatchObject({ type: 'QUOTATION', status: 'draft', revision: 1 });
+  const { payload } = body;
+  expect(payload).toMatchObject({
+    payment: 'Cash',
+    buyer: { name: 'Lima Import' },
+    exchangeRate: { from: 'USD', to: 'CNY', rate: 8 },
+    freightStatement: expect.stringMatching(/subject to final booking/),
+    totalCartons: 10,
+  });
+  expect(payload.lines).toMatchObject([
+    { model: 'P-1', specifications: 'Packaging: Gift box', cartons: 10, grossWeight: 120, totalCbm: 0.5 },
+    { model: 'V-1', unitPrice: 12.345, subtotal: 2469, cartons: 0, grossWeight: 0 },
+  ]);
+  expect(payload.shippingTerms).toMatch(/^By sea\nP-1 — Rebate: 5000 pcs/);
+  expect(JSON.stringify(body)).not.toMatch(/cost|margin|floor/i);
+
+  const { details } = await documentRepository(database).raw(owner, body.id);
+  expect(details).toMatchObject({
+    generatedRebateTerms: [expect.stringContaining('P-1 — ')],
+    exchangeRates: [{ rate: 1 / 8 }, { rate: 1 / 8 }],
+    pricingDecisions: [{ productId: pump.id }, { quotedPrice: 12.345, belowFloor: false }],
+  });
+
+  // The next quotation takes the old promise out before it makes its own.
+  const terms = { shippingTerms: payload.shippingTerms, rebateSourceDocumentId: body.id };
+  const next = await create([await confirmedLine(pump)], { documentTerms: terms });
+  expect(next.body.payload.shippingTerms).toBe('By sea');
+});
+
+test('a price that no longer holds is refused with its reason, and nothing is written', async () => {
+  const { ask, setFees, addProduct, confirmedLine, create, workbench, owner } = await openQuotation(database);
+  const [pump, euro] = [await addProduct('P-1'), await addProduct('E-1', { costCurrency: 'EUR' })];
+  const line = await confirmedLine(pump);
+  const mixed = [pump, euro].map((product) => confirmedLine(product, { shipmentQty: 200 }));
+  const confirmed = (more: object) => ({ ...line, confirmation: { ...line.confirmation, ...more } });
+  const byShip = { originPort: 'Ningbo', destinationPort: 'Callao', useManual: true, manualAmount: 100 };
+  const cif = await confirmedLine(pump, { incoterm: 'CIF', ocean: byShip, insuranceRatePercent: 1 });
+  const buyer = { name: 'Acme', address: '', contact: '' };
+  const answers = [
+    [await create([{ ...line, qty: 200 }]), 'QUOTE_INVALID'],
+    [await create([confirmed({ suggestedPrice: 1 })]), 'QUOTE_INVALID'],
+    [await create([confirmed({ quotedPrice: 5 })]), 'QUOTE_INVALID'],
+    [await create([confirmed({ exchangeToken: undefined })]), 'QUOTE_EXCHANGE_REQUIRED'],
+    [await create(await Promise.all(mixed)), 'QUOTE_EXCHANGE_MIXED'],
+    [await create([cif], { destination: 'Santos' }), 'QUOTE_ROUTE_REVIEW_REQUIRED'],
+    [await create([line], { conversationId: randomUUID() }), 'CONVERSATION_NOT_FOUND'],
+    [await create([line], { documentTerms: { buyer } }), 'BUYER_REVIEW_REQUIRED'],
+    [await create([line], { documentTerms: { buyerMode: 'designated' } }), 'BUYER_REVIEW_REQUIRED'],
+  ] as const;
+  expect(answers.map(([{ body }]) => body.code)).toEqual(answers.map(([, code]) => code));
+  await setFees({ inlandFreight: 900, exportCustoms: 0, portCharges: 0 });
+  expect((await create([line])).body.error).toBe('建议价已变化，请重新核算并确认此价格');
+  await setFees({ inlandFreight: 800 });
+  expect((await create([line])).body).toMatchObject({
+    code: 'QUOTE_COSTS_REQUIRED',
+    error: expect.stringMatching(/^出口报关费、起运港杂费待询价/),
+  });
+  await workbench.deleteProduct(owner, pump.id);
+  expect((await create([line])).body).toMatchObject({ code: 'PRODUCT_NOT_FOUND' });
+  expect(await documentRepository(database).list(owner)).toEqual([]);
+  expect((await ask('POST', '/workbench/documents/from-products', { lines: [] })).status).toBe(400);
+});
+
+test('ports are named as the lane names them, and a price below the floor needs a second word', async () => {
+  const { addProduct, confirmedLine, create } = await openQuotation(database);
+  const pump = await addProduct('P-1');
+  const ocean = { originPort: 'Ningbo', destinationPort: 'Callao', useManual: true, manualAmount: 100 };
+  const line = await confirmedLine(pump, { incoterm: 'CFR', ocean }, 10);
+  line.confirmation = { ...line.confirmation, ...{ belowFloorConfirmed: true } };
+  const { body } = await create([line], { documentTerms: { loadingPort: 'NINGBO ' } });
+  expect(body.payload).toMatchObject({ loadingPort: 'Ningbo', destination: 'Callao', total: 1000 });
+});

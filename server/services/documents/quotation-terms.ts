@@ -1,0 +1,70 @@
+import { dateAfter } from '../../../shared/calendar-day.ts';
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import { paymentForLanguage } from '../../../shared/documents/payment-terms.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { QuotationRequest } from '../../../shared/quotation/quotation-request.ts';
+import type { WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
+import type { Conversation } from '../../../shared/types.ts';
+import { generatedRebates, removeGeneratedRebates } from '../quotation/generated-rebates.ts';
+import type { QuotationNeeds } from './quotation-from-products.ts';
+
+/** All that a quotation says but its lines: the owner's defaults, the customer, and what was entered for this one. */
+export async function quotationWithoutLines(
+  { documents, documentToday }: Pick<QuotationNeeds, 'documents' | 'documentToday'>,
+  owner: string,
+  input: QuotationRequest,
+  { identity }: Pick<WorkbenchSettings, 'identity'>,
+  { contactName, contactPhone }: Conversation,
+): Promise<DocumentPayload> {
+  const { incoterm: ___, validityDays, ...defaults } = await documents.settings(owner);
+  const {
+    buyer,
+    buyerSourceConversationId: _,
+    buyerMode: __,
+    rebateSourceDocumentId,
+    ...terms
+  } = input.documentTerms ?? {};
+  checkBuyer(input);
+
+  const { language = defaults.language, currency = defaults.currency } = input;
+  const issueDate = documentToday();
+  const payload: DocumentPayload = {
+    ...defaults,
+    language,
+    currency,
+    issueDate,
+    validUntil: dateAfter(issueDate, validityDays),
+    seller: { ...defaults.seller, name: defaults.seller.name || identity.company },
+    buyer: buyer ?? { name: contactName, address: '', contact: contactPhone },
+    lines: [],
+    total: 0,
+    totalCartons: 0,
+    totalCbm: 0,
+    freightStatement: '',
+    showQuantityPrices: input.showQuantityPrices,
+    destination: input.destination ?? defaults.destination,
+    countryOfOrigin: defaults.countryOfOrigin || 'China',
+    payment: paymentForLanguage(defaults.payment, language),
+    ...terms,
+  };
+  if (rebateSourceDocumentId) {
+    const { document, details } = await documents.raw(owner, rebateSourceDocumentId);
+    const rebates = generatedRebates(document, details);
+    payload.shippingTerms = removeGeneratedRebates(payload.shippingTerms, rebates);
+  }
+  return payload;
+}
+
+/** The buyer of another customer's quotation must not stand in this one unnoticed. */
+function checkBuyer({ conversationId, documentTerms = {} }: QuotationRequest): void {
+  const { buyer, buyerMode, buyerSourceConversationId } = documentTerms;
+  const isConfirmedHere = buyerSourceConversationId === conversationId;
+  if (buyerMode === 'designated') {
+    if (buyer?.name && isConfirmedHere) return;
+    throw new DomainError('BUYER_REVIEW_REQUIRED', 422, '请为当前客户确认指定买方名称');
+  }
+  if (buyer && !isConfirmedHere) {
+    const message = '客户已变更，请核对买方抬头；指定第三方买方需主动选择并确认';
+    throw new DomainError('BUYER_REVIEW_REQUIRED', 422, message);
+  }
+}
