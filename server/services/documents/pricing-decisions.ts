@@ -6,9 +6,7 @@ import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import { roundFixed } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
-
-/** What is kept beside a document and never leaves the server. */
-export type PrivateData = Readonly<Record<string, unknown>>;
+import type { DocumentDetails } from '../../db/documents/document-rows.ts';
 
 /** How the price of one line came about: enough to work it out again without asking what things cost today. */
 export interface PricingDecision extends PriceDecision {
@@ -31,7 +29,7 @@ export interface PricingDecision extends PriceDecision {
 export type StoredDecision = Partial<PricingDecision>;
 
 /** By line. Documents that were not made of products have none. */
-export function storedDecisions({ pricingDecisions }: PrivateData): StoredDecision[] {
+export function storedDecisions({ pricingDecisions }: DocumentDetails): StoredDecision[] {
   return Array.isArray(pricingDecisions) ? pricingDecisions.map((decision) => decision ?? {}) : [];
 }
 

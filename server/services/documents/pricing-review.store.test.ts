@@ -73,7 +73,9 @@ test('an edit is kept with its reasons only after the user has confirmed each of
   await expect(confirm({ unitPrice: 5 }, {}, { priceConfirmed: true })).rejects.toEqual(
     refused('BELOW_FLOOR_CONFIRM_REQUIRED'),
   );
-  expect(await confirm({ unitPrice: 5 }, {}, { priceConfirmed: true, belowFloorConfirmed: true })).toMatchObject({
+  expect(
+    await confirm({ unitPrice: 5 }, {}, { priceConfirmed: true, belowFloorConfirmed: true }),
+  ).toMatchObject({
     pricingDecisions: [{ quotedPrice: 5, belowFloorConfirmed: true, costPerUnit: 11 }],
   });
   expect(await confirm({}, { marks: 'N/M' }, {})).toEqual(stored.details);
@@ -93,8 +95,17 @@ test('what an edit may not touch comes from the document that it is made of', as
   const { owner, quotation, edited } = world;
   const { lookupsOf } = pricingFeature(world);
   const stored = await documentRepository(database).raw(owner, quotation.id);
-  const forged = edited({ mainImage: 'a'.repeat(64), quantityPrices: [{ minQty: 1, maxQty: null, unitPrice: 1 }] });
-  const rate = { from: 'USD', to: 'CNY', rate: 1, source: 'manual', capturedAt: '2026-01-01T00:00:00Z' } as const;
+  const forged = edited({
+    mainImage: 'a'.repeat(64),
+    quantityPrices: [{ minQty: 1, maxQty: null, unitPrice: 1 }],
+  });
+  const rate = {
+    from: 'USD',
+    to: 'CNY',
+    rate: 1,
+    source: 'manual',
+    capturedAt: '2026-01-01T00:00:00Z',
+  } as const;
   const payload = { ...forged, exchangeRate: rate, freightStatement: 'Free' };
   const review = await reviewPricing({ ...world, lookupsOf }, owner, stored, payload);
   expect(review.payload).toEqual(quotation.payload);

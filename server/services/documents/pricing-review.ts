@@ -1,5 +1,4 @@
 import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { paymentTermSelection } from '../../../shared/documents/payment-terms.ts';
 import type {
   EditConfirmation,
@@ -10,11 +9,12 @@ import type {
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
+import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import { documentFreightStatement } from './freight-statement.ts';
 import { recalculateLine } from './line-recalculation.ts';
-import { type PrivateData, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
+import { type StoredDecision, storedDecisions } from './pricing-decisions.ts';
 
 export interface PricingReviewNeeds {
   workbench: Pick<WorkbenchRepository, 'getSettings'>;
@@ -30,7 +30,7 @@ export interface PricingReview extends PricingReviewSummary {
   /** The edited payload as it may be stored: rates, pictures and sale tiers are those of the source. */
   payload: DocumentPayload;
   /** What is kept beside the source. */
-  details: PrivateData;
+  details: DocumentDetails;
 }
 
 /**
@@ -40,7 +40,7 @@ export interface PricingReview extends PricingReviewSummary {
 export async function reviewPricing(
   needs: PricingReviewNeeds,
   owner: string,
-  { document, details }: { document: Pick<TradeDocument, 'payload'>; details: PrivateData },
+  { document, details }: Pick<StoredDocument, 'document' | 'details'>,
   edited: DocumentPayload,
 ): Promise<PricingReview> {
   const before = document.payload;
@@ -186,10 +186,10 @@ export function confirmReview(
   review: PricingReview,
   confirmation: EditConfirmation = {},
   now = new Date(),
-): PrivateData {
+): DocumentDetails {
   const { changed, belowFloor, rows, details, paymentReview } = review;
   const { priceConfirmed, belowFloorConfirmed = false, paymentCostConfirmed } = confirmation;
-  const confirmed: Record<string, unknown> = { ...details };
+  const confirmed: DocumentDetails = { ...details };
   if (paymentReview) {
     const reason = confirmation.paymentCostReason?.trim() ?? '';
     if (!paymentCostConfirmed || reason.length < 4) {

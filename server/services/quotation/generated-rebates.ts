@@ -2,7 +2,8 @@ import type { TradeDocument } from '../../../shared/documents/document-types.ts'
 import { DomainError } from '../../../shared/domain-error.ts';
 import { customerRebateTerms } from '../../../shared/pricing/customer-rebate.ts';
 import { type LandedQuoteRequest, landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
-import { type PrivateData, storedDecisions } from '../documents/pricing-decisions.ts';
+import type { DocumentDetails } from '../../db/documents/document-rows.ts';
+import { storedDecisions } from '../documents/pricing-decisions.ts';
 
 // Rebates that a quotation promises stand among its shipping terms, in a block for each line. A later quotation must not
 // promise them again by accident; and what the owner wrote by hand is never guessed at.
@@ -19,10 +20,10 @@ export function rebateBlock(
 /** The blocks in a document, if they can be taken out of its terms and leave none behind. */
 export function generatedRebates(
   { payload }: Pick<TradeDocument, 'payload'>,
-  privateData: PrivateData,
+  details: DocumentDetails,
 ): string[] {
   const { shippingTerms, lines } = payload;
-  const blocks = recordedBlocks(privateData) ?? rebuiltBlocks(payload, privateData);
+  const blocks = recordedBlocks(details) ?? rebuiltBlocks(payload, details);
   const terms = shippingTerms.split('\n');
   if (!blocks.every((block) => terms.some((_, index) => standsAt(terms, index, block.split('\n'))))) {
     throw reviewRequired('原返点条款已被人工改写，无法安全自动替换。请先核对原单据条款；历史原单保持不变');
@@ -50,13 +51,13 @@ function standsAt(lines: readonly string[], start: number, wanted: readonly stri
   return wanted.every((line, index) => lines[start + index] === line);
 }
 
-function recordedBlocks({ generatedRebateTerms: blocks }: PrivateData): string[] | undefined {
+function recordedBlocks({ generatedRebateTerms: blocks }: DocumentDetails): string[] | undefined {
   return Array.isArray(blocks) && blocks.every((block) => typeof block === 'string') ? blocks : undefined;
 }
 
 /** Older documents don't record them, but what they were made of. */
-function rebuiltBlocks({ lines }: TradeDocument['payload'], privateData: PrivateData): string[] {
-  const decisions = storedDecisions(privateData);
+function rebuiltBlocks({ lines }: TradeDocument['payload'], details: DocumentDetails): string[] {
+  const decisions = storedDecisions(details);
   return lines.flatMap((line, index) => {
     const { inputCalculation, calculation } = decisions[index] ?? {};
     const { data } = landedQuoteRequestSchema.safeParse(inputCalculation ?? calculation);

@@ -19,12 +19,8 @@ import {
 } from '../../../shared/quotation/quotation-draft.ts';
 import type { ReopenedQuotation } from '../../../shared/quotation/quotation-request.ts';
 import { cutText } from '../../../shared/text.ts';
-import {
-  type PrivateData,
-  type StoredDecision,
-  storedDecisions,
-  wholeShipment,
-} from '../documents/pricing-decisions.ts';
+import type { DocumentDetails } from '../../db/documents/document-rows.ts';
+import { type StoredDecision, storedDecisions, wholeShipment } from '../documents/pricing-decisions.ts';
 import { generatedRebates, removeGeneratedRebates } from './generated-rebates.ts';
 
 /**
@@ -33,13 +29,13 @@ import { generatedRebates, removeGeneratedRebates } from './generated-rebates.ts
  */
 export function quotationReopen(
   source: Pick<TradeDocument, 'id' | 'number' | 'conversationId' | 'payload'>,
-  privateData: PrivateData,
+  details: DocumentDetails,
   validityDays = 15,
   today = documentDay(),
 ): ReopenedQuotation {
   const { payload, conversationId } = source;
-  const decisions = storedDecisions(privateData);
-  const rebates = generatedRebates(source, privateData);
+  const decisions = storedDecisions(details);
+  const rebates = generatedRebates(source, details);
   const lines = payload.lines.map((line, index) => reopenedLine(line, decisions[index], payload.destination));
   const { currency, language, destination, showQuantityPrices } = payload;
   const { success, data: input } = quotationDraftInputSchema.safeParse({
