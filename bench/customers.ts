@@ -1,7 +1,9 @@
 // Everything that the pages of customers read is worked out anew from an owner's records. Twenty times the conversations take
 // at most 25 times the time and as many statements, and a message that comes in meanwhile waits at most three times as long.
 import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
 import type { Database } from '../server/db/engine/database.ts';
+import { tidyTables } from '../server/db/engine/tidy-tables.ts';
 import { migrate } from '../server/db/migrations/migrate.ts';
 import { dbTime } from '../server/db/records.ts';
 import { workbenchRepository } from '../server/db/settings/workbench-repository.ts';
@@ -66,6 +68,7 @@ async function prepare(database: Database, chats: number) {
   const chat = await buildConversation(database, await buildContact(database, { accountId }));
   await addCustomers(database, accountId, chats - 1);
   await addHistory(database);
+  await tidyTables(database, tmpdir());
 
   let statements = 0;
   const counted: Database = {

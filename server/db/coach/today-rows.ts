@@ -8,8 +8,9 @@ export const todayRows = { readTodayConversations, readTodayDocuments };
 
 const ownAccounts = 'a.owner_user_id = $1 AND ($2::text IS NULL OR a.id = $2)';
 
+/** Without COALESCE, PostgreSQL may take such messages for so rare that it sorts the whole chat instead of walking back. */
 const newest = (condition: string) => `(SELECT n.id FROM messages n
-  WHERE n.conversation_id = c.id AND ${boardMessage('n')} AND ${condition}
+  WHERE n.conversation_id = c.id AND n.imported = false AND COALESCE(${boardMessage('n')} AND ${condition}, false)
   ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)`;
 
 interface ConversationRow {

@@ -197,7 +197,7 @@ async function contentOf(
   if (action.action === 'manual') return { source, value: action.value };
   const message = await findMessage(transaction, place, action.messageId ?? '');
   if (!message?.body.trim() || message.revoked_at) throw requirementsNotFound();
-  const { any, inbound } = await newestMessages(transaction, place.conversationId);
+  const newest = (await newestMessages(transaction, [place.conversationId])).get(place.conversationId);
   return {
     source: {
       ...source,
@@ -205,8 +205,8 @@ async function contentOf(
       messageId: message.id,
       messageBody: message.body,
       messageOccurredAt: isoTime(message.occurred_at),
-      latestMessageIdAtSelection: any?.id ?? null,
-      latestInboundMessageIdAtSelection: inbound?.id ?? null,
+      latestMessageIdAtSelection: newest?.anyId ?? null,
+      latestInboundMessageIdAtSelection: newest?.inboundId ?? null,
     },
     value: action.value,
   };

@@ -81,10 +81,10 @@ async function readRecentNotices(
        WHERE ${ownAccounts} LIMIT 1000000000) recent
      LEFT JOIN messages oldest ON oldest.id = recent.oldest_id
      JOIN messages m ON m.conversation_id = recent.id AND m.imported = false
-       AND m.occurred_at >= COALESCE(oldest.occurred_at, $4)
+       AND m.occurred_at >= COALESCE(oldest.occurred_at, $3)
        AND (oldest.id IS NULL OR m.occurred_at > oldest.occurred_at OR m.id >= oldest.id)
-     WHERE ${mentions(handle, 'm.body')}`,
-    [owner, accountId, loosely(systemNotice), dbTime(new Date(0))],
+     WHERE ${mentions(handle, 'm.body', tellingTexts)} AND ${mentions(handle, 'm.body', loosely(systemNotice))}`,
+    [owner, accountId, dbTime(new Date(0))],
   );
   return rows;
 }
@@ -101,22 +101,30 @@ async function readTellingMessages(
   const { rows } = await handle.query<TellingMessage>(
     `SELECT m.id, m.conversation_id AS "conversationId", m.body, m.direction, m.occurred_at AS "occurredAt"
      FROM messages m JOIN channel_accounts a ON a.id = m.account_id
-     WHERE ${ownAccounts} AND ${effectiveMessage('m')} AND ${mentions(handle, 'm.body')}
+     WHERE ${ownAccounts} AND ${effectiveMessage('m')} AND ${mentions(handle, 'm.body', tellingTexts)}
      ORDER BY m.occurred_at, m.id`,
-    [owner, accountId, loosely(systemNotice, ...saleSignals)],
+    [owner, accountId],
   );
   return rows;
 }
 
-/** Whether the text fits the third parameter. PostgreSQL compares faster without the rules of a language. */
-function mentions({ kind }: DatabaseTransaction, column: string): string {
-  return kind === 'mysql' ? `LOWER(${column}) REGEXP $3` : `LOWER(${column}) COLLATE "C" ~ $3`;
+/**
+ * Whether a text fits. PostgreSQL compares faster without the rules of a language. The pattern stands in the statement:
+ * that is how it finds the index on the messages that fit.
+ */
+function mentions({ kind }: DatabaseTransaction, column: string, pattern: string): string {
+  return kind === 'mysql'
+    ? `LOWER(${column}) REGEXP '${pattern}'`
+    : `LOWER(${column}) COLLATE "C" ~ '${pattern}'`;
 }
 
 /** The engines write the edge of a word differently; without it they find too much, and the rules read it again. */
 function loosely(...patterns: RegExp[]): string {
   return patterns.map(({ source }) => source.replaceAll('\\b', '').toLowerCase()).join('|');
 }
+
+/** An index on messages has this pattern, too: when a rule changes, it needs a new one. */
+const tellingTexts = loosely(systemNotice, ...saleSignals);
 
 export interface SentQuotation {
   id: string;

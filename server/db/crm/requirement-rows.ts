@@ -41,10 +41,10 @@ export async function recordSnapshots(
   const histories = new Map(
     records.map(({ id }) => [id, rows.filter((row) => row.record_id === id).map(revisionOf)]),
   );
-  const newest = new Map<string, NewestMessages>();
-  for (const { conversation_id } of records) {
-    newest.set(conversation_id, await newestMessages(handle, conversation_id));
-  }
+  const newest = await newestMessages(
+    handle,
+    records.map(({ conversation_id }) => conversation_id),
+  );
   const sources = await storedSources(handle, [...histories.values()].flat());
   return records.map((record) =>
     snapshotOf(record, histories.get(record.id) ?? [], newest.get(record.conversation_id), sources),
@@ -66,7 +66,7 @@ function snapshotOf(
     if (!isHere) sourceStatus[source.messageId] = 'missing';
     else if (toBoolean(stored.is_revoked)) sourceStatus[source.messageId] = 'revoked';
   }
-  const state = requirementState(history, newest?.any?.id ?? null, newest?.inbound?.id ?? null);
+  const state = requirementState(history, newest?.anyId ?? null, newest?.inboundId ?? null);
   for (const candidate of state.candidates) {
     const { source } = candidate;
     const lost = source.messageId ? sourceStatus[source.messageId] : undefined;
@@ -74,7 +74,7 @@ function snapshotOf(
     if (candidate.status !== 'pending') continue;
     if (lost) candidate.stale = true;
     else if (source.latestInboundMessageIdAtSelection === undefined) {
-      const lastWord = newest?.inbound?.created_at;
+      const lastWord = newest?.inboundStoredAt;
       candidate.stale = Boolean(lastWord) && new Date(lastWord as string) > new Date(source.recordedAt);
     }
   }
@@ -106,23 +106,31 @@ function revisionOf(row: RevisionRow): RequirementRevision {
 }
 
 interface NewestMessages {
-  any: { id: string } | undefined;
-  inbound: { id: string; created_at: Date | string } | undefined;
+  conversationId: string;
+  anyId: string | null;
+  /** The customer's; one that was revoked counts no more. */
+  inboundId: string | null;
+  inboundStoredAt: Date | string | null;
 }
 
+/** By conversation. */
 export async function newestMessages(
   handle: DatabaseTransaction,
-  conversationId: string,
-): Promise<NewestMessages> {
-  const newest = async (condition: string) => {
-    const { rows } = await handle.query<{ id: string; created_at: Date | string }>(
-      `SELECT id, created_at FROM messages WHERE conversation_id = $1 ${condition}
-       ORDER BY occurred_at DESC, id DESC LIMIT 1`,
-      [conversationId],
-    );
-    return rows[0];
-  };
-  return { any: await newest(''), inbound: await newest(`AND direction = 'inbound' AND revoked_at IS NULL`) };
+  conversationIds: readonly string[],
+): Promise<Map<string, NewestMessages>> {
+  const newest = (
+    condition: string,
+  ) => `(SELECT m.id FROM messages m WHERE m.conversation_id = c.id ${condition}
+    ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1)`;
+  const ids = [...new Set(conversationIds)];
+  const { rows } = await handle.query<NewestMessages>(
+    `SELECT c.id AS "conversationId", ${newest('')} AS "anyId", i.id AS "inboundId", i.created_at AS "inboundStoredAt"
+     FROM conversations c
+     LEFT JOIN messages i ON i.id = ${newest("AND m.direction = 'inbound' AND m.revoked_at IS NULL")}
+     WHERE c.id IN (${parameterList(ids, 1)})`,
+    ids,
+  );
+  return new Map(rows.map((row) => [row.conversationId, row]));
 }
 
 interface StoredSource {

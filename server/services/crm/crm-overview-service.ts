@@ -23,6 +23,7 @@ import { compareCodeUnits } from '../../../shared/text.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import { overviewRows } from '../../db/crm/overview-rows.ts';
+import { SharedLoad } from '../shared-load.ts';
 import {
   loadOverviewContext,
   type OverviewContext,
@@ -40,9 +41,12 @@ const sourceLabels = new Map([
   ['history_sync', '历史同步'],
 ]);
 
-/** The figures of the overview and the lists behind them, read anew each time. */
+/** The figures of the overview and the lists behind them, worked out anew for all who ask at the same time. */
 export class CrmOverviewService {
   readonly #needs: OverviewNeeds & { now: () => number };
+  /** By owner and account. */
+  readonly #contexts = new Map<string, SharedLoad<string, OverviewContext>>();
+  readonly #workLists = new WeakMap<OverviewContext, Promise<CrmWorkList>>();
 
   constructor(needs: OverviewNeeds & { now: () => number }) {
     this.#needs = needs;
@@ -50,9 +54,19 @@ export class CrmOverviewService {
 
   /** With the messages of this week, unless more are to be counted. */
   context(scope: OverviewScope, since?: string): Promise<OverviewContext> {
-    const now = this.#needs.now();
-    const window = { since: since ?? shanghaiPeriod('week', now).start, now };
-    return loadOverviewContext(this.#needs, scope, window);
+    const key = JSON.stringify([scope.owner, scope.accountId]);
+    let contexts = this.#contexts.get(key);
+    if (!contexts) {
+      contexts = new SharedLoad((times) => this.#load(scope, times));
+      this.#contexts.set(key, contexts);
+    }
+    return contexts.ask(since ?? shanghaiPeriod('week', this.#needs.now()).start);
+  }
+
+  /** Further messages change no figure: each counts those of its own time only. */
+  #load(scope: OverviewScope, times: readonly string[]): Promise<OverviewContext> {
+    const since = new Date(Math.min(...times.map((time) => Date.parse(time)))).toISOString();
+    return loadOverviewContext(this.#needs, scope, { since, now: this.#needs.now() });
   }
 
   async activity(
@@ -109,7 +123,13 @@ export class CrmOverviewService {
   }
 
   /** The same for a caller who has the context already. */
-  async workOf(context: OverviewContext): Promise<CrmWorkList> {
+  workOf(context: OverviewContext): Promise<CrmWorkList> {
+    const known = this.#workLists.get(context) ?? this.#projectWork(context);
+    this.#workLists.set(context, known);
+    return known;
+  }
+
+  async #projectWork(context: OverviewContext): Promise<CrmWorkList> {
     const { owner, accountId } = context;
     const store = bindStores(this.#needs.database, overviewRows, customerSales);
     const records = {

@@ -1,0 +1,30 @@
+/**
+ * Answers many readers from few loads. Whoever asks while a load runs waits for the next one, together with all others who
+ * do: it begins after each of them asked, so it knows whatever they have written before.
+ */
+export class SharedLoad<Wish, Result> {
+  readonly #load: (wishes: readonly Wish[]) => Promise<Result>;
+  #running: Promise<unknown> = Promise.resolve();
+  #next: { wishes: Wish[]; result: Promise<Result> } | undefined;
+
+  constructor(load: (wishes: readonly Wish[]) => Promise<Result>) {
+    this.#load = load;
+  }
+
+  ask(wish: Wish): Promise<Result> {
+    if (this.#next) {
+      this.#next.wishes.push(wish);
+      return this.#next.result;
+    }
+    const wishes = [wish];
+    const result = this.#running
+      .catch(() => {})
+      .then(() => {
+        this.#next = undefined;
+        return this.#load(wishes);
+      });
+    this.#next = { wishes, result };
+    this.#running = result;
+    return result;
+  }
+}
