@@ -1,5 +1,6 @@
 import type { Feature } from './feature.ts';
 import { accountsFeature } from './features/accounts.ts';
+import { agentCliFeature } from './features/agent-cli.ts';
 import { aiDraftsFeature } from './features/ai-drafts.ts';
 import { aiModelsFeature } from './features/ai-models.ts';
 import { channelsFeature } from './features/channels.ts';
@@ -33,6 +34,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
     return feature;
   };
 
+  add(agentCliFeature(base));
   add(networkFeature(base));
   add(runtimeFeature(base));
   add(operationsFeature(base));
