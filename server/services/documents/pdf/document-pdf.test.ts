@@ -26,11 +26,13 @@ const document = (
   ...given,
 });
 
-/** What each page says. */
-async function pagesOf(record: PrintedDocument): Promise<string[]> {
+async function textOf(record: PrintedDocument): Promise<string> {
   const { text } = await readProductDocument(await renderDocumentPdf(record, resources), '.pdf', '');
-  return text.split(/Page \d+ of \d+/).slice(0, -1);
+  return text;
 }
+
+/** What each page says, down to its number. */
+const pagesIn = (text: string) => text.split(/Page \d+ of \d+/).slice(0, -1);
 
 test('lines break between words, but never inside a code or a number', () => {
   const font = (file: string) => readFileSync(join(resources, 'fonts', file));
@@ -62,7 +64,7 @@ test('twelve lines stand on a page, the next under a header of its own with tier
   const lines = Array.from({ length: 13 }, (_, index) =>
     buildDocumentLine({ model: `M-${index}`, specifications: '', quantityPrices: index > 8 ? [tier] : [] }),
   );
-  const pages = await pagesOf(document({ lines }));
+  const pages = pagesIn(await textOf(document({ lines })));
   expect(pages[0]).toMatch(/M-11/);
   expect(pages[0]).not.toMatch(/M-12/);
   expect(pages[1]).toMatch(/DESCRIPTION.*M-12/s);
@@ -76,7 +78,9 @@ test('twelve lines stand on a page, the next under a header of its own with tier
 
 test('a description longer than a page goes on under a header of its own', async () => {
   const specifications = Array.from({ length: 120 }, (_, index) => `feature ${index}.`).join('\n');
-  const pages = await pagesOf(document({ lines: [buildDocumentLine({ specifications })] }, { type: 'PI' }));
+  const pages = pagesIn(
+    await textOf(document({ lines: [buildDocumentLine({ specifications })] }, { type: 'PI' })),
+  );
   expect(pages[1]).toMatch(/DESCRIPTION.*feature 5\d\./s);
   expect(pages.join('').match(/feature \d+\./g)).toHaveLength(120);
 });
@@ -84,10 +88,10 @@ test('a description longer than a page goes on under a header of its own', async
 test('an old, withdrawn quotation says both on every page, in Chinese beside the English', async () => {
   const shippingTerms = '装运条款。'.repeat(700);
   const record = document({ language: 'zh', validUntil: '2026-07-16', shippingTerms }, { status: 'void' });
-  const pages = await pagesOf(record);
+  const text = await textOf(record);
+  const pages = pagesIn(text);
   expect(pages.length).toBeGreaterThan(1);
   for (const page of pages) expect(page).toMatch(/QUOTATION 报价单.*已过期，仅供历史核对/s);
-  const { text } = await readProductDocument(await renderDocumentPdf(record, resources), '.pdf', '');
   expect(text.match(/VOID/g)).toHaveLength(pages.length);
   expect(pages.at(-1)).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
 });
@@ -98,8 +102,9 @@ test('each type has its own blocks, and none prints what is private', async () =
     exwPrice: 777.77,
   };
   const payload = { lines: [line], dispute: 'Arbitration in Ningbo', costNote: 'SECRET' };
-  const text = async (type: PrintedDocument['type']) => (await pagesOf(document(payload, { type }))).join('');
-  const [invoice, packing, contract] = [await text('PI'), await text('PL'), await text('CONTRACT')];
+  const types = ['PI', 'PL', 'CONTRACT'] as const;
+  const texts = await Promise.all(types.map((type) => textOf(document(payload, { type }))));
+  const [invoice, packing, contract] = texts;
   expect(invoice).toMatch(/PROFORMA INVOICE.*EXW NAMED PLACE.*BANK NAME \/ ACCOUNT NO\. \/ SWIFT/s);
   expect(invoice).not.toMatch(/QUANTITY PRICING|Arbitration|777|SECRET/);
   expect(packing).toMatch(/CARTONS 20.*TOTAL CARTONS 20.*TOTAL CBM 1\.440/s);
