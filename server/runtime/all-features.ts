@@ -7,6 +7,7 @@ import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
 import { conversationsFeature } from './features/conversations.ts';
 import { crmFeature } from './features/crm.ts';
+import { documentsFeature } from './features/documents.ts';
 import { explanationsFeature } from './features/explanations.ts';
 import { historyFeature } from './features/history.ts';
 import { intelligenceFeature } from './features/intelligence.ts';
@@ -42,6 +43,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   const pricing = add(pricingFeature(base));
   const { productImages } = add(productsFeature(base, pricing.freight));
   add(quotationFeature(base, pricing, productImages));
+  add(documentsFeature(base, pricing, productImages));
   const { knowledge } = add(knowledgeFeature(base));
   add(trainingFeature(base));
   add(accountsFeature(base));

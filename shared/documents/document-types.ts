@@ -1,3 +1,4 @@
+import type { Product } from '../products/product.ts';
 import type { DocumentPayload } from './document-payload.ts';
 
 // What a trade document is called, and the record that server and page share.
@@ -68,3 +69,17 @@ export interface DocumentFilter {
   to?: string;
   deleted?: boolean;
 }
+
+/** A product as a new line takes it over. */
+export type DocumentProduct = Pick<
+  Product,
+  | 'id'
+  | 'model'
+  | 'name'
+  | 'specifications'
+  | 'unit'
+  | 'cartonQty'
+  | 'cbm'
+  | 'cartonWeight'
+  | 'default_origin'
+>;

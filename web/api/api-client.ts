@@ -6,6 +6,7 @@ import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
 import { customerRecordRoutes } from './routes/customer-records.ts';
 import { customerRoutes } from './routes/customers.ts';
+import { documentRoutes } from './routes/documents.ts';
 import { historyRoutes } from './routes/history.ts';
 import { knowledgeRoutes } from './routes/knowledge.ts';
 import { messageRoutes } from './routes/messages.ts';
@@ -30,6 +31,7 @@ export const apiClient = joined(
   settingsRoutes,
   productRoutes,
   pricingRoutes,
+  documentRoutes,
   quotationRoutes,
   knowledgeRoutes,
   aiModelRoutes,

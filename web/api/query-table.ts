@@ -1,5 +1,7 @@
 import type { Currency } from '../../shared/currencies.ts';
+import type { DocumentFilter, TradeDocument } from '../../shared/documents/document-types.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
+import type { Message } from '../../shared/types.ts';
 import { apiClient } from './api-client.ts';
 import { ownQuery, pagesOf, query, queryOf } from './query-families.ts';
 import { withContact, withMessage, withoutRecord, withRecord, withTranslation } from './told-records.ts';
@@ -19,6 +21,15 @@ function onceHistoryIsThere<Data>(
 const customerWork = {
   events: { 'message.*': 'again', 'conversation.*': 'again', 'contact.*': 'again', 'crm.*': 'again' },
   groups: ['customerWork'],
+} as const;
+
+/** The message that carries a document has its id, and tells what becomes of it. */
+function unlessItsMessage(documents: TradeDocument[], { data }: { data: Message }) {
+  return documents.some(({ id }) => id === data.clientMessageId) ? undefined : documents;
+}
+const documentRules = {
+  events: { 'message.accepted': unlessItsMessage, 'message.status.changed': unlessItsMessage },
+  groups: ['documents'],
 } as const;
 
 /** A customer as one owner knows them. */
@@ -89,8 +100,10 @@ export const queries = {
     groups: ['customerWork'],
   }),
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, { groups: ['customerWork'] }),
-  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, { groups: ['customerWork'] }),
-  customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, { groups: ['customerWork'] }),
+  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, { groups: ['customerWork', 'documents'] }),
+  customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, {
+    groups: ['customerWork', 'documents'],
+  }),
   customerSales: pagesOf(
     'customer-sales',
     ({ customerId }: CustomerScope, cursor) => apiClient.customerSales(customerId, cursor),
@@ -119,7 +132,7 @@ export const queries = {
   todayBoard: queryOf(
     'today-coach',
     (accountId: string) => apiClient.todayBoard(accountId === 'all' ? undefined : accountId),
-    { events: { 'message.*': 'again' }, groups: ['customerWork', 'products'] },
+    { events: { 'message.*': 'again' }, groups: ['customerWork', 'products', 'documents'] },
   ),
   overviewTrend: queryOf(
     'overview-trend',
@@ -153,6 +166,7 @@ export const queries = {
       'contact.upserted': (messages, { data }) => ('imported' in data ? undefined : messages),
       'history.*': onceHistoryIsThere,
     },
+    groups: ['documents'],
   }),
   /** What one conversation's messages say of the customer, and its next step. */
   intelligence: queryOf('intelligence', apiClient.conversationIntelligence, {
@@ -172,7 +186,7 @@ export const queries = {
     groups: ['customerWork'],
   }),
   /** What is known and promised, beside the open chat. */
-  clientPanel: queryOf('client-panel', apiClient.clientPanel, { groups: ['customerWork'] }),
+  clientPanel: queryOf('client-panel', apiClient.clientPanel, { groups: ['customerWork', 'documents'] }),
   conversationRequirements: queryOf('conversation-requirements', apiClient.conversationRequirements, {
     groups: ['customerWork'],
   }),
@@ -216,6 +230,15 @@ export const queries = {
     { groups: ['quotationDrafts'] },
   ),
   quotationDraft: queryOf('quotation-draft', apiClient.quotationDraft, { groups: ['quotationDrafts'] }),
+
+  /** Those that a filter lets through, the newest first. */
+  documents: queryOf('documents', (filter: DocumentFilter) => apiClient.documents(filter), documentRules),
+  document: queryOf('document', apiClient.getDocument, { groups: ['documents'] }),
+  /** All revisions of the same document. */
+  documentVersions: queryOf('document-versions', apiClient.documentVersions, documentRules),
+  documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
+  /** What a line may be made of: without costs. */
+  documentProducts: query('document-products', apiClient.documentProducts, { groups: ['products'] }),
 
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),

@@ -24,6 +24,9 @@ export const refreshPricing = refresh('pricing');
 /** Quotations that are being written, after every save. */
 export const refreshQuotationDrafts = refresh('quotationDrafts');
 
+/** Trade documents and the messages that carry them, wherever they show. */
+export const refreshDocuments = refresh('documents');
+
 export const refreshModels = refresh('models');
 
 /** What the owner knows, wherever it is listed, named or cited. */

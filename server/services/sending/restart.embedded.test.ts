@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test } from 'vitest';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
+import { documentRepository } from '../../db/documents/document-repository.ts';
 import { openDatabase } from '../../db/open-database.ts';
 
 const program = join(import.meta.dirname, '../../../test/stand-ins/interrupted-send.ts');
@@ -24,6 +25,8 @@ async function killAt(step: string, folder: string): Promise<void> {
 test.concurrent.for([
   // the step, how often the message had left, how often it leaves after the restart, and what its row says then
   ['queued', 0, 1, 'accepted'],
+  // A trade document leaves only while the request that sends it lasts.
+  ['document', 0, 0, 'unknown'],
   ['checked', 0, 0, 'unknown'],
   ['stored', 0, 0, 'unknown'],
   ['delivered', 1, 0, 'unknown'],
@@ -58,6 +61,8 @@ test.concurrent.for([
     const messages = await repository.listMessages(conversation?.id ?? '');
     expect(messages.filter(({ clientMessageId }) => clientMessageId)).toMatchObject([{ status }]);
     expect(leaving).toBe(leavesAgain);
+    const documents = await documentRepository(database).list(owner);
+    expect(documents.map((document) => document.status)).toEqual(step === 'document' ? ['uncertain'] : []);
     await database.close();
   },
 );

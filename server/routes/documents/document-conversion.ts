@@ -1,0 +1,83 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import { documentPayloadSchema } from '../../../shared/documents/document-payload.ts';
+import { editConfirmationSchema } from '../../../shared/documents/pricing-review.ts';
+import { idSchema } from '../../../shared/ids.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute } from '../../http/route.ts';
+import {
+  conversion,
+  convertDocument,
+  convertedTypes,
+  copyDocument,
+  type DocumentConversionNeeds,
+  renewDocument,
+  reviseDocument,
+} from '../../services/documents/document-conversion.ts';
+
+const previewSchema = z.object({ type: z.enum(convertedTypes) });
+const conversionSchema = z.strictObject({
+  type: z.enum(convertedTypes),
+  payload: documentPayloadSchema.exactOptional(),
+  confirmation: editConfirmationSchema.exactOptional(),
+  requestId: idSchema.exactOptional(),
+});
+const revisionSchema = z.strictObject({
+  payload: documentPayloadSchema,
+  confirmation: editConfirmationSchema.exactOptional(),
+});
+const renewalSchema = z.strictObject({}).optional();
+
+/** What a document leads to. */
+export function documentConversionRoutes(needs: DocumentConversionNeeds): Router {
+  const { documents } = needs;
+  const router = Router();
+  router.post(
+    '/:id/convert-preview',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const source = await documents.get(owner, idSchema.parse(request.params.id));
+      const { type } = previewSchema.parse(request.body);
+      response.json({ type, payload: await conversion(needs, owner, source, type) });
+    }),
+  );
+  router.post(
+    '/:id/convert',
+    asyncRoute(async (request, response) => {
+      const id = idSchema.parse(request.params.id);
+      const input = conversionSchema.parse(request.body);
+      const { document, isNew } = await convertDocument(needs, ownerOf(request), id, input);
+      response.status(isNew ? 201 : 200).json(document);
+    }),
+  );
+  router.post(
+    '/:id/revise',
+    asyncRoute(async (request, response) => {
+      const id = idSchema.parse(request.params.id);
+      const edited = revisionSchema.parse(request.body);
+      response.status(201).json(await reviseDocument(needs, ownerOf(request), id, edited));
+    }),
+  );
+  router.post(
+    '/:id/copy',
+    asyncRoute(async (request, response) => {
+      const id = idSchema.parse(request.params.id);
+      response.status(201).json(await copyDocument(needs, ownerOf(request), id));
+    }),
+  );
+  router.post(
+    '/:id/renew',
+    asyncRoute(async (request, response) => {
+      const id = idSchema.parse(request.params.id);
+      renewalSchema.parse(request.body);
+      response.status(201).json(await renewDocument(needs, ownerOf(request), id));
+    }),
+  );
+  router.post(
+    '/:id/void',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.void(ownerOf(request), idSchema.parse(request.params.id)));
+    }),
+  );
+  return router;
+}

@@ -1,0 +1,51 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import { text } from '../../../shared/field-schemas.ts';
+import { idSchema } from '../../../shared/ids.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute } from '../../http/route.ts';
+import {
+  type DocumentSendingNeeds,
+  render,
+  sendDocument,
+  verifyDocumentNotSent,
+} from '../../services/documents/document-sending.ts';
+
+const confirmed = z.literal(true);
+const sendSchema = z.strictObject({ confirmed });
+const verificationSchema = z.strictObject({ confirmed, note: text(1000).min(10) });
+
+/** A document as a file, and its way into the chat. */
+export function documentSendingRoutes(needs: DocumentSendingNeeds): Router {
+  const router = Router();
+  router.get(
+    '/:id/pdf',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const document = await needs.documents.get(owner, idSchema.parse(request.params.id));
+      const pdf = await render(needs, owner, document);
+      response.set({
+        'content-type': 'application/pdf',
+        'cache-control': 'private, no-store',
+        'content-disposition': `inline; filename="${document.number}.pdf"`,
+      });
+      response.send(pdf);
+    }),
+  );
+  router.post(
+    '/:id/send',
+    asyncRoute(async (request, response) => {
+      sendSchema.parse(request.body);
+      response.json(await sendDocument(needs, ownerOf(request), idSchema.parse(request.params.id)));
+    }),
+  );
+  router.post(
+    '/:id/verify-not-sent',
+    asyncRoute(async (request, response) => {
+      const { note } = verificationSchema.parse(request.body);
+      const id = idSchema.parse(request.params.id);
+      response.json(await verifyDocumentNotSent(needs, ownerOf(request), id, note));
+    }),
+  );
+  return router;
+}

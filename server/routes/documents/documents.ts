@@ -1,0 +1,126 @@
+import { Router } from 'express';
+import { z } from 'zod';
+import {
+  type DocumentSettings,
+  documentDefaultsSchema,
+  parseDocumentDefaults,
+} from '../../../shared/documents/document-defaults.ts';
+import { type DocumentProduct, documentTypes } from '../../../shared/documents/document-types.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { idSchema } from '../../../shared/ids.ts';
+import type { DocumentRepository } from '../../db/documents/document-repository.ts';
+import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
+import { ownerOf } from '../../http/owner.ts';
+import { asyncRoute } from '../../http/route.ts';
+import { quotationReopen } from '../../services/quotation/quotation-reopen.ts';
+
+const dayText = z.string().regex(/^\d{4}-\d\d-\d\d$/);
+const filterSchema = z.strictObject({
+  type: z.enum(documentTypes).exactOptional(),
+  contactId: idSchema.exactOptional(),
+  conversationId: idSchema.exactOptional(),
+  rootId: idSchema.exactOptional(),
+  from: dayText.exactOptional(),
+  to: dayText.exactOptional(),
+  deleted: z
+    .enum(['true', 'false'])
+    .transform((value) => value === 'true')
+    .exactOptional(),
+});
+
+const someSettings = z.record(z.string(), z.unknown());
+const settingsPatchSchema = z.strictObject({ changes: someSettings, expected: someSettings });
+
+/** What is stored of documents, and what new ones start with. */
+export function documentRoutes(needs: {
+  documents: DocumentRepository;
+  workbench: Pick<WorkbenchRepository, 'listProducts'>;
+  documentToday: () => string;
+}): Router {
+  const { documents, workbench, documentToday } = needs;
+  const router = Router();
+  router.get(
+    '/defaults',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.settings(ownerOf(request)));
+    }),
+  );
+  router.put(
+    '/defaults',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.saveSettings(ownerOf(request), parseDocumentDefaults(request.body)));
+    }),
+  );
+  router.patch(
+    '/defaults',
+    asyncRoute(async (request, response) => {
+      const { changes, expected } = settingsPatchSchema.parse(request.body);
+      response.json(
+        await documents.patchSettings(ownerOf(request), givenSettings(changes), givenSettings(expected)),
+      );
+    }),
+  );
+  router.get(
+    '/products',
+    asyncRoute(async (request, response) => {
+      const products = await workbench.listProducts(ownerOf(request));
+      response.json(products.filter(({ status }) => status !== 'archived').map(documentProduct));
+    }),
+  );
+  router.get(
+    '/',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.list(ownerOf(request), filterSchema.parse(request.query)));
+    }),
+  );
+  router.get(
+    '/:id',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.get(ownerOf(request), idSchema.parse(request.params.id)));
+    }),
+  );
+  router.delete(
+    '/:id',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.setDeleted(ownerOf(request), idSchema.parse(request.params.id), true));
+    }),
+  );
+  router.post(
+    '/:id/restore',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.setDeleted(ownerOf(request), idSchema.parse(request.params.id), false));
+    }),
+  );
+  router.get(
+    '/:id/versions',
+    asyncRoute(async (request, response) => {
+      const { rootId } = await documents.get(ownerOf(request), idSchema.parse(request.params.id));
+      response.json(await documents.list(ownerOf(request), { rootId }));
+    }),
+  );
+  router.get(
+    '/:id/quotation-input',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { document, details } = await documents.raw(owner, idSchema.parse(request.params.id));
+      if (document.type === 'PL' || document.status === 'void') {
+        throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
+      }
+      const { validityDays } = await documents.settings(owner);
+      response.json(quotationReopen(document, details, validityDays, documentToday()));
+    }),
+  );
+  return router;
+}
+
+/** Those that were sent, and none of the defaults that the schema fills in. */
+function givenSettings(value: Record<string, unknown>): Partial<DocumentSettings> {
+  const settings = documentDefaultsSchema.parse(value);
+  return Object.fromEntries(Object.entries(settings).filter(([name]) => name in value));
+}
+
+/** Nothing of what it costs, and from whom. */
+function documentProduct(product: DocumentProduct): DocumentProduct {
+  const { id, model, name, specifications, unit, cartonQty, cbm, cartonWeight, default_origin } = product;
+  return { id, model, name, specifications, unit, cartonQty, cbm, cartonWeight, default_origin };
+}

@@ -1,0 +1,184 @@
+import { createHash } from 'node:crypto';
+import { dateAfter } from '../../../shared/calendar-day.ts';
+import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import {
+  type DocumentLine,
+  type DocumentPayload,
+  normalizeDocument,
+} from '../../../shared/documents/document-payload.ts';
+import type { DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { roundFixed } from '../../../shared/rounding.ts';
+import type { DocumentRepository } from '../../db/documents/document-repository.ts';
+import type { StoredDocument } from '../../db/documents/document-rows.ts';
+import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
+import { confirmReview, type PricingReviewNeeds, reviewPricing } from './pricing-review.ts';
+import { validPayload } from './valid-payload.ts';
+
+// New documents out of stored ones, which stay as they are.
+
+export interface DocumentConversionNeeds extends PricingReviewNeeds {
+  documents: DocumentRepository;
+  documentToday: () => string;
+}
+
+/** What a document can be made from. */
+const sources = {
+  PI: ['QUOTATION'],
+  PL: ['QUOTATION', 'PI'],
+  CONTRACT: ['PI'],
+} satisfies Partial<Record<DocumentType, DocumentType[]>>;
+
+export type ConvertedType = keyof typeof sources;
+export const convertedTypes = Object.keys(sources) as [ConvertedType, ...ConvertedType[]];
+
+/** The owner's defaults fill these in where the source has nothing. */
+const filledFields = [
+  'shipment',
+  'loadingPort',
+  'destination',
+  'marks',
+  'bankName',
+  'bankAccount',
+  'swift',
+  'settlementInstructions',
+  'shippingTerms',
+  'dispute',
+] as const satisfies (keyof DocumentPayload & keyof DocumentSettings)[];
+
+/** What the source says, as a document of another type would say it. */
+export async function conversion(
+  { documents, documentToday }: Pick<DocumentConversionNeeds, 'documents' | 'documentToday'>,
+  owner: string,
+  source: TradeDocument,
+  type: ConvertedType,
+): Promise<DocumentPayload> {
+  if (source.status === 'void') throw new DomainError('DOCUMENT_VOID', 409, '已作废单据不能转换');
+  const today = documentToday();
+  assertQuotationCurrent(source, today);
+  if (!(sources[type] as DocumentType[]).includes(source.type)) {
+    const message = 'PI 需由报价生成，PL 需由报价或 PI 生成，合同需由 PI 生成';
+    throw new DomainError('DOCUMENT_CONVERSION', 422, message);
+  }
+  const defaults = await documents.settings(owner);
+  const payload = datedFrom(source.payload, today, defaults);
+  for (const field of filledFields) payload[field] ||= defaults[field];
+  if (type === 'PL') payload.lines = payload.lines.map(packed);
+  return normalizeDocument(payload);
+}
+
+function datedFrom(
+  payload: DocumentPayload,
+  today: string,
+  { validityDays }: DocumentSettings,
+): DocumentPayload {
+  return { ...payload, issueDate: today, validUntil: dateAfter(today, validityDays) };
+}
+
+/** By what the line says of its cartons: the product may have changed since. */
+function packed(line: DocumentLine): DocumentLine {
+  const { quantity, cartonQty, cartonWeight, cbm } = line;
+  const cartons = cartonQty > 0 ? Math.ceil(quantity / cartonQty) : 0;
+  return {
+    ...line,
+    cartons,
+    grossWeight: roundFixed(cartons * cartonWeight, 4),
+    totalCbm: roundFixed(cartons * cbm, 4),
+  };
+}
+
+export interface ConversionInput {
+  type: ConvertedType;
+  /** The converted payload as the user has edited it. */
+  payload?: DocumentPayload;
+  confirmation?: EditConfirmation;
+  /** Names the request, so that a repeated one makes no second document. */
+  requestId?: string;
+}
+
+/** The new document, or the one that an earlier, identical request has made. */
+export async function convertDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+  { requestId, ...input }: ConversionInput,
+): Promise<{ document: TradeDocument; isNew: boolean }> {
+  const { documents } = needs;
+  const source = await documents.raw(owner, id);
+  const { type, payload, confirmation } = input;
+  const conversionRequest = requestId && { key: requestId, hash: digestOf({ type, payload, confirmation }) };
+  const earlier = conversionRequest && (await documents.findConversion(owner, id, type, conversionRequest));
+  if (earlier) return { document: earlier, isNew: false };
+  const converted = await conversion(needs, owner, source.document, type);
+  const reviewed = await review(needs, owner, source, validPayload(type, payload ?? converted), confirmation);
+  const context = { ...originOf(source), ...(conversionRequest && { conversionRequest }) };
+  const document = await documents.create(owner, type, reviewed.payload, context, reviewed.details);
+  return { document, isNew: true };
+}
+
+const digestOf = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+
+async function review(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  source: StoredDocument,
+  edited: DocumentPayload,
+  confirmation: EditConfirmation | undefined,
+) {
+  const reviewed = await reviewPricing(needs, owner, source, edited);
+  const details = confirmReview(reviewed, confirmation, new Date(needs.now()));
+  return { payload: reviewed.payload, details };
+}
+
+const originOf = ({ document, accountId }: StoredDocument) => ({
+  accountId,
+  contactId: document.contactId,
+  conversationId: document.conversationId,
+  quoteId: document.quoteId,
+  parentId: document.id,
+});
+
+/** The next revision, as the user has edited it. */
+export async function reviseDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+  edited: { payload: DocumentPayload; confirmation?: EditConfirmation },
+): Promise<TradeDocument> {
+  const source = await needs.documents.raw(owner, id);
+  const { document } = source;
+  const payload = validPayload(document.type, edited.payload);
+  const reviewed = await review(needs, owner, source, payload, edited.confirmation);
+  return needs.documents.revise(owner, document, reviewed.payload, reviewed.details);
+}
+
+/** The next revision, valid from today: the way on from an expired quotation. */
+export async function renewDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+): Promise<TradeDocument> {
+  const document = await needs.documents.get(owner, id);
+  return needs.documents.revise(owner, document, await datedToday(needs, owner, document));
+}
+
+/** A document of its own, whatever became of its source. */
+export async function copyDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+): Promise<TradeDocument> {
+  const source = await needs.documents.raw(owner, id);
+  const { document, details } = source;
+  const payload = await datedToday(needs, owner, document);
+  return needs.documents.create(owner, document.type, payload, originOf(source), details);
+}
+
+async function datedToday(
+  { documents, documentToday }: DocumentConversionNeeds,
+  owner: string,
+  { type, payload }: TradeDocument,
+): Promise<DocumentPayload> {
+  return validPayload(type, datedFrom(payload, documentToday(), await documents.settings(owner)));
+}

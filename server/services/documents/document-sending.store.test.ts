@@ -1,0 +1,137 @@
+import { tmpdir } from 'node:os';
+import { pino } from 'pino';
+import { expect, test } from 'vitest';
+import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
+import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { documentRepository } from '../../db/documents/document-repository.ts';
+import { ProductImageStore } from '../products/product-image-store.ts';
+import {
+  type DocumentSendingNeeds,
+  render,
+  sendDocument,
+  verifyDocumentNotSent,
+} from './document-sending.ts';
+
+const database = await testDatabase();
+
+/** An owner with a customer, and the way of a document through the queue to the channel. */
+async function buildSending(at?: NonNullable<Parameters<typeof startSendQueue>[1]>['at']) {
+  const customer = await buildDocumentCustomer(database);
+  const { owner, conversation } = customer;
+  const sending = await startSendQueue(database, {
+    documents: documentRepository(database),
+    ...(at && { at }),
+  });
+  const { repository } = sending;
+  const needs: DocumentSendingNeeds = {
+    ...customer,
+    ...sending,
+    productImages: new ProductImageStore(tmpdir()),
+    documentToday: () => '2026-07-16',
+    logger: pino({ enabled: false }),
+  };
+  return {
+    ...customer,
+    ...{ needs, repository },
+    send: (id: string) => sendDocument(needs, owner, id),
+    messages: () => repository.listMessages(conversation.id),
+    /** The events in the customer's history that tell of quotations. */
+    async quotesTold() {
+      const { rows } = await database.query<{ id: string }>(
+        `SELECT quote_id AS id FROM followup_events WHERE account_id = $1 AND kind = 'quote_sent'`,
+        [conversation.accountId],
+      );
+      return rows.map(({ id }) => id);
+    },
+  };
+}
+
+test('two clicks send one message, which carries the file and says what it is', async () => {
+  const { create, send, messages, quotesTold } = await buildSending();
+  const { id, number } = await create();
+  const [first, second] = await Promise.allSettled([send(id), send(id)]);
+  expect(second).toMatchObject({ status: 'rejected', reason: { code: 'DOCUMENT_SENDING' } });
+  const sent = await messages();
+  expect(sent).toMatchObject([
+    { clientMessageId: id, media: { fileName: `${number}.pdf`, mimeType: 'application/pdf' } },
+  ]);
+  expect(sent[0]?.body).toMatch(/^A100 Steel bottle .*\.pdf$/s);
+  expect(first).toMatchObject({ value: { id, status: 'sent', messageId: sent[0]?.id } });
+  expect(await send(id)).toMatchObject({ status: 'sent' });
+  expect(await messages()).toHaveLength(1);
+  expect(await quotesTold()).toEqual([id]);
+});
+
+test('an expired quotation and an unfinished invoice stay here, but can be read', async () => {
+  const { owner, create, send, messages, needs, documents } = await buildSending();
+  const expired = await create('QUOTATION', { validUntil: '2026-07-15' });
+  await expect(send(expired.id)).rejects.toMatchObject({
+    ...{ code: 'DOCUMENT_EXPIRED', message: '此报价已于 2026-07-15 过期，请先续报再出单' },
+  });
+  expect((await render(needs, owner, expired)).subarray(0, 5).toString()).toBe('%PDF-');
+  const unfinished = await create('PI', { bankAccount: '' });
+  await expect(send(unfinished.id)).rejects.toMatchObject({ code: 'DOCUMENT_INFO_REQUIRED' });
+  const withdrawn = await create('PL');
+  await documents.void(owner, withdrawn.id);
+  await expect(send(withdrawn.id)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
+  expect(await messages()).toEqual([]);
+  expect((await documents.get(owner, expired.id)).status).toBe('draft');
+});
+
+test('one that may have arrived is not sent again, and a late receipt settles it once', async () => {
+  const { owner, create, send, messages, documents, repository, quotesTold, needs } = await buildSending(
+    (step) => {
+      if (step === 'delivered') throw new Error('The line broke');
+    },
+  );
+  const { id } = await create();
+  await expect(send(id)).rejects.toMatchObject({ code: 'DOCUMENT_DELIVERY_UNCERTAIN' });
+  const [message] = await messages();
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'uncertain', messageId: message?.id });
+  await expect(send(id)).rejects.toMatchObject({ message: expect.stringContaining('发送结果尚未核实') });
+
+  await repository.updateMessageStatus(message?.id ?? '', 'delivered');
+  const look = () => documents.list(owner);
+  const [, late] = await Promise.all([look(), look()]);
+  expect(late).toMatchObject([{ id, status: 'sent', messageId: message?.id }]);
+  expect(await quotesTold()).toEqual([id]);
+  const verified = verifyDocumentNotSent(needs, owner, id, '聊天记录里没有这份文件');
+  await expect(verified).rejects.toMatchObject({ code: 'DOCUMENT_VERIFICATION_STATE' });
+});
+
+test('one that never left goes out once a person has looked and written down why', async () => {
+  const { owner, create, send, messages, documents, repository, needs, conversation } = await buildSending();
+  const { id } = await create('PL');
+  await repository.updateAccountStatus(conversation.accountId, 'reconnecting');
+  await expect(send(id)).rejects.toMatchObject({ code: 'DOCUMENT_DELIVERY_UNCERTAIN' });
+  await repository.updateAccountStatus(conversation.accountId, 'connected');
+  await expect(send(id)).rejects.toMatchObject({ code: 'DOCUMENT_DELIVERY_UNCERTAIN' });
+  await expect(verifyDocumentNotSent(needs, owner, id, '没有找到  ')).rejects.toMatchObject({
+    httpStatus: 422,
+  });
+  const note = '手机上核对过，没有摘要也没有 PDF';
+  expect(await verifyDocumentNotSent(needs, owner, id, ` ${note} `)).toMatchObject({
+    status: 'failed',
+    canRetry: true,
+  });
+  const { details } = await documents.raw(owner, id);
+  expect(details.documentSendVerifications).toMatchObject([
+    { note, verifiedBy: owner, attempt: { clientMessageId: id } },
+  ]);
+  expect(await send(id)).toMatchObject({ status: 'sent', canRetry: false });
+  expect(await messages()).toHaveLength(1);
+});
+
+test('a file that cannot be drawn leaves nothing in doubt', async () => {
+  const { owner, create, send, messages, documents, needs } = await buildSending();
+  const { id } = await create('PL', { lines: [buildDocumentLine({ mainImage: 'a'.repeat(64) })] });
+  const { productImages } = needs;
+  needs.productImages = { read: () => Promise.reject(new Error('The disk is broken')) };
+  await expect(send(id)).rejects.toMatchObject({ code: 'DOCUMENT_PDF_FAILED', httpStatus: 503 });
+  const failed = await documents.get(owner, id);
+  expect(failed).toMatchObject({ status: 'failed', canRetry: true });
+  needs.productImages = productImages;
+  expect(await send(id)).toMatchObject({ status: 'sent', sendAttempt: failed.sendAttempt });
+  expect(await messages()).toHaveLength(1);
+});

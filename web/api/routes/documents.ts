@@ -1,0 +1,77 @@
+import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type {
+  DocumentFilter,
+  DocumentProduct,
+  DocumentType,
+  TradeDocument,
+} from '../../../shared/documents/document-types.ts';
+import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
+import { apiRoot, request, withJson } from '../request.ts';
+
+const documents = '/v1/workbench/documents';
+
+export const documentRoutes = {
+  /** Of a filter, only what is set counts. */
+  documents: (filter: DocumentFilter = {}) => {
+    const given = Object.entries(filter).filter(([, value]) => value);
+    const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+    return request<TradeDocument[]>(query.size > 0 ? `${documents}?${query}` : documents);
+  },
+  getDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`),
+  documentVersions: (id: string) => request<TradeDocument[]>(`${documents}/${id}/versions`),
+  documentProducts: () => request<DocumentProduct[]>(`${documents}/products`),
+
+  documentDefaults: () => request<DocumentSettings>(`${documents}/defaults`),
+  /** With the settings that the user started from only what has changed is written, and refused if others changed it. */
+  saveDocumentDefaults: (value: DocumentSettings, expected?: DocumentSettings) =>
+    request<DocumentSettings>(
+      `${documents}/defaults`,
+      expected ? withJson('PATCH', changedSettings(value, expected)) : withJson('PUT', value),
+    ),
+
+  /** What a document would say as one of another type. */
+  documentConversion: (id: string, type: DocumentType) =>
+    request<{ type: DocumentType; payload: DocumentPayload }>(
+      `${documents}/${id}/convert-preview`,
+      withJson('POST', { type }),
+    ),
+  /** Repeated with the same `requestId` it makes no second document. */
+  convertDocument: (
+    id: string,
+    type: DocumentType,
+    payload: DocumentPayload,
+    confirmation: EditConfirmation,
+    requestId: string,
+  ) =>
+    request<TradeDocument>(
+      `${documents}/${id}/convert`,
+      withJson('POST', { type, payload, confirmation, requestId }),
+    ),
+  /** What an edit does to the prices. */
+  documentPricingReview: (id: string, payload: DocumentPayload) =>
+    request<PricingReviewSummary>(`${documents}/${id}/pricing-review`, withJson('POST', { payload })),
+  reviseDocument: (id: string, payload: DocumentPayload, confirmation?: EditConfirmation) =>
+    request<TradeDocument>(`${documents}/${id}/revise`, withJson('POST', { payload, confirmation })),
+  copyDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/copy`, { method: 'POST' }),
+  renewDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/renew`, withJson('POST', {})),
+  voidDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/void`, { method: 'POST' }),
+  deleteDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`, { method: 'DELETE' }),
+  restoreDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/restore`, { method: 'POST' }),
+
+  /** Answered when the send has settled, however long the queue takes. */
+  sendDocument: (id: string) =>
+    request<TradeDocument>(`${documents}/${id}/send`, withJson('POST', { confirmed: true })),
+  verifyDocumentNotSent: (id: string, note: string) =>
+    request<TradeDocument>(`${documents}/${id}/verify-not-sent`, withJson('POST', { confirmed: true, note })),
+  documentPdfUrl: (id: string) => `${apiRoot}${documents}/${id}/pdf`,
+  documentXlsxUrl: (id: string) => `${apiRoot}${documents}/${id}/xlsx`,
+};
+
+function changedSettings(value: DocumentSettings, expected: DocumentSettings) {
+  const changed = (Object.keys(value) as (keyof DocumentSettings)[]).filter(
+    (key) => JSON.stringify(value[key]) !== JSON.stringify(expected[key]),
+  );
+  const some = (settings: DocumentSettings) => Object.fromEntries(changed.map((key) => [key, settings[key]]));
+  return { changes: some(value), expected: some(expected) };
+}
