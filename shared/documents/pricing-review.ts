@@ -19,9 +19,10 @@ export interface ReviewedPrice {
   /** Its price or its term of delivery is another one. */
   changed: boolean;
   belowFloor: boolean;
-  costPerUnit: number;
-  floorPrice: number;
-  suggestedPrice: number;
+  /** These three are null where an old document doesn't tell. */
+  costPerUnit: number | null;
+  floorPrice: number | null;
+  suggestedPrice: number | null;
   quotedPrice: number;
 }
 

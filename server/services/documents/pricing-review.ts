@@ -61,11 +61,11 @@ export async function reviewPricing(
   for (const [index, line] of payload.lines.entries()) {
     const [stored, former] = [decisions[index] ?? {}, before.lines[index] ?? line];
     const decision = await decisionFor({ needs, owner, lookups, payload, line, former, stored });
-    const { costPerUnit = 0, floorPrice = 0, suggestedPrice = 0 } = decision;
+    const { costPerUnit = null, floorPrice = null, suggestedPrice = null } = decision;
     rows.push({
       index,
       changed: line.incoterm !== former.incoterm || line.unitPrice !== former.unitPrice,
-      belowFloor: line.unitPrice < floorPrice,
+      belowFloor: floorPrice !== null && line.unitPrice < floorPrice,
       ...{ costPerUnit, floorPrice, suggestedPrice, quotedPrice: line.unitPrice, decision },
     });
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { freightRates } from '../../../test/builders/freight.ts';
 import { openQuotation } from '../../../test/builders/quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { documentRepository } from '../../db/documents/document-repository.ts';
@@ -97,4 +98,23 @@ test('ports are named as the lane names them, and a price below the floor needs 
   line.confirmation = { ...line.confirmation, ...{ belowFloorConfirmed: true } };
   const { body } = await create([line], { documentTerms: { loadingPort: 'NINGBO ' } });
   expect(body.payload).toMatchObject({ loadingPort: 'Ningbo', destination: 'Callao', total: 1000 });
+});
+
+test('however many lines it has, a quotation asks the map no more often than one line does', async () => {
+  const { services, ask, setFees, addProduct, confirmedLine, create } = await openQuotation(database);
+  await setFees({ exportCustoms: 0, portCharges: 0 });
+  await ask('PUT', '/workbench/freight', freightRates);
+  services.mood = 'refusing';
+  const products = await Promise.all(['P-1', 'P-2', 'P-3'].map((model) => addProduct(model)));
+  const askedFor = async (count: number) => {
+    const freight = { origin: '桂林', destination: '深圳盐田港', totalCbm: 8 };
+    const given = { shipmentQty: count * 100, currency: 'CNY', freight };
+    const lines = await Promise.all(products.slice(0, count).map((product) => confirmedLine(product, given)));
+    const before = services.asked.length;
+    expect((await create(lines, { currency: 'CNY' })).status).toBe(201);
+    return services.asked.length - before;
+  };
+  const one = await askedFor(1);
+  expect(one).toBeGreaterThan(0);
+  expect(await askedFor(3)).toBe(one);
 });
