@@ -46,6 +46,8 @@ export interface RealtimeEventData {
   'message.revoked': Message;
   'message.status.changed': Message & { providerOccurredAt?: string | null };
   'provider.event.failed': { provider: Provider; event: string; error: string };
+  /** Without a conversation the settings have changed. */
+  'reception.changed': { conversationId?: string };
   'sending.queued': { conversationId: string; message: string; waitMs: number; queued: number };
   'translation.completed': Translation;
   'translation.failed': Translation;

@@ -18,6 +18,7 @@ import { operationsFeature } from './features/operations.ts';
 import { pricingFeature } from './features/pricing.ts';
 import { productsFeature } from './features/products.ts';
 import { quotationFeature } from './features/quotation.ts';
+import { receptionFeature } from './features/reception.ts';
 import { runtimeFeature } from './features/runtime.ts';
 import { settingsFeature } from './features/settings.ts';
 import { trainingFeature } from './features/training.ts';
@@ -57,6 +58,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(translationFeature(base));
   add(explanationsFeature(base));
   add(aiModelsFeature(base));
+  add(receptionFeature(base, knowledge, productImages));
   // The last: whoever guards or hears messages has started by then.
   add(channelsFeature(base));
   return features;

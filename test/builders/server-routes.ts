@@ -24,6 +24,8 @@ export async function serverRoutes(
     importsFolder = tmpdir(),
     /** Where map, tariff and rate service stand. */
     pricingServices = nobody.slice(0, -1),
+    /** Where Meta's Graph API stands, if anything is sent there. */
+    graphUrl = '',
   } = {},
 ) {
   const config = loadConfig({
@@ -42,7 +44,7 @@ export async function serverRoutes(
     HSCIQ_BASE_URL: pricingServices,
     EXCHANGE_RATE_URL: pricingServices,
     WA_WEB_PROXY_URL: nobody,
-    META_PROXY_URL: nobody,
+    ...(graphUrl ? { META_GRAPH_BASE_URL: graphUrl } : { META_PROXY_URL: nobody }),
   });
   const base = await buildFoundation({ config, database, logger: pino({ enabled: false }) });
   const events: Parameters<PublishEvent>[] = [];

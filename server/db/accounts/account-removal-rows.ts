@@ -75,6 +75,8 @@ const deleted: readonly (readonly [table: string, condition: string])[] = [
     `record_id IN (SELECT id FROM customer_requirements WHERE ${ofAccount})`,
   ],
   ['customer_requirements', ofAccount],
+  ['reception_jobs', ofAccount],
+  ['reception_conversations', ofAccount],
   [
     'knowledge_references',
     `run_id IN (SELECT id FROM conversation_ai_generations WHERE conversation_id IN (${accountConversations}))`,

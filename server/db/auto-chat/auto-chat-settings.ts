@@ -11,6 +11,7 @@ export const autoChatSettings = {
   listEnabledAutoChatSettings,
   touchAutoChatSettings,
   clearAutoChatProfileReference,
+  stopAutoChat,
 };
 
 export type AutoChatMode = 'off' | 'draft' | 'auto';
@@ -191,4 +192,11 @@ async function clearAutoChatProfileReference(handle: DatabaseTransaction, profil
     'UPDATE auto_chat_settings SET profile_id = NULL, updated_at = $2 WHERE profile_id = $1',
     [profileId, dbTime(now())],
   );
+}
+
+/** For the owner and each of their accounts. */
+async function stopAutoChat(handle: DatabaseTransaction, owner: string): Promise<void> {
+  await handle.query("UPDATE auto_chat_settings SET enabled = 0, mode = 'off' WHERE owner_user_id = $1", [
+    owner,
+  ]);
 }

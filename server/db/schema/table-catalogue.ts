@@ -327,6 +327,12 @@ export const communicationTables: readonly CatalogueTable[] = [
     key: 'owner_user_id',
     columns: 'owner_user_id version created_at',
   }),
+  table('reception_settings', { key: 'owner_id', columns: 'owner_id data_json' }),
+  table('reception_conversations', { key: 'id', columns: 'id owner_id account_id data_json' }),
+  table('reception_jobs', {
+    key: 'id',
+    columns: 'id owner_id account_id conversation_id status budget_day updated_at data_json',
+  }),
   table('customer_identity_pending', {
     key: 'contact_id',
     columns: 'contact_id raw_phone reason created_at updated_at',

@@ -13,6 +13,21 @@ export function draftSafeText(text: string): string {
     .join('\n');
 }
 
+const labelledSecret = new RegExp(
+  '(?:api[_\\- ]?key|access[_\\- ]?token|password|secret|私钥|密钥|口令|密码|bearer\\s+\\S+)\\s*[:：=]?\\s*\\S|' +
+    'sk-[\\w-]{12}|-----BEGIN [A-Z ]*PRIVATE KEY-----',
+  'i',
+);
+
+/**
+ * What AI reception may tell a model: nothing of a text that may hold a secret, else the lines without costs. It takes
+ * one value at a time, since emptying one must not harm its neighbours.
+ */
+export function receptionSafeText(value: unknown, limit = 6000): string {
+  if (typeof value !== 'string' || labelledSecret.test(value.normalize('NFKC'))) return '';
+  return cutText(draftSafeText(value), limit);
+}
+
 /**
  * Puts "客户" in place of a customer's names and numbers. A contact may be saved as "M" or "US": neither may eat into
  * "MOQ" and "USD". So one character alone is no name, and one in letters has to stand by itself.

@@ -20,6 +20,9 @@ export interface Duration {
 export const englishWord = (words: string) =>
   `(?<![\\p{Script=Latin}\\p{Nd}_])(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
 
+/** A unit may follow its number without a blank: "500pcs". */
+export const englishUnit = (words: string) => `(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
+
 const number = '\\d+(?:[.,]\\d+)*';
 const currencyCode = 'USD|EUR|CNY|RMB|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN';
 const currencySign = '美元|欧元|人民币|元|円|日元|доллар(?:ов|а)?|долл\\.?|руб\\.?|\\$|€|£|¥';

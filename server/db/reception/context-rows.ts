@@ -1,0 +1,87 @@
+import type { DatabaseTransaction } from '../engine/database.ts';
+import { requireOwner } from '../records.ts';
+
+/** What a reply rests on, besides that which others read too. */
+export const contextRows = { sentQuotations, storedMessageCount, newestSummaries };
+
+export interface SentQuotation {
+  number: string;
+  status: string;
+  currency: string;
+  validUntil: string;
+  lines: { model: string; incoterm?: string; unitPrice: number; quantity: number; unit?: string }[];
+}
+
+interface ChatPlace {
+  accountId: string;
+  conversationId: string;
+}
+
+/** The newest quotations that went out in this conversation and that no later revision replaces. */
+async function sentQuotations(
+  handle: DatabaseTransaction,
+  owner: string,
+  { accountId, conversationId, contactId }: ChatPlace & { contactId: string },
+): Promise<SentQuotation[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{
+    number: string;
+    status: string;
+    payload_json: string;
+    private_json: string;
+  }>(
+    `SELECT number, status, payload_json, private_json FROM workbench_documents document
+     WHERE owner_user_id = $1 AND contact_id = $2 AND account_id = $3 AND conversation_id = $4
+       AND type = 'QUOTATION' AND status = 'sent'
+       AND NOT EXISTS (
+         SELECT 1 FROM workbench_documents later
+         WHERE later.owner_user_id = $1 AND later.root_id = document.root_id AND later.revision > document.revision)
+     ORDER BY created_at DESC, id DESC LIMIT 10`,
+    [owner, contactId, accountId, conversationId],
+  );
+  return rows
+    .filter((row) => !JSON.parse(row.private_json || '{}').documentDeletedAt)
+    .map(({ number, status, payload_json }) => {
+      const { currency = '', validUntil, lines = [] }: Partial<SentQuotation> = JSON.parse(payload_json);
+      return { number, status, currency, validUntil: validUntil ?? '', lines };
+    });
+}
+
+/** Without the message of the reply itself: a real channel stores it before the last check. */
+async function storedMessageCount(
+  handle: DatabaseTransaction,
+  owner: string,
+  { accountId, conversationId }: ChatPlace,
+  ownClientMessageId: string,
+): Promise<number> {
+  requireOwner(owner);
+  const { rows } = await handle.query(
+    `SELECT COUNT(*) AS count,
+       (SELECT COUNT(*) FROM messages WHERE account_id = $2 AND client_message_id = $3
+          AND conversation_id = $1 AND revoked_at IS NULL) AS own
+     FROM messages WHERE conversation_id = $1 AND revoked_at IS NULL`,
+    [conversationId, accountId, ownClientMessageId],
+  );
+  return Number(rows[0]?.count) - Number(rows[0]?.own);
+}
+
+interface SummaryRow {
+  id: string;
+  summary: string;
+  up_to_occurred_at: string;
+  up_to_message_id: string;
+}
+
+async function newestSummaries(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId: string,
+): Promise<SummaryRow[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<SummaryRow>(
+    `SELECT id, summary, up_to_occurred_at, up_to_message_id FROM conversation_ai_summaries
+     WHERE owner_user_id = $1 AND conversation_id = $2 ORDER BY up_to_occurred_at DESC, id LIMIT 2`,
+    [owner, conversationId],
+  );
+  return rows;
+}

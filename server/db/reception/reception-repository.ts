@@ -1,0 +1,228 @@
+import {
+  activeJobStates,
+  type ReceptionConversationState,
+  type ReceptionJob,
+  type ReceptionJobState,
+} from '../../../shared/reception/reception-records.ts';
+import {
+  defaultReception,
+  type ReceptionSettings,
+  receptionInput,
+} from '../../../shared/reception/settings-schema.ts';
+import { bindStores } from '../bind-stores.ts';
+import { upsert } from '../engine/conditional-writes.ts';
+import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
+import { now, requireOwner } from '../records.ts';
+import { contextRows } from './context-rows.ts';
+
+export type ReceptionRepository = ReturnType<typeof receptionRepository>;
+
+/** AI reception: an owner's settings, what is known of each conversation, and the replies that are being prepared. */
+export function receptionRepository(database: Database) {
+  return bindStores(database, receptionRows, contextRows);
+}
+
+const receptionRows = {
+  settings,
+  saveSettings,
+  state,
+  states,
+  saveState,
+  job,
+  jobs,
+  activeJobs,
+  consumedMessageIds,
+  dueJobs,
+  unsettledJobs,
+  saveJob,
+  moveJob,
+  reservations,
+  deleteOfAccount,
+};
+
+const MOST_JOBS = 100;
+
+/** Those of a reply that has been given, or is on its way. */
+const reserved: ReceptionJobState[] = ['sent', 'queued', 'dispatching', 'uncertain', 'handoff'];
+
+/** Fields that are no longer known fall away; those that a document lacks get their defaults. */
+async function settings(handle: DatabaseTransaction, owner: string): Promise<ReceptionSettings> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ data_json: string }>(
+    'SELECT data_json FROM reception_settings WHERE owner_id = $1',
+    [owner],
+  );
+  if (!rows[0]) return defaultReception();
+  const { revision = 'legacy', enabledAt = null, ...stored } = JSON.parse(rows[0].data_json);
+  return { ...receptionInput.strip().parse(stored), revision, enabledAt };
+}
+
+async function saveSettings(
+  handle: DatabaseTransaction,
+  owner: string,
+  document: ReceptionSettings,
+): Promise<void> {
+  requireOwner(owner);
+  const row = { owner_id: owner, data_json: JSON.stringify(document) };
+  await upsert(handle, 'reception_settings', row, ['owner_id'], ['data_json']);
+}
+
+/** Null for a conversation that reception has not met yet. */
+async function state(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId: string,
+): Promise<ReceptionConversationState | null> {
+  const [found] = await selectJson<ReceptionConversationState>(
+    handle,
+    'reception_conversations WHERE owner_id = $1 AND id = $2',
+    [owner, conversationId],
+  );
+  return found ?? null;
+}
+
+function states(handle: DatabaseTransaction, owner: string): Promise<ReceptionConversationState[]> {
+  return selectJson(handle, 'reception_conversations WHERE owner_id = $1 ORDER BY id', [owner]);
+}
+
+async function saveState(
+  handle: DatabaseTransaction,
+  owner: string,
+  record: ReceptionConversationState,
+): Promise<void> {
+  requireOwner(owner);
+  const row = {
+    id: record.conversationId,
+    owner_id: owner,
+    account_id: record.accountId,
+    data_json: JSON.stringify(record),
+  };
+  await upsert(handle, 'reception_conversations', row, ['id'], ['data_json']);
+}
+
+async function job(handle: DatabaseTransaction, owner: string, id: string): Promise<ReceptionJob | null> {
+  const [found] = await selectJobs(handle, owner, 'AND id = $2', [id]);
+  return found ?? null;
+}
+
+/** The last changed first. */
+function jobs(handle: DatabaseTransaction, owner: string): Promise<ReceptionJob[]> {
+  return selectJobs(handle, owner, `ORDER BY updated_at DESC, id LIMIT ${MOST_JOBS}`, []);
+}
+
+function activeJobs(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId?: string,
+): Promise<ReceptionJob[]> {
+  return selectJobs(
+    handle,
+    owner,
+    `AND status IN (${parameterList(activeJobStates, 3)}) AND ($2::text IS NULL OR conversation_id = $2)
+     ORDER BY updated_at, id`,
+    [conversationId ?? null, ...activeJobStates],
+  );
+}
+
+/** The messages that were answered lately, or are being answered right now. */
+async function consumedMessageIds(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId: string,
+): Promise<string[]> {
+  const found = await selectJobs(
+    handle,
+    owner,
+    `AND conversation_id = $2 AND status IN ('sent', 'dispatching')
+     ORDER BY updated_at DESC LIMIT ${MOST_JOBS}`,
+    [conversationId],
+  );
+  return found.flatMap(({ messageIds }) => messageIds);
+}
+
+/** Of every owner: one clock wakes them all. */
+async function dueJobs(handle: DatabaseTransaction, time: number): Promise<ReceptionJob[]> {
+  const waiting = await selectJson<ReceptionJob>(
+    handle,
+    "reception_jobs WHERE status IN ('waiting', 'retrying') ORDER BY updated_at, id",
+    [],
+  );
+  return waiting.filter(({ dueAt }) => dueAt <= time).sort((a, b) => a.dueAt - b.dueAt);
+}
+
+/** Of every owner: what the last run of the program left. */
+function unsettledJobs(handle: DatabaseTransaction): Promise<ReceptionJob[]> {
+  const ofActive = `reception_jobs WHERE status IN (${parameterList(activeJobStates, 1)}) ORDER BY updated_at, id`;
+  return selectJson(handle, ofActive, [...activeJobStates]);
+}
+
+async function saveJob(handle: DatabaseTransaction, given: ReceptionJob): Promise<ReceptionJob> {
+  requireOwner(given.owner);
+  const record = { ...given, updatedAt: now() };
+  const row = {
+    id: record.id,
+    owner_id: record.owner,
+    account_id: record.accountId,
+    conversation_id: record.conversationId,
+    status: record.status,
+    budget_day: record.budgetDay ?? null,
+    updated_at: record.updatedAt,
+    data_json: JSON.stringify(record),
+  };
+  await upsert(handle, 'reception_jobs', row, ['id'], ['status', 'budget_day', 'updated_at', 'data_json']);
+  return record;
+}
+
+/**
+ * Takes a job further, with all its new values, unless somebody else has done so: null then. Two servers on one database
+ * can't both begin with it, and what was called off stays so.
+ */
+function moveJob(
+  database: Database,
+  given: ReceptionJob,
+  from: readonly ReceptionJobState[],
+): Promise<ReceptionJob | null> {
+  return database.transaction(async (transaction) => {
+    const { rows } = await transaction.query<{ status: ReceptionJobState }>(
+      'SELECT status FROM reception_jobs WHERE id = $1 AND owner_id = $2 FOR UPDATE',
+      [given.id, given.owner],
+    );
+    return rows[0] && from.includes(rows[0].status) ? saveJob(transaction, given) : null;
+  });
+}
+
+/** How many replies count against the day's limit. */
+async function reservations(handle: DatabaseTransaction, owner: string, day: string): Promise<number> {
+  const { rows } = await handle.query(
+    `SELECT COUNT(*) AS count FROM reception_jobs
+     WHERE owner_id = $1 AND budget_day = $2 AND status IN (${parameterList(reserved, 3)})`,
+    [owner, day, ...reserved],
+  );
+  return Number(rows[0]?.count);
+}
+
+async function deleteOfAccount(handle: DatabaseTransaction, owner: string, accountId: string): Promise<void> {
+  for (const table of ['reception_jobs', 'reception_conversations']) {
+    await handle.query(`DELETE FROM ${table} WHERE owner_id = $1 AND account_id = $2`, [owner, accountId]);
+  }
+}
+
+function selectJobs(
+  handle: DatabaseTransaction,
+  owner: string,
+  conditionAndOrder: string,
+  params: SqlValue[],
+): Promise<ReceptionJob[]> {
+  requireOwner(owner);
+  return selectJson(handle, `reception_jobs WHERE owner_id = $1 ${conditionAndOrder}`, [owner, ...params]);
+}
+
+async function selectJson<Item>(
+  handle: DatabaseTransaction,
+  from: string,
+  params: SqlValue[],
+): Promise<Item[]> {
+  const { rows } = await handle.query<{ data_json: string }>(`SELECT data_json FROM ${from}`, params);
+  return rows.map(({ data_json }) => JSON.parse(data_json));
+}

@@ -1,0 +1,147 @@
+import type { RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
+import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
+import type { Message } from '../../../../shared/types.ts';
+import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
+import type { Repository } from '../../../db/repository.ts';
+import { receptionSafeText } from '../../ai-models/text-safety.ts';
+import { englishUnit, englishWord, numberValue } from '../../commercial-claims/amounts.ts';
+
+interface LedgerNeeds {
+  store: Pick<ReceptionRepository, 'storedMessageCount' | 'newestSummaries'>;
+  repository: Pick<Repository, 'getContact'>;
+  requirements: {
+    requirementsOf(
+      owner: string,
+      place: { customerId: string; accountId: string; conversationId: string },
+    ): Promise<RequirementRecord | null>;
+  };
+}
+
+interface LedgerPlace {
+  owner: string;
+  accountId: string;
+  conversationId: string;
+  contactId: string;
+  /** The message of the reply itself, which counts for nothing here. */
+  ownClientMessageId: string;
+}
+
+export type ReceptionContextLedger = Awaited<ReturnType<typeof receptionContextLedger>>;
+
+/** Where each quantity and requirement comes from. Summaries are hints: only what a person has confirmed counts. */
+export async function receptionContextLedger(
+  { store, repository, requirements }: LedgerNeeds,
+  { owner, accountId, conversationId, contactId, ownClientMessageId }: LedgerPlace,
+  messages: readonly Message[],
+) {
+  const place = { accountId, conversationId };
+  const contact = await repository.getContact(contactId);
+  const record = contact?.customerId
+    ? await requirements.requirementsOf(owner, { ...place, customerId: contact.customerId })
+    : null;
+  const confirmations = confirmedRevisions(record);
+  const summaries = await store.newestSummaries(owner, conversationId);
+  const storedMessageCount = await store.storedMessageCount(owner, place, ownClientMessageId);
+  return {
+    confirmed: Object.fromEntries(
+      confirmations.map(({ field, value }) => [field, receptionSafeText(value)]),
+    ) as Record<string, string>,
+    confirmations: confirmations.map(({ id, field, value, source, createdAt }) => ({
+      field,
+      value: receptionSafeText(value),
+      sourceId: source.messageId ?? id,
+      at: createdAt,
+      authority: 'human-confirmed-requirement',
+    })),
+    requirementVersion: record?.version ?? 0,
+    summaries: summaries.map((block) => ({
+      id: block.id,
+      text: receptionSafeText(block.summary),
+      through: block.up_to_occurred_at,
+      sourceMessageId: block.up_to_message_id,
+      authority: 'summary-only',
+    })),
+    sources: messages.map((message) => ({
+      id: message.id,
+      at: message.occurredAt,
+      receivedAt: message.createdAt,
+      origin: message.imported ? 'imported' : speakerOf(message),
+      type: message.messageType,
+      text: receptionSafeText(message.body),
+    })),
+    requiredQuantity: confirmedQuantity(confirmations, messages) ?? requiredQuantity(messages),
+    history: {
+      complete: false,
+      storedMessageCount,
+      includedMessageCount: messages.length,
+      truncated: storedMessageCount > messages.length,
+      note: '仅包含本机已保存记录；不能证明平台完整历史。较早摘要不得作为商业授权。',
+    },
+    openQuestions: (record?.candidates ?? [])
+      .filter(({ status }) => status === 'pending')
+      .map(({ field, value, source, id, createdAt, stale }) => ({
+        field,
+        value: receptionSafeText(value),
+        sourceId: source.messageId ?? id,
+        at: createdAt,
+        stale,
+      })),
+  };
+}
+
+export function speakerOf({ direction }: Pick<Message, 'direction'>): 'customer' | 'agent' {
+  return direction === 'inbound' ? 'customer' : 'agent';
+}
+
+/** Without those whose message is gone. */
+function confirmedRevisions(record: RequirementRecord | null) {
+  return (record?.history ?? []).filter(
+    ({ action, source }) =>
+      (action === 'manual' || action === 'confirm') &&
+      !(source.messageId && record?.sourceStatus[source.messageId]),
+  );
+}
+
+interface Quantity {
+  value: number;
+  unit: ReceptionUnit;
+}
+
+const unit = `${englishUnit('pcs?|pieces?|units?|sets?|kg|met(?:er|re)s?|box(?:es)?|cartons?')}|[件个台套米箱]|公斤|千克`;
+const amount = new RegExp(`(\\d[\\d,]*)\\s*(${unit})`, 'giu');
+const corrected = new RegExp(`(?:${englishWord('not|instead\\s+of')}|不是|不要|而非|不再)\\s*$`, 'iu');
+
+/** What the customer said last. Two quantities in one message leave it open. */
+export function requiredQuantity(
+  messages: readonly Pick<Message, 'direction' | 'messageType' | 'body'>[],
+): Quantity | undefined {
+  let required: Quantity | undefined;
+  for (const { direction, messageType, body } of messages) {
+    if (direction !== 'inbound' || messageType !== 'text') continue;
+    const named = [...body.matchAll(amount)].filter(
+      ({ index }) => !corrected.test(body.slice(Math.max(0, index - 14), index)),
+    );
+    if (named.length > 0) required = named.length === 1 ? quantityOf(named[0]) : undefined;
+  }
+  return required;
+}
+
+function quantityOf([, value = '', word = '']: readonly string[] = []): Quantity | undefined {
+  const known = canonicalReceptionUnit(word);
+  return known && { value: numberValue(value), unit: known };
+}
+
+/** What a person has confirmed since the customer's last words. */
+function confirmedQuantity(
+  confirmations: ReturnType<typeof confirmedRevisions>,
+  messages: readonly Message[],
+): Quantity | undefined {
+  const confirmed = confirmations.findLast(({ field }) => field === 'quantity');
+  const lastWords = messages.findLast(
+    ({ direction, messageType }) => direction === 'inbound' && messageType === 'text',
+  );
+  if (!confirmed || (lastWords && Date.parse(confirmed.createdAt) < Date.parse(lastWords.createdAt))) {
+    return undefined;
+  }
+  return quantityOf(/(\d[\d,]*)\s*(\S+)/.exec(confirmed.value ?? '') ?? undefined);
+}

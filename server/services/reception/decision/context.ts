@@ -1,0 +1,285 @@
+import { createHash } from 'node:crypto';
+import { DomainError } from '../../../../shared/domain-error.ts';
+import { knowledgeLabel } from '../../../../shared/knowledge/knowledge.ts';
+import { containsPrivateKnowledge } from '../../../../shared/knowledge/private-content.ts';
+import type { Product } from '../../../../shared/products/product.ts';
+import { productImageId } from '../../../../shared/products/product-media.ts';
+import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
+import type { ReceptionJob } from '../../../../shared/reception/reception-records.ts';
+import type { Message } from '../../../../shared/types.ts';
+import type { KnowledgeRepository } from '../../../db/knowledge/knowledge-repository.ts';
+import type { SentQuotation } from '../../../db/reception/context-rows.ts';
+import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
+import type { Repository } from '../../../db/repository.ts';
+import type { WorkbenchRepository } from '../../../db/settings/workbench-repository.ts';
+import { receptionSafeText as safe } from '../../ai-models/text-safety.ts';
+import type { ProductImageStore } from '../../products/product-image-store.ts';
+import { localDate } from '../../time-zone.ts';
+import { clientMessageIdOf } from '../job-keys.ts';
+import { applicableAuthorizations, publicReceptionFacts } from './authorized-answers.ts';
+import { receptionContextLedger, speakerOf } from './context-ledger.ts';
+import { receptionLanguage, receptionProductOrder, referencedProduct } from './conversation-reading.ts';
+
+const RECENT_MESSAGES = 18;
+const MOST_PRODUCTS = 20;
+const MOST_QUOTES = 2;
+const MOST_QUOTE_LINES = 3;
+const SEARCHED_MESSAGES = 6;
+
+export interface ContextNeeds {
+  repository: Pick<Repository, 'receptionMessages' | 'getConversation' | 'getContact'>;
+  workbench: Pick<WorkbenchRepository, 'getSettings' | 'listProducts'>;
+  knowledge: Pick<KnowledgeRepository, 'search'>;
+  productImages: Pick<ProductImageStore, 'read'>;
+  requirements: Parameters<typeof receptionContextLedger>[0]['requirements'];
+  store: ReceptionRepository;
+  now: () => number;
+}
+
+export type ReceptionContext = Awaited<ReturnType<typeof buildReceptionContext>>;
+export type ReceptionProductView = ReturnType<typeof productView>;
+export type ReceptionQuoteView = ReturnType<typeof quoteView>;
+
+export const receptionDay = (time: number) => localDate('Asia/Shanghai', new Date(time));
+
+/**
+ * All that a reply may rest on, read anew each time. Its digest tells whether a reply that was made earlier still holds:
+ * everything in here counts, except what the job itself has written.
+ */
+export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJob) {
+  const { repository, workbench, store } = needs;
+  const { owner, accountId, conversationId } = job;
+  const day = receptionDay(needs.now());
+  const messages = await repository.receptionMessages(conversationId, owner);
+  const state = await store.state(owner, conversationId);
+  const { identity } = await workbench.getSettings(owner);
+  const settings = await store.settings(owner);
+  const previousSummary = job.baseSummary ?? state?.summary ?? '';
+
+  const publicFacts = publicReceptionFacts(settings.publicFacts, day);
+  const said = messages.slice(-RECENT_MESSAGES).map(({ body }) => body);
+  const kept = relevantProducts(
+    await workbench.listProducts(owner),
+    [...said, previousSummary, settings.companyInfo].join(' '),
+  );
+  const imageAssets = await mainImages(needs.productImages, owner, kept);
+  const products = kept.map((product) => productView(product, publicFacts, imageAssets.has(product.id)));
+
+  const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
+  const referenced = referencedProduct(products, catalogue, messages, state?.selectedProductId);
+  const conversation = await repository.getConversation(conversationId, owner);
+  if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+  const { contactId } = conversation;
+  const sent = settings.allowQuotedPrices
+    ? await store.sentQuotations(owner, { accountId, conversationId, contactId })
+    : [];
+  const quotes = validQuotes(sent, products, day);
+  const knowledge = await searchKnowledge(needs.knowledge, owner, messages);
+  const ownClientMessageId = clientMessageIdOf(job);
+  const ledger = await receptionContextLedger(
+    needs,
+    { owner, accountId, conversationId, contactId, ownClientMessageId },
+    messages,
+  );
+
+  const authorizationContext = {
+    accountId,
+    conversationId,
+    day,
+    products,
+    quotes,
+    selectedProductId: referenced,
+    requiredQuantity: ledger.requiredQuantity,
+  };
+  const businessAuthorizations = applicableAuthorizations(
+    settings.authorizations,
+    authorizationContext,
+  ).filter(({ kind }) => settings.allowQuotedPrices || (kind !== 'price' && kind !== 'discount'));
+  const facts = {
+    companySourceId: 'company-info',
+    company: {
+      company: safe(identity.company),
+      categories: safe(identity.categories),
+      markets: identity.markets.map((market) => safe(market)),
+      role: identity.role,
+      website: safe(identity.website),
+    },
+    companyInfo: safe(settings.companyInfo),
+    instructions: safe(settings.instructions),
+    legacyFactsValidity: '未声明有效期，仅供一般介绍，不能授权商业承诺',
+    products,
+    recentCatalogueProductIds: catalogue,
+    referencedProductId: referenced,
+    selectedProductId: state?.selectedProductId,
+    approvedQuotes: quotes,
+    publicFacts,
+    businessAuthorizations: businessAuthorizations.map(
+      ({ accountId: _, conversationId: _c, approvedBy: _b, approvedAt: _a, ...shown }) => ({
+        ...shown,
+        certification: safe(shown.certification),
+        source: safe(shown.source),
+      }),
+    ),
+    knowledge,
+    allowQuotedPrices: settings.allowQuotedPrices,
+  };
+
+  const lastWords = messages.findLast(
+    ({ direction, messageType, body }) =>
+      direction === 'inbound' && messageType === 'text' && /\p{L}/u.test(body),
+  );
+  const language = receptionLanguage(settings.language, lastWords?.body ?? '');
+  return {
+    contextHash: digestOf([
+      messages.map(({ id, body, direction, messageType }) => [id, body, direction, messageType]),
+      facts,
+      ledger,
+      [...imageAssets].map(([productId, { imageId }]) => [productId, imageId]).sort(),
+      settings.language,
+    ]),
+    previousSummary,
+    messages,
+    facts,
+    products,
+    quotes,
+    imageAssets,
+    authorizationContext,
+    businessAuthorizations,
+    confirmed: ledger.confirmed,
+    language,
+    request: {
+      language,
+      providedFacts: facts,
+      contextLedger: ledger,
+      previousSummary: safe(previousSummary),
+      oldMessages: messages.slice(0, -RECENT_MESSAGES).map(messageView),
+      conversation: messages
+        .slice(-RECENT_MESSAGES)
+        .map((message) => ({ ...messageView(message), type: message.messageType })),
+    },
+  };
+}
+
+/** Sold now; first those that the conversation names. */
+function relevantProducts(products: readonly Product[], text: string): Product[] {
+  const said = text.toLowerCase();
+  const isNamed = ({ model }: Product) => said.includes(model.toLowerCase());
+  return products
+    .filter(({ status, model }) => status === 'active' && safe(model).trim() !== '')
+    .map((product) => ({ product, rank: isNamed(product) ? 0 : 1 }))
+    .sort((a, b) => a.rank - b.rank || byModel.compare(a.product.model, b.product.model))
+    .slice(0, MOST_PRODUCTS)
+    .map(({ product }) => product);
+}
+
+const byModel = new Intl.Collator('en', { numeric: true });
+
+type MainImages = Map<string, { imageId: string; bytes: Buffer }>;
+
+async function mainImages(
+  store: ContextNeeds['productImages'],
+  owner: string,
+  products: readonly Product[],
+): Promise<MainImages> {
+  const found: MainImages = new Map();
+  for (const { id, images } of products) {
+    const imageId = images.map(productImageId).find(Boolean);
+    const bytes = imageId ? await store.read(owner, imageId) : null;
+    if (imageId && bytes) found.set(id, { imageId, bytes });
+  }
+  return found;
+}
+
+/** What customers may know of a product: each field is named, and no price or cost is among them. */
+function productView(product: Product, facts: ReturnType<typeof publicReceptionFacts>, hasImage: boolean) {
+  const told = (kind: string) =>
+    facts
+      .filter((fact) => fact.kind === kind && fact.productId === product.id)
+      .map(({ content }) => content)
+      .join('\n');
+  const specs = Object.entries(product.specs).filter(
+    ([name, value]) =>
+      safe(name) && !containsPrivateKnowledge({ [name]: value }) && safe(`${name}: ${value}`),
+  );
+  return {
+    id: product.id,
+    model: safe(product.model),
+    name: safe(product.name),
+    unit: canonicalReceptionUnit(product.unit),
+    source: `product:${product.id}`,
+    updatedAt: product.updatedAt,
+    specifications: safe(product.specifications),
+    specs: Object.fromEntries(specs.map(([name, value]) => [safe(name), safe(value)])),
+    moq: told('moq'),
+    leadTime: '',
+    certifications: told('certification'),
+    packaging: safe(product.packaging),
+    tierPrices: [],
+    hasImage,
+  };
+}
+
+function quoteView({ number, status, currency, validUntil, lines }: SentQuotation) {
+  return {
+    number: safe(number),
+    status,
+    currency,
+    validUntil,
+    lines: lines.slice(0, MOST_QUOTE_LINES).map((line) => ({
+      model: safe(line.model),
+      incoterm: safe(line.incoterm),
+      unitPrice: line.unitPrice,
+      quantity: line.quantity,
+      unit: canonicalReceptionUnit(line.unit ?? '') as ReceptionUnit | undefined,
+    })),
+  };
+}
+
+/** Those that still hold, and are all about products that the model knows. */
+function validQuotes(
+  sent: readonly SentQuotation[],
+  products: readonly ReceptionProductView[],
+  day: string,
+): ReceptionQuoteView[] {
+  const models = new Set(products.map(({ model }) => model));
+  return sent
+    .filter(({ validUntil, lines }) => validUntil >= day && lines.length > 0)
+    .filter(({ lines }) => lines.every(({ model }) => models.has(safe(model))))
+    .map(quoteView)
+    .slice(0, MOST_QUOTES);
+}
+
+async function searchKnowledge(
+  knowledge: ContextNeeds['knowledge'],
+  owner: string,
+  messages: readonly Message[],
+) {
+  const said = messages.slice(-SEARCHED_MESSAGES).map(({ body }) => body);
+  const entries = await knowledge.search(owner, said.join(' '));
+  return entries.map(({ id, data }) => ({
+    id,
+    label: safe(knowledgeLabel(data)),
+    data: withSafeTexts(data),
+  }));
+}
+
+function withSafeTexts(value: unknown): unknown {
+  if (typeof value === 'string') return safe(value);
+  if (Array.isArray(value)) return value.map(withSafeTexts);
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withSafeTexts(inner)]));
+}
+
+function messageView(message: Message) {
+  return {
+    id: message.id,
+    at: message.occurredAt,
+    speaker: speakerOf(message),
+    text: safe(message.body),
+  };
+}
+
+/** The same records in the same order give the same text: every object here is built by the lines above. */
+function digestOf(parts: unknown[]): string {
+  return createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+}

@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import { DomainError } from '../../../shared/domain-error.ts';
+import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
+import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
+import { cutText } from '../../../shared/text.ts';
+import type { Message } from '../../../shared/types.ts';
+import type { ReceptionCore, Run } from './core.ts';
+import { buildReceptionContext, type ReceptionContext, receptionDay } from './decision/context.ts';
+import type { ReceptionDecision } from './decision/model-decision.ts';
+import { clientMessageIdOf, reviewHash } from './job-keys.ts';
+
+/** Has a person look at the reply, or sends it: in the demo if the owner wants so, elsewhere once it was confirmed. */
+export async function dispatchDecision(
+  core: ReceptionCore,
+  run: Run,
+  context: ReceptionContext,
+  settings: ReceptionSettings,
+  decision: ReceptionDecision,
+): Promise<void> {
+  const { repository } = core.needs;
+  const { signal } = run.fence;
+  if (signal.aborted || !(await core.isValid(run.job)) || !(await isUnchanged(core, run.job))) {
+    return core.cancel(run.job, '对话、资料或接管状态已变化，取消旧回复');
+  }
+  run.job = await withDecision(core, run.job, context, settings, decision);
+  if (!run.job.reviewed) {
+    const account = await repository.getAccount(run.job.accountId, run.job.owner);
+    if (settings.deliveryMode === 'review' || account?.provider !== 'demo') return putUpForReview(core, run);
+  } else if (run.job.reviewedReplyHash !== reviewHash(run.job)) {
+    throw new DomainError('RECEPTION_CANCELLED', 409, '回复内容或依据已变化，原确认不能复用');
+  }
+
+  const isReserved = await core.chains.run(`owner:${run.job.owner}`, () => reserve(core, run, settings));
+  if (!isReserved) {
+    return signal.aborted
+      ? core.cancel(run.job, '任务已取消')
+      : core.handOff(run.job, '已达今日自动回复上限');
+  }
+  const message = await send(core, run.job, context);
+  await noteSent(core, run, message);
+  await updateConversation(core, run.job, context, decision);
+}
+
+async function isUnchanged(core: ReceptionCore, job: ReceptionJob): Promise<boolean> {
+  return (await buildReceptionContext(core.needs, job)).contextHash === job.contextHash;
+}
+
+async function withDecision(
+  core: ReceptionCore,
+  job: ReceptionJob,
+  { imageAssets }: ReceptionContext,
+  { providerId }: ReceptionSettings,
+  decision: ReceptionDecision,
+): Promise<ReceptionJob> {
+  const profile = providerId ? await core.needs.repository.getAiProfile(providerId, job.owner) : null;
+  const isHandoff = decision.action === 'handoff';
+  const reason = cutText(decision.reason, 300);
+  return {
+    ...job,
+    reply: decision.reply,
+    summary: cutText(decision.summary, 1000),
+    reason,
+    sources: decision.sources,
+    commercial: decision.commercial ?? [],
+    handoffAfterSend: isHandoff,
+    needsHuman: decision.needsHuman || isHandoff,
+    handoffReason: reason,
+    selectedProductId: decision.selectedProductId,
+    providerId,
+    model: profile?.model,
+    media: decision.imageProductId ? mediaOf(decision.imageProductId, imageAssets) : undefined,
+  };
+}
+
+function mediaOf(productId: string, images: ReceptionContext['imageAssets']): ReceptionJob['media'] {
+  const image = images.get(productId);
+  if (!image) throw new DomainError('RECEPTION_IMAGE_MISSING', 409, '所选产品图片已不可用');
+  return { productId, imageId: image.imageId, fileName: `product-${image.imageId.slice(0, 12)}.jpg` };
+}
+
+async function putUpForReview(core: ReceptionCore, run: Run): Promise<void> {
+  await core.advance(run, { status: 'review', reason: '待人工确认发送；手机接管尚未通过真实渠道验证' });
+  const { owner, conversationId, conversationRevision, reason, summary = '' } = run.job;
+  await core.chains.run(`conversation:${conversationId}`, async () => {
+    const state = await core.stateOf(owner, conversationId);
+    if (state.revision !== conversationRevision) return;
+    await core.saveState(owner, { ...state, needsHuman: true, reason, summary });
+  });
+}
+
+/** Takes one of the day's places. On the chain of the owner, so that two replies never share the last one. */
+async function reserve(core: ReceptionCore, run: Run, settings: ReceptionSettings): Promise<boolean> {
+  const { owner } = run.job;
+  const budgetDay = receptionDay(core.needs.clock.now());
+  if (run.fence.signal.aborted || !(await core.isValid(run.job))) return false;
+  if ((await core.store.reservations(owner, budgetDay)) >= settings.dailyLimit) return false;
+  await core.advance(run, { status: 'queued', budgetDay });
+  return true;
+}
+
+function send(core: ReceptionCore, job: ReceptionJob, { imageAssets }: ReceptionContext): Promise<Message> {
+  const { accountId, conversationId, reply = '', media } = job;
+  const target = {
+    accountId,
+    conversationId,
+    clientMessageId: clientMessageIdOf(job),
+    receptionJobId: job.id,
+  };
+  const image = media && imageAssets.get(media.productId);
+  if (!media || !image) return core.needs.channels.sendMessage({ ...target, body: reply });
+  return core.needs.channels.sendMedia({
+    ...target,
+    kind: 'image',
+    fileName: media.fileName,
+    mimeType: 'image/jpeg',
+    buffer: image.bytes,
+    caption: reply,
+  });
+}
+
+/** Whatever has been written about the job meanwhile: its message has left. */
+async function noteSent(core: ReceptionCore, run: Run, { id: messageId }: Message): Promise<void> {
+  const { handoffAfterSend, needsHuman, handoffReason, media } = run.job;
+  let reason = media ? 'AI 已发送产品图片' : 'AI 已回复';
+  if (needsHuman) reason = `已回复，部分需求待人工：${handoffReason}`;
+  if (handoffAfterSend) reason = `已告知客户，等待人工：${handoffReason}`;
+  const status = handoffAfterSend ? 'handoff' : 'sent';
+  run.job = await core.saveJob({ ...run.job, status, reason, messageId });
+}
+
+/** Unless a person has taken over while the reply was leaving. */
+async function updateConversation(
+  core: ReceptionCore,
+  job: ReceptionJob,
+  { facts }: ReceptionContext,
+  decision: ReceptionDecision,
+): Promise<void> {
+  const { owner, conversationId, messageIds, needsHuman, handoffAfterSend, handoffReason = '' } = job;
+  await core.chains.run(`conversation:${conversationId}`, async () => {
+    const state = await core.stateOf(owner, conversationId);
+    if (state.revision !== job.conversationRevision) return;
+    const selectedProductId =
+      decision.selectedProductId ??
+      decision.imageProductId ??
+      facts.referencedProductId ??
+      state.selectedProductId;
+    if (handoffAfterSend) core.fences.fence(conversationId);
+    await core.saveState(owner, {
+      ...state,
+      summary: cutText(decision.summary, 1000),
+      needsHuman: state.needsHuman || needsHuman === true,
+      reason: needsHuman ? handoffReason : state.reason,
+      pendingIds: (state.pendingIds ?? []).filter((id) => !messageIds.includes(id)),
+      ...(selectedProductId && { selectedProductId }),
+      catalogueProductIds: facts.recentCatalogueProductIds,
+      ...(handoffAfterSend && { paused: true, revision: randomUUID() }),
+    });
+    if (handoffAfterSend) await core.cancelJobs(owner, '需要业务员接手', conversationId);
+  });
+}

@@ -1,0 +1,20 @@
+import { createHash } from 'node:crypto';
+import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
+
+/** The message that brought a job about names it, so that no event makes two. */
+export const jobIdOf = ({ id }: { id: string }) => `live-${id}`;
+
+/** Names the one message that a job may send. */
+export const clientMessageIdOf = ({ id }: Pick<ReceptionJob, 'id'>) => `reception-${id}`;
+
+/** What a person confirms: these words and this picture, on these grounds. */
+export function reviewHash({ reply, contextHash, commercial, media, sources }: ReceptionJob): string {
+  const confirmed = {
+    reply,
+    contextHash,
+    commercial: commercial ?? [],
+    media: media ?? null,
+    sources: sources ?? [],
+  };
+  return createHash('sha256').update(JSON.stringify(confirmed)).digest('hex');
+}

@@ -1,0 +1,127 @@
+import type {
+  ReceptionConversationState,
+  ReceptionJob,
+  ReceptionOverview,
+} from '../../../shared/reception/reception-records.ts';
+import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
+import type { Message } from '../../../shared/types.ts';
+import type { SendCommand } from '../../providers/channel-provider.ts';
+import type { ReceptionHooks } from '../../providers/send-intent.ts';
+import { approveReview } from './approval.ts';
+import { ReceptionCore, type ReceptionNeeds } from './core.ts';
+import { ReceptionInbox } from './inbox.ts';
+import { settleAfterRestart } from './restart.ts';
+import { beforeDispatch } from './send-guard.ts';
+import { saveReceptionSettings } from './settings.ts';
+import { accountDisconnected, forgetAccount, humanIntent } from './takeover.ts';
+import { ReceptionTick } from './tick.ts';
+
+/**
+ * Answers customers while nobody is at the desk. What they write becomes jobs in the database; each ends in one reply, of
+ * which a real channel sends only what a person has confirmed.
+ */
+export class ReceptionService implements ReceptionHooks {
+  readonly #core: ReceptionCore;
+  readonly #inbox: ReceptionInbox;
+  readonly #tick: ReceptionTick;
+
+  constructor(needs: ReceptionNeeds) {
+    this.#core = new ReceptionCore(needs);
+    this.#inbox = new ReceptionInbox(this.#core);
+    this.#tick = new ReceptionTick(this.#core);
+  }
+
+  async initialize(): Promise<void> {
+    await settleAfterRestart(this.#core);
+    this.#tick.start();
+  }
+
+  settings(owner: string): Promise<ReceptionSettings> {
+    return this.#core.store.settings(owner);
+  }
+
+  saveSettings(owner: string, input: unknown): Promise<ReceptionSettings> {
+    return saveReceptionSettings(this.#core, owner, input);
+  }
+
+  async overview(owner: string): Promise<ReceptionOverview> {
+    const { store, needs, lastError } = this.#core;
+    const jobs = await store.jobs(owner);
+    const conversations = jobs.map((job) => job.conversationId);
+    const names =
+      jobs.length > 0 ? await needs.repository.listCustomerNames(owner, conversations) : new Map();
+    return {
+      settings: await store.settings(owner),
+      states: await store.states(owner),
+      jobs: jobs.map((job) => ({ ...job, contactName: names.get(job.conversationId) })),
+      error: lastError,
+    };
+  }
+
+  state(owner: string, conversationId: string): Promise<ReceptionConversationState> {
+    return this.#core.stateOf(owner, conversationId);
+  }
+
+  setPaused(
+    owner: string,
+    conversationId: string,
+    paused: boolean,
+    reason = '业务员已接管',
+  ): Promise<ReceptionConversationState> {
+    return this.#core.setPaused(owner, conversationId, paused, reason);
+  }
+
+  approveReview(owner: string, jobId: string): Promise<ReceptionJob> {
+    return approveReview(this.#core, owner, jobId);
+  }
+
+  /** Never fails: when a message may have been missed, reception stands still instead. */
+  async handleLive(message: Message): Promise<void> {
+    await this.#inbox.handleLive(message).catch((error) => {
+      this.#halt(error, '未能处理实时消息，请检查本地服务');
+    });
+  }
+
+  async accountDisconnected(accountId: string): Promise<void> {
+    await accountDisconnected(this.#core, accountId).catch((error) => {
+      this.#halt(error, '连接已断开，接待状态更新失败，请关闭 AI 接待并检查本地服务');
+    });
+  }
+
+  forgetAccount(owner: string, accountId: string): Promise<void> {
+    return forgetAccount(this.#core, owner, accountId);
+  }
+
+  receptionGuard(command: SendCommand, preflight: boolean): Promise<() => void> {
+    return beforeDispatch(this.#core, command, preflight);
+  }
+
+  manualIntent(accountId: string, conversationId: string): Promise<void> {
+    return humanIntent(this.#core, accountId, conversationId);
+  }
+
+  /** Only in the demo, and only where reception has nothing to do with the account. */
+  async legacyAllowed(accountId: string): Promise<boolean> {
+    const account = await this.#core.needs.repository.getAccount(accountId);
+    if (!account?.ownerUserId || account.provider !== 'demo') return false;
+    const { enabled, accountIds } = await this.settings(account.ownerUserId);
+    return !enabled && !accountIds.includes(accountId);
+  }
+
+  /** Takes in nothing more. What is being written is given up, what is leaving is not. */
+  stop(): void {
+    this.#core.isStopped = true;
+    this.#tick.stop();
+    this.#core.fences.abortAll();
+  }
+
+  async close(): Promise<void> {
+    await Promise.all(this.#core.running.values());
+    await this.#core.chains.idle();
+  }
+
+  #halt(error: unknown, words: string): void {
+    this.#core.lastError = words;
+    this.#core.needs.logger.warn({ event: 'reception_inbox_failed', err: error }, 'AI 接待任务处理失败');
+  }
+}

@@ -1,0 +1,100 @@
+import type { CommercialSelection } from './business-records.ts';
+import type { ReceptionSettings } from './settings-schema.ts';
+
+/** Those of a reply that may still go out, and those in which nothing more happens. */
+export const activeJobStates = [
+  'waiting',
+  'retrying',
+  'generating',
+  'review',
+  'queued',
+  'dispatching',
+] as const;
+export type ActiveJobState = (typeof activeJobStates)[number];
+/** `uncertain` may have reached the customer, and is never sent again. */
+export type ReceptionJobState = ActiveJobState | 'sent' | 'handoff' | 'cancelled' | 'uncertain' | 'failed';
+
+/** One answer to what a customer has written in one go. */
+export interface ReceptionJob extends Found<JobFindings> {
+  /** "live-" and the id of the message that it began with. */
+  id: string;
+  owner: string;
+  accountId: string;
+  conversationId: string;
+  /** The messages that it answers. */
+  messageIds: string[];
+  status: ReceptionJobState;
+  createdAt: string;
+  updatedAt: string;
+  /** When it may begin, in ms. */
+  dueAt: number;
+  settingsRevision: string;
+  conversationRevision: string;
+  /** Why it stands where it stands, for the user. */
+  reason: string;
+}
+
+type Found<Findings> = { [Name in keyof Findings]?: Findings[Name] | undefined };
+
+/** What comes to be known of a job on its way. */
+interface JobFindings {
+  /** How many runs it has had. */
+  attempt: number;
+  /** All that the reply rests on, as one digest. */
+  contextHash: string;
+  /** What was known of the conversation before this job wrote anything about it. */
+  baseSummary: string;
+  reply: string;
+  summary: string;
+  sources: string[];
+  commercial: CommercialSelection[];
+  authorizationIds: string[];
+  handoffAfterSend: boolean;
+  needsHuman: boolean;
+  handoffReason: string;
+  selectedProductId: string | null;
+  providerId: string | null;
+  model: string;
+  /** The picture that goes with the reply. */
+  media: { productId: string; imageId: string; fileName: string };
+  /** A person has confirmed just what the digest covers. */
+  reviewed: boolean;
+  reviewedAt: string;
+  reviewedReplyHash: string;
+  /** The day whose limit it counts against. */
+  budgetDay: string;
+  /** The message that went out. */
+  messageId: string;
+  errorCode: string;
+  lastError: string;
+}
+
+/** What reception knows of one conversation. */
+export interface ReceptionConversationState {
+  conversationId: string;
+  accountId: string;
+  /** Until a person resumes it. */
+  paused: boolean;
+  reason: string;
+  revision: string;
+  /** Nothing that came before is ever answered. */
+  resumeAt: string;
+  /** What the customer wants, and what comes next. */
+  summary: string;
+  needsHuman: boolean;
+  /** Messages that still wait for an answer, and the settings under which they were collected. */
+  pendingIds?: string[];
+  pendingRevision?: string;
+  selectedProductId?: string;
+  /** Products in the order in which the customer last saw them. */
+  catalogueProductIds?: string[];
+}
+
+export interface ReceptionOverview {
+  settings: ReceptionSettings;
+  states: ReceptionConversationState[];
+  /** The last changed first. */
+  jobs: (ReceptionJob & { contactName?: string | undefined })[];
+  /** Why reception stands still until the next start; else empty. */
+  error: string;
+}
