@@ -8,12 +8,15 @@ const { resolve: locate } = createRequire(import.meta.url);
 const notoSans = '@expo-google-fonts/noto-sans';
 // Its outlines are TrueType; whoever reads a font looks at the content, not at the name.
 const notoSansSC = '@expo-google-fonts/noto-sans-sc';
+const notoSansKR = '@expo-google-fonts/noto-sans-kr';
 
 for (const [name, file, target] of [
   [notoSans, '400Regular/NotoSans_400Regular.ttf', 'fonts/NotoSans-Regular.ttf'],
   [notoSans, 'LICENSE_FONT', 'fonts/NotoSans-LICENSE.txt'],
   [notoSansSC, '400Regular/NotoSansSC_400Regular.ttf', 'fonts/NotoSansSC-Regular.otf'],
   [notoSansSC, 'LICENSE_FONT', 'fonts/NotoSansSC-LICENSE.txt'],
+  [notoSansKR, '400Regular/NotoSansKR_400Regular.ttf', 'fonts/NotoSansKR-Regular.ttf'],
+  [notoSansKR, 'LICENSE_FONT', 'fonts/NotoSansKR-LICENSE.txt'],
   ['@tesseract.js-data/eng', '4.0.0_best_int/eng.traineddata.gz', 'ocr/eng.traineddata.gz'],
   ['@tesseract.js-data/chi_sim', '4.0.0_best_int/chi_sim.traineddata.gz', 'ocr/chi_sim.traineddata.gz'],
 ]) {

@@ -36,7 +36,11 @@ const pagesIn = (text: string) => text.split(/Page \d+ of \d+/).slice(0, -1);
 
 test('lines break between words, but never inside a code or a number', () => {
   const font = (file: string) => readFileSync(join(resources, 'fonts', file));
-  const fonts = { latin: font('NotoSans-Regular.ttf'), chinese: font('NotoSansSC-Regular.otf') };
+  const fonts = {
+    latin: font('NotoSans-Regular.ttf'),
+    chinese: font('NotoSansSC-Regular.otf'),
+    korean: font('NotoSansKR-Regular.ttf'),
+  };
   const setter = new TextSetter(new PDFDocument(), fonts, 'zh');
   const linesOf = (text: string, width: number) =>
     setter.lines(text, width).map((line) =>
@@ -49,14 +53,10 @@ test('lines break between words, but never inside a code or a number', () => {
   expect(linesOf('two\n\ntwo ', setter.width('two'))).toEqual(['two', '', 'two']);
   expect(linesOf('incomprehensibilities', 40).length).toBeGreaterThan(1);
   expect(linesOf('保温杯保温杯', setter.width('保温杯保'))).toEqual(['保温杯', '保温杯']);
-  expect([...'A杯，！≤₽'].map((grapheme) => setter.font(grapheme))).toEqual([
-    'latin',
-    'chinese',
-    'chinese',
-    'chinese',
-    'chinese',
-    'latin',
-  ]);
+  expect(linesOf('✅ 304\tsteel', 60)).toEqual(['304 steel']);
+  expect(Array.from('A杯，！≤₽가', (grapheme) => setter.font(grapheme)).join(' ')).toBe(
+    'latin chinese chinese chinese chinese latin korean',
+  );
 });
 
 test('twelve lines stand on a page, the next under a header of its own with tiers and chop kept whole', async () => {

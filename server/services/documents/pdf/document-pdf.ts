@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { type DocumentPayload, safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
 import { documentMissingText } from '../../../../shared/documents/missing-information.ts';
 import { formatAmount } from '../../../../shared/documents/price-format.ts';
@@ -22,7 +22,7 @@ import {
   filledFields,
 } from './sections.ts';
 import { drawContractSignatures, drawQuotationDeclaration } from './signature-blocks.ts';
-import { TextSetter } from './text-setter.ts';
+import { type Fonts, TextSetter } from './text-setter.ts';
 
 const MOST_BYTES = 3 * 1024 * 1024;
 
@@ -37,8 +37,7 @@ export async function renderDocumentPdf(
 ): Promise<Buffer> {
   const payload = safeDocumentPayload(record.payload);
   const document = { ...record, payload };
-  const font = (file: string) => readFile(join(resourcesRoot, 'fonts', file));
-  const [latin, chinese] = await Promise.all([font('NotoSans-Regular.ttf'), font('NotoSansSC-Regular.otf')]);
+  const fonts = await fontsFor(payload, join(resourcesRoot, 'fonts'));
 
   const { default: PDFDocument } = await import('pdfkit');
   const createdAt = new Date(record.createdAt);
@@ -57,7 +56,7 @@ export async function renderDocumentPdf(
   printAtFullSize(writer);
   const pictures = record.type === 'QUOTATION' ? await linePictures(payload, assets, writer) : new Map();
   const file = buffer(writer);
-  const frame = new PageFrame(writer, new TextSetter(writer, { latin, chinese }, payload.language), document);
+  const frame = new PageFrame(writer, new TextSetter(writer, fonts, payload.language), document);
   drawParties(frame);
   drawLineTable(frame, pictures);
   drawTotals(frame);
@@ -68,6 +67,13 @@ export async function renderDocumentPdf(
   const bytes = await file;
   if (bytes.length > MOST_BYTES) throw new Error('PDF exceeds 3MB; split this document');
   return bytes;
+}
+
+async function fontsFor(payload: DocumentPayload, folder: string): Promise<Fonts> {
+  const latin = await readFile(join(folder, 'NotoSans-Regular.ttf'));
+  const chinese = await readFile(join(folder, 'NotoSansSC-Regular.otf'));
+  if (!/\p{Script=Hangul}/u.test(JSON.stringify(payload))) return { latin, chinese };
+  return { latin, chinese, korean: await readFile(join(folder, 'NotoSansKR-Regular.ttf')) };
 }
 
 /** Stamps and their frames have real sizes, so no printer may shrink the page. The writer has no option for it. */

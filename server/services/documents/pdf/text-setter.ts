@@ -8,7 +8,13 @@ export const bodySize = 8.5;
 /** From one line to the next, for every size. */
 export const lineStep = (size: number) => size * 1.5;
 
-type Face = 'latin' | 'chinese';
+/** The Chinese face lacks Korean: a document that holds any brings a face for it. */
+export interface Fonts {
+  latin: Buffer;
+  chinese: Buffer;
+  korean?: Buffer;
+}
+type Face = keyof Fonts;
 
 interface Run {
   value: string;
@@ -30,8 +36,10 @@ const chineseGrapheme =
 const codeOrNumber =
   /\p{Script=Latin}[\p{Script=Latin}\d]*(?:[-/][\p{Script=Latin}\d]+)+|[+-]?\d[\d,]*(?:\.\d+)?[%+]?/gu;
 const lineBreak = /[\n\r\u2028\u2029]/;
-/** No face draws them, so each would be an empty box. */
-const unprintable = /(?![\n\r])\p{Cc}/gu;
+/** No face draws these, so each would be an empty box. A letter stays one: it shows that something is missing. */
+const control = /(?![\n\r])\p{Cc}/gu;
+const variationSelector = /[\uFE00-\uFE0F]/g;
+const pictograph = /\p{Extended_Pictographic}|\p{Regional_Indicator}/u;
 
 /** Without these the width of a word is not the sum of its letters. The writer's types know features as a list only. */
 const features = {
@@ -48,23 +56,22 @@ export class TextSetter {
   readonly #document: PDFKit.PDFDocument;
   readonly #graphemes: Intl.Segmenter;
   readonly #words: Intl.Segmenter;
-  /** Face and width at size 1. Measuring takes hundreds of times as long as looking up. */
-  readonly #known = new Map<string, { font: Face; width: number }>();
+  readonly #faces: Face[];
+  /** At size 1. Measuring takes hundreds of times as long as looking up. */
+  readonly #known = new Map<string, Run>();
 
-  constructor(document: PDFKit.PDFDocument, fonts: Record<Face, Buffer>, language: string) {
+  constructor(document: PDFKit.PDFDocument, fonts: Fonts, language: string) {
     this.#document = document;
-    document.registerFont('latin', fonts.latin);
-    document.registerFont('chinese', fonts.chinese);
+    this.#faces = Object.keys(fonts) as Face[];
+    for (const face of this.#faces) document.registerFont(face, fonts[face]);
     this.#graphemes = new Intl.Segmenter(language, { granularity: 'grapheme' });
     this.#words = new Intl.Segmenter(language, { granularity: 'word' });
   }
 
-  /** The face that the writing asks for, unless only the other one can draw it. */
+  /** The face that the writing asks for, unless only another one can draw it. */
   font(grapheme: string): Face {
-    const [usual, other] = chineseGrapheme.test(grapheme)
-      ? (['chinese', 'latin'] as const)
-      : (['latin', 'chinese'] as const);
-    return !this.#draws(usual, grapheme) && this.#draws(other, grapheme) ? other : usual;
+    const usual: Face = chineseGrapheme.test(grapheme) ? 'chinese' : 'latin';
+    return [usual, ...this.#faces].find((face) => this.#draws(face, grapheme)) ?? usual;
   }
 
   lines(value: string, width: number, size = bodySize): TextLine[] {
@@ -167,18 +174,19 @@ export class TextSetter {
   }
 
   #set(text: string, size: number): Run[] {
-    return Array.from(this.#graphemes.segment(text), ({ segment: value }) => {
-      const { font, width } = this.#measure(value);
-      return { value, font, width: width * size };
+    return Array.from(this.#graphemes.segment(text), ({ segment }) => {
+      const known = this.#measure(segment);
+      return { ...known, width: known.width * size };
     });
   }
 
-  #measure(grapheme: string): { font: Face; width: number } {
+  #measure(grapheme: string): Run {
     let known = this.#known.get(grapheme);
     if (!known) {
       const font = this.font(grapheme);
+      const value = pictograph.test(grapheme) && !this.#draws(font, grapheme) ? '' : grapheme;
       const document = this.#document.font(font).fontSize(MEASURED_SIZE);
-      known = { font, width: document.widthOfString(grapheme, { features }) / MEASURED_SIZE };
+      known = { value, font, width: document.widthOfString(value, { features }) / MEASURED_SIZE };
       this.#known.set(grapheme, known);
     }
     return known;
@@ -193,6 +201,7 @@ export class TextSetter {
   }
 }
 
-const displayed = (text: string) => documentDisplayText(text).replace(unprintable, ' ');
+const displayed = (text: string) =>
+  documentDisplayText(text).replace(control, ' ').replace(variationSelector, '');
 
 const lineWidth = (line: TextLine) => line.reduce((sum, run) => sum + run.width, 0);
