@@ -28,6 +28,7 @@ export async function rows({ database, conversation, documentToday }: AccessWorl
     ['GET', `${one}/versions`, undefined, 200, 404],
     ['GET', `${one}/quotation-input`, undefined, 200, 404],
     ['GET', `${one}/pdf`, undefined, 200, 404],
+    ['GET', `${one}/xlsx`, undefined, 200, 404],
     ['POST', `${one}/convert-preview`, { type: 'PI' }, 200, 404],
     ['POST', `${one}/convert`, { type: 'PI' }, 201, 404],
     ['POST', `${one}/revise`, { payload }, 201, 404],

@@ -10,6 +10,7 @@ import {
   sendDocument,
   verifyDocumentNotSent,
 } from '../../services/documents/document-sending.ts';
+import { documentWorkbook } from '../../services/documents/document-workbook.ts';
 
 const confirmed = z.literal(true);
 const sendSchema = z.strictObject({ confirmed });
@@ -30,6 +31,19 @@ export function documentSendingRoutes(needs: DocumentSendingNeeds): Router {
         'content-disposition': `inline; filename="${document.number}.pdf"`,
       });
       response.send(pdf);
+    }),
+  );
+  router.get(
+    '/:id/xlsx',
+    asyncRoute(async (request, response) => {
+      const document = await needs.documents.get(ownerOf(request), idSchema.parse(request.params.id));
+      const workbook = await documentWorkbook(document);
+      response.set({
+        'content-type': 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+        'cache-control': 'private, no-store',
+        'content-disposition': `attachment; filename="${document.number}.xlsx"`,
+      });
+      response.send(workbook);
     }),
   );
   router.post(
