@@ -1,4 +1,5 @@
-import { type RequirementAction, type RequirementField, requirementFields } from './customer-requirements.ts';
+import type { RequirementAction } from './customer-requirements.ts';
+import { type RequirementField, requirementFields } from './requirement-fields.ts';
 
 /** Where a value comes from: typed, or read out of a message that the user picked. */
 export interface RequirementSource {

@@ -1,4 +1,4 @@
-import { requirementLabels } from '../../../../shared/crm/customer-requirements.ts';
+import { requirementLabels } from '../../../../shared/crm/requirement-fields.ts';
 import type { RequirementCandidate, RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Check } from '../../../ui/check.tsx';

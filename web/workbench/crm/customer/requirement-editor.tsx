@@ -3,7 +3,7 @@ import {
   type RequirementField,
   requirementFields,
   requirementLabels,
-} from '../../../../shared/crm/customer-requirements.ts';
+} from '../../../../shared/crm/requirement-fields.ts';
 import type { RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
 import type { CustomerScope } from '../../../api/query-table.ts';
 import { Button } from '../../../ui/button.tsx';

@@ -1,4 +1,4 @@
-import { requirementLabels } from '../../../../shared/crm/customer-requirements.ts';
+import { requirementLabels } from '../../../../shared/crm/requirement-fields.ts';
 import type { RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
 import { formatLocalDateTime } from '../../../format/dates.ts';
 import { Fold } from '../../../ui/fold.tsx';
