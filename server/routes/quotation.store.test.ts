@@ -7,7 +7,7 @@ import { testDatabase } from '../../test/engines/test-database.ts';
 
 const database = await testDatabase();
 
-test('a draft is saved with products that exist, and counts among what goes with its account', async () => {
+test('a draft is saved with products that exist, and goes with its account', async () => {
   const { ask, workbench, owner, conversation, account } = await buildAccessWorld(database);
 
   const newProduct = () => workbench.createProduct(owner, { ...emptyProduct, model: 'A-1', name: '水泵' });
@@ -32,5 +32,14 @@ test('a draft is saved with products that exist, and counts among what goes with
     (await ask('GET', `${drafts}?owner=1`)).status,
     (await ask('POST', drafts, draftInput({ conversationId: randomUUID() }))).status,
   ]).toEqual([400, 400, 404]);
-  expect((await ask('GET', `/accounts/${account.id}/removal-impact`)).body).toMatchObject({ drafts: 1 });
+
+  const kept = (await ask('POST', drafts, draftInput())).body;
+  const { body: impact } = await ask('GET', `/accounts/${account.id}/removal-impact`);
+  expect(impact).toMatchObject({ drafts: 1 });
+  const { impactToken } = impact;
+  const removal = { requestId: randomUUID(), acknowledged: true, impactToken };
+  const confirmation = account.phone || account.name;
+  const removed = await ask('POST', `/accounts/${account.id}/delete-local`, { ...removal, confirmation });
+  expect(removed.body).toMatchObject({ deleted: true, cleanupPending: false });
+  expect((await ask('GET', drafts)).body).toEqual([kept]);
 });

@@ -16,26 +16,20 @@ export async function quotationWithoutLines(
   { identity }: Pick<WorkbenchSettings, 'identity'>,
   { contactName, contactPhone }: Conversation,
 ): Promise<DocumentPayload> {
-  const { incoterm: ___, validityDays, ...defaults } = await documents.settings(owner);
-  const {
-    buyer,
-    buyerSourceConversationId: _,
-    buyerMode: __,
-    rebateSourceDocumentId,
-    ...terms
-  } = input.documentTerms ?? {};
+  const defaults = await documents.settings(owner);
+  const { documentTerms: terms = {} } = input;
   checkBuyer(input);
 
   const { language = defaults.language, currency = defaults.currency } = input;
   const issueDate = documentToday();
+  // What defaults and terms hold beyond a payload is dropped before it is stored.
   const payload: DocumentPayload = {
     ...defaults,
     language,
     currency,
     issueDate,
-    validUntil: dateAfter(issueDate, validityDays),
+    validUntil: dateAfter(issueDate, defaults.validityDays),
     seller: { ...defaults.seller, name: defaults.seller.name || identity.company },
-    buyer: buyer ?? { name: contactName, address: '', contact: contactPhone },
     lines: [],
     total: 0,
     totalCartons: 0,
@@ -46,9 +40,10 @@ export async function quotationWithoutLines(
     countryOfOrigin: defaults.countryOfOrigin || 'China',
     payment: paymentForLanguage(defaults.payment, language),
     ...terms,
+    buyer: terms.buyer ?? { name: contactName, address: '', contact: contactPhone },
   };
-  if (rebateSourceDocumentId) {
-    const { document, details } = await documents.raw(owner, rebateSourceDocumentId);
+  if (terms.rebateSourceDocumentId) {
+    const { document, details } = await documents.raw(owner, terms.rebateSourceDocumentId);
     const rebates = generatedRebates(document, details);
     payload.shippingTerms = removeGeneratedRebates(payload.shippingTerms, rebates);
   }
