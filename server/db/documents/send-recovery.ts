@@ -9,7 +9,8 @@ import { isLive } from './live-sends.ts';
 
 export const documentRecovery = { recoverSending, ownersWithOpenSends };
 
-const openStates = `d.status IN ('sending', 'uncertain', 'failed')`;
+const openStates = ['sending', 'uncertain', 'failed'];
+const isOpen = `d.status IN ('${openStates.join("', '")}')`;
 
 /** The message that carries a document has its id. */
 const messageOfDocument = `messages m ON m.account_id = d.account_id AND m.conversation_id = d.conversation_id
@@ -20,7 +21,7 @@ export async function recoverSending(database: Database, owner: string, id?: str
   requireOwner(owner);
   const { rows } = await database.query<{ id: string }>(
     `SELECT d.id FROM workbench_documents d LEFT JOIN ${messageOfDocument}
-     WHERE d.owner_user_id = $1 AND ${openStates} ${id ? 'AND d.id = $2' : ''}
+     WHERE d.owner_user_id = $1 AND ${isOpen} ${id ? 'AND d.id = $2' : ''}
        AND (d.status = 'sending' OR ${confirmedSendCondition('m')} OR m.id <> COALESCE(d.message_id, ''))`,
     id ? [owner, id] : [owner],
   );
@@ -30,7 +31,7 @@ export async function recoverSending(database: Database, owner: string, id?: str
       await retryTransaction(database, (transaction) => settle(database, transaction, owner, document.id));
     } catch (error) {
       // The next reader tries again. Until then the documents can be read.
-      console.warn(`The send of document ${document.id} could not be settled: ${(error as Error).message}`);
+      console.warn(`The send of document ${document.id} could not be settled: ${(error as Error).name}`);
     }
   }
 }
@@ -42,7 +43,7 @@ async function settle(
   id: string,
 ): Promise<void> {
   const stored = await lockDocument(transaction, owner, id);
-  if (!stored || !/^(sending|uncertain|failed)$/.test(stored.document.status) || isLive(database, id)) return;
+  if (!stored || !openStates.includes(stored.document.status) || isLive(database, id)) return;
   const { status, createdAt, messageId } = stored.document;
   const { rows } = await transaction.query<{ id: string; confirmed: unknown }>(
     `SELECT m.id, CASE WHEN ${confirmedSendCondition('m')} THEN 1 ELSE 0 END AS confirmed
@@ -72,7 +73,7 @@ async function settle(
 /** For the start, when no send of an earlier process goes on. */
 async function ownersWithOpenSends(database: Database): Promise<string[]> {
   const { rows } = await database.query<{ owner: string }>(
-    `SELECT DISTINCT d.owner_user_id AS owner FROM workbench_documents d WHERE ${openStates}`,
+    `SELECT DISTINCT d.owner_user_id AS owner FROM workbench_documents d WHERE ${isOpen}`,
   );
   return rows.map(({ owner }) => owner);
 }

@@ -40,10 +40,16 @@ export async function render(
     return await renderDocumentPdf(document, join(applicationRoot, 'resources'), new Map(found));
   } catch (error) {
     if (error instanceof DomainError) throw error;
-    logger.warn({ event: 'document_pdf_failed', err: error }, 'a document could not be drawn');
+    logger.warn({ event: 'document_pdf_failed', ...kindOf(error) }, 'a document could not be drawn');
     const message = 'PDF 生成失败，请确认随软件安装的 Noto 字体完整，或拆分较长单据后重试';
     throw new DomainError('DOCUMENT_PDF_FAILED', 503, message);
   }
+}
+
+/** For the log: the text of an error may hold what nobody else should read. */
+function kindOf(error: unknown) {
+  const { name, code } = error as { name?: string; code?: string };
+  return { errorType: name, code };
 }
 
 /**
@@ -65,8 +71,8 @@ export async function sendDocument(
   }
   documents.beginSend(id);
   try {
-    if (await documents.claimSend(owner, id, documentToday()))
-      await deliver(needs, owner, document, accountId);
+    const isClaimed = await documents.claimSend(owner, id, documentToday());
+    if (isClaimed) await deliver(needs, owner, document, accountId);
     return await documents.get(owner, id);
   } finally {
     documents.endSend(id);
@@ -93,7 +99,8 @@ async function deliver(
     message = await sendFile(needs, owner, document, pdf);
     if (confirmedSend(message)) return await documents.sent(owner, id, message.id);
   } catch (error) {
-    needs.logger.warn({ event: 'document_send_unconfirmed', err: error }, 'a document may not have arrived');
+    const event = { event: 'document_send_unconfirmed', documentId: id, ...kindOf(error) };
+    needs.logger.warn(event, 'a document may not have arrived');
   }
   message ??= await repository.findMessageByIdempotency(accountId, null, id).catch(() => null);
   await documents.uncertain(owner, id, message?.id);
