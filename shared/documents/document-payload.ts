@@ -7,6 +7,7 @@ import { incoterms } from '../pricing/incoterm-fees.ts';
 import type { DocumentExchangeRate } from '../pricing/owner-quote.ts';
 import { roundFixed } from '../rounding.ts';
 import { documentLanguages } from './document-types.ts';
+import { amountDecimals } from './price-format.ts';
 
 // What a trade document prints. Costs, margins and decisions have no field here, so none can be printed or sent.
 
@@ -128,7 +129,7 @@ export function safeDocumentPayload(value: unknown): DocumentPayload {
 /** The public payload with amounts and totals that follow from its lines. Their weights and volumes stay as given. */
 export function normalizeDocument(value: unknown): DocumentPayload {
   const payload = safeDocumentPayload(value);
-  const decimals = payload.currency === 'JPY' ? 0 : 2;
+  const decimals = amountDecimals(payload.currency);
   const lines = payload.lines.map((line) => ({
     ...line,
     subtotal: roundFixed(line.unitPrice * line.quantity, decimals),

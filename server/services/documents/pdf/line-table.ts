@@ -12,7 +12,6 @@ const PICTURE_SIZE = mm(12);
 /** What a description with a picture beside it moves to the right. */
 const PICTURE_SPACE = PICTURE_SIZE + 6;
 const HEADER_SIZE = 9;
-const MOST_PACKING_WIDTH = 120;
 
 interface ColumnText {
   heading: Label;
@@ -141,39 +140,45 @@ const hsCodeColumn: ColumnText = {
 
 const hasModel = ({ payload }: PageFrame) => payload.lines.some(({ model }) => model.trim());
 
+/** So wide that none of the texts is torn, as long as the description keeps its room. */
+function widthFor(frame: PageFrame, texts: (line: DocumentLine) => string[], least: number, most: number) {
+  return Math.min(most, frame.setter.measured(frame.payload.lines.flatMap(texts), least));
+}
+
 function priceColumns(frame: PageFrame): ColumnText[] {
-  const { setter, payload } = frame;
-  const { currency, lines } = payload;
-  /** No price may be torn from its currency. */
-  const measured = (heading: Label, least: number, cell: (line: DocumentLine) => string): ColumnText => ({
+  const { currency } = frame.payload;
+  const worded = (heading: Label, least: number, most: number, cell: (line: DocumentLine) => string) => ({
+    heading,
+    cell,
+    width: widthFor(frame, (line) => cell(line).split(/\s/), least, most),
+  });
+  const figure = (heading: Label, least: number, cell: (line: DocumentLine) => string) => ({
     heading,
     cell,
     isRight: true,
-    width: setter.measured(lines.map(cell), least),
+    width: widthFor(frame, (line) => [cell(line)], least, Number.POSITIVE_INFINITY),
   });
-  const model: ColumnText = { heading: labels.model, width: 48, cell: (line) => line.model };
   return [
     numberColumn,
-    ...(hasModel(frame) ? [model] : []),
+    ...(hasModel(frame) ? [worded(labels.model, 48, 80, ({ model }) => model)] : []),
     { heading: labels.description, cell: (line) => filledLines([line.name, line.specifications]) },
     hsCodeColumn,
-    measured(labels.quantity, 34, ({ quantity }) => formatGrouped(quantity, 0)),
-    { heading: labels.unit, width: 29, isRight: true, cell: ({ unit }) => unit },
-    measured(labels.unitPrice, 72, ({ unitPrice }) => `${currency} ${formatUnitPrice(unitPrice)}`),
-    measured(labels.amount, 78, ({ subtotal }) => `${currency} ${formatAmount(subtotal, currency)}`),
+    figure(labels.quantity, 34, ({ quantity }) => formatGrouped(quantity, 0)),
+    { ...worded(labels.unit, 29, 44, ({ unit }) => unit), isRight: true },
+    figure(labels.unitPrice, 72, ({ unitPrice }) => `${currency} ${formatUnitPrice(unitPrice)}`),
+    figure(labels.amount, 78, ({ subtotal }) => `${currency} ${formatAmount(subtotal, currency)}`),
   ];
 }
 
 function packingColumns(frame: PageFrame): ColumnText[] {
+  const figures = (heading: Label, least: number, texts: (line: DocumentLine) => string[]) => ({
+    heading,
+    cell: (line: DocumentLine) => texts(line).join('\n'),
+    isRight: true,
+    width: widthFor(frame, texts, least, 120),
+  });
   const labelled = (heading: Label, value: number, decimals: number) =>
     `${frame.label(heading)} ${formatGrouped(value, decimals)}`;
-  /** Labels are longer in Chinese: they too keep their numbers beside them, as long as the description has room. */
-  const packed = (heading: Label, least: number, texts: (line: DocumentLine) => string[]): ColumnText => ({
-    heading,
-    isRight: true,
-    width: Math.min(MOST_PACKING_WIDTH, frame.setter.measured(frame.payload.lines.flatMap(texts), least)),
-    cell: (line) => texts(line).join('\n'),
-  });
   return [
     numberColumn,
     {
@@ -181,16 +186,16 @@ function packingColumns(frame: PageFrame): ColumnText[] {
       cell: (line) => filledLines([line.model, line.name, line.specifications, line.cartonSize]),
     },
     hsCodeColumn,
-    packed(labels.packing, 70, ({ quantity, cartonQty, cartons }) => [
+    figures(labels.packing, 70, ({ quantity, cartonQty, cartons }) => [
       labelled(labels.quantity, quantity, 0),
       labelled(labels.perCarton, cartonQty, 0),
       labelled(labels.cartons, cartons, 0),
     ]),
-    packed(labels.weight, 75, ({ netWeight, grossWeight }) => [
+    figures(labels.weight, 75, ({ netWeight, grossWeight }) => [
       labelled(labels.netWeight, netWeight, 2),
       labelled(labels.grossWeight, grossWeight, 2),
     ]),
-    packed(labels.volume, 90, ({ cbm, totalCbm }) => [
+    figures(labels.volume, 90, ({ cbm, totalCbm }) => [
       labelled(labels.cartonVolume, cbm, 3),
       labelled(labels.totalVolume, totalCbm, 3),
     ]),
