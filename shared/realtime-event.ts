@@ -1,4 +1,5 @@
 import type { IntegrationPreference } from './accounts/channel-access.ts';
+import type { AutoChatDraft } from './auto-chat/auto-chat-draft.ts';
 import type { HistorySyncSummary } from './history/history-records.ts';
 import type { AnalysisResult } from './intelligence/conversation-analysis.ts';
 import type {
@@ -23,6 +24,10 @@ export interface RealtimeEventData {
   'account.connection.changed': Account;
   'account.deleted': { id: string };
   'account.qr.updated': Account;
+  'auto.chat.draft.created': AutoChatDraft;
+  'auto.chat.draft.dismissed': AutoChatDraft;
+  'auto.chat.draft.failed': AutoChatDraft;
+  'auto.chat.draft.sent': AutoChatDraft;
   'contact.alias.updated': Contact;
   /** Without a contact the picture is the account's own. */
   'contact.avatar.updated': { accountId: string; contact: Contact | null };

@@ -3,6 +3,7 @@ import { accountsFeature } from './features/accounts.ts';
 import { agentCliFeature } from './features/agent-cli.ts';
 import { aiDraftsFeature } from './features/ai-drafts.ts';
 import { aiModelsFeature } from './features/ai-models.ts';
+import { autoChatFeature } from './features/auto-chat.ts';
 import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
 import { conversationsFeature } from './features/conversations.ts';
@@ -36,7 +37,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
     return feature;
   };
 
-  add(agentCliFeature(base));
+  const { agent } = add(agentCliFeature(base));
   add(networkFeature(base));
   add(runtimeFeature(base));
   add(operationsFeature(base));
@@ -46,7 +47,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(quotationFeature(base, pricing, productImages));
   add(documentsFeature(base, pricing, productImages));
   const { knowledge } = add(knowledgeFeature(base));
-  add(trainingFeature(base));
+  const { library } = add(trainingFeature(base, agent));
   add(accountsFeature(base));
   add(contactsFeature(base));
   add(conversationsFeature(base));
@@ -58,7 +59,8 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(translationFeature(base));
   add(explanationsFeature(base));
   add(aiModelsFeature(base));
-  add(receptionFeature(base, knowledge, productImages));
+  const { reception } = add(receptionFeature(base, knowledge, productImages));
+  add(autoChatFeature(base, { agent, library, reception }));
   // The last: whoever guards or hears messages has started by then.
   add(channelsFeature(base));
   return features;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { AutoChatDraft, AutoChatDraftStatus } from '../../../shared/auto-chat/auto-chat-draft.ts';
 import { cutText } from '../../../shared/text.ts';
 import { columnsOf, updateRow, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
@@ -16,39 +17,6 @@ export const autoChatDrafts = {
   countAutoChatSendsSince,
   getLastAutoChatSentAt,
 };
-
-type AutoChatDraftStatus = 'pending' | 'sending' | 'sent' | 'failed' | 'skipped' | 'dismissed';
-
-interface AutoChatDraft {
-  id: string;
-  ownerUserId: string;
-  accountId: string;
-  conversationId: string;
-  contactName: string;
-  contactPhone: string;
-  /** The customer's message, and its text. */
-  inboundMessageId: string;
-  inboundBody: string;
-  /** The reply; empty for a skipped message. */
-  body: string;
-  /** Whether a person changed the reply. */
-  edited: boolean;
-  status: AutoChatDraftStatus;
-  mode: AutoChatMode;
-  confidence: number;
-  reason: string;
-  engine: 'rules' | 'ai' | 'cli';
-  model: string | null;
-  profileId: string | null;
-  /** The reply as it was sent. */
-  messageId: string | null;
-  error: string | null;
-  /** The entries of the training library that the reply drew on. */
-  libraryEntryIds: string[];
-  createdAt: string;
-  sentAt: string | null;
-  updatedAt: string;
-}
 
 type DraftRow = Stored<AutoChatDraft, 'edited' | 'confidence' | 'libraryEntryIds'>;
 

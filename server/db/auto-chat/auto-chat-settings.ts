@@ -16,7 +16,7 @@ export const autoChatSettings = {
 
 export type AutoChatMode = 'off' | 'draft' | 'auto';
 
-interface AutoChatSettings {
+export interface AutoChatSettings {
   id: string;
   ownerUserId: string;
   /** Null for the owner's row, which serves every account without one of its own. */

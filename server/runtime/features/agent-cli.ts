@@ -2,7 +2,7 @@ import { CliEngine } from '../../services/agent-cli/cli-engine.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
-/** The coding agent writes replies for later features. */
+/** The coding agent writes replies, and learns how the owner writes. */
 export function agentCliFeature({ config }: Foundation): Feature & { agent: CliEngine } {
   const agent = new CliEngine({ config });
   return {

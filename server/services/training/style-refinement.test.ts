@@ -15,7 +15,7 @@ const style = { summary: '概述', tone: '简短', guidelines: ['先答'], signa
 
 const agent = (text: string | undefined) => ({
   status: async () => ({ available: text !== undefined }),
-  run: async () => ({ text: text ?? '', model: 'local' }),
+  run: async () => ({ text: text ?? '', model: 'local', durationMs: 0 }),
 });
 const translation = (content: string) => ({
   completeStructuredJson: async () => ({ content, tokenUsage: 0, model: 'm-1' }),

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { requiredText } from '../../../shared/field-schemas.ts';
+import type { CliEngine } from '../agent-cli/cli-engine.ts';
 import { extractJsonObject, modelJson } from '../ai-models/model-json.ts';
 import type { TranslationService } from '../translation/translation-service.ts';
 import type { StyleAnalysis } from './style-rules.ts';
@@ -26,19 +27,9 @@ const aiStyleSchema = z.object({
 
 export type RefinedStyle = z.infer<typeof aiStyleSchema> & { model: string };
 
-/** The coding agent on this computer, as far as training asks it. */
-export interface RefiningAgent {
-  status(): Promise<{ available: boolean }>;
-  run(input: {
-    prompt: string;
-    maxTurns: number;
-    timeoutMs: number;
-  }): Promise<{ text: string; model: string }>;
-}
-
 export interface RefineNeeds {
   translation: Pick<TranslationService, 'completeStructuredJson'>;
-  agent?: RefiningAgent;
+  agent: Pick<CliEngine, 'run'> & { status: () => Promise<{ available: boolean }> };
 }
 
 /** A model may reword what the rules found. Whatever it fails at becomes a warning: the rules' result stands. */
@@ -50,7 +41,7 @@ export async function refineStyle(
 ): Promise<{ refined?: RefinedStyle & { engine: 'cli' | 'ai' }; warnings: string[] }> {
   const { system, user } = buildRefinePromptParts(payload);
   const warnings: string[] = [];
-  if (agent && (await agent.status()).available) {
+  if ((await agent.status()).available) {
     try {
       const prompt = `${system}\n\n${user}`;
       const { text, model } = await agent.run({ prompt, maxTurns: 2, timeoutMs: REFINE_TIMEOUT_MS });
