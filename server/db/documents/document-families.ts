@@ -44,16 +44,13 @@ async function create(
   const createdId = await retryTransaction(database, async (transaction) => {
     await lockCustomer(transaction, owner, accountId, contactId);
     if (conversionRequest && parentId) {
-      const earlier = await converted(transaction, owner, parentId, type, conversionRequest);
-      if (earlier) return earlier.document.id;
+      const repeated = await converted(transaction, owner, parentId, type, conversionRequest);
+      if (repeated) return repeated.document.id;
     }
     const number = await nextNumber(transaction, owner, type, payload.issueDate);
-    const family = (type === 'QUOTATION' &&
-      (await earlierQuotation(transaction, owner, contactId, payload))) || {
-      revision: 1,
-      rootId: id,
-      parentId,
-    };
+    const earlier =
+      type === 'QUOTATION' ? await earlierQuotation(transaction, owner, contactId, payload) : undefined;
+    const family = earlier ?? { revision: 1, rootId: id, parentId };
     const quoteId = type === 'QUOTATION' ? id : context.quoteId;
     if (!quoteId) throw new Error(`A ${type} needs the quotation that it belongs to`);
     const document = { id, type, number, ...family, quoteId, contactId, conversationId, payload };
