@@ -1,5 +1,5 @@
 import type { Incoterm } from '../pricing/incoterm-fees.ts';
-import type { DocumentPayload } from './document-payload.ts';
+import type { DocumentLine, DocumentPayload } from './document-payload.ts';
 import type { DocumentType } from './document-types.ts';
 
 // What a document should say and doesn't yet. Drafts print it, invoices and contracts can't be sent with it.
@@ -23,7 +23,21 @@ const fromLoadingPort: Incoterm[] = ['FCA', 'FAS', 'FOB'];
 
 const isBlank = (text: string) => !text.trim();
 
-export function documentMissingInfo(payload: DocumentPayload & { type: DocumentType }): DocumentIssue[] {
+/** Also of a document that is still being written. */
+type Checked = { type: DocumentType; lines: readonly Pick<DocumentLine, 'incoterm'>[] } & Pick<
+  DocumentPayload,
+  | 'seller'
+  | 'leadTime'
+  | 'shipment'
+  | 'destination'
+  | 'loadingPort'
+  | 'payment'
+  | 'bankName'
+  | 'bankAccount'
+  | 'settlementInstructions'
+>;
+
+export function documentMissingInfo(payload: Checked): DocumentIssue[] {
   const { type, seller, lines } = payload;
   const isSoldOn = (terms: Incoterm[]) => lines.some(({ incoterm }) => terms.includes(incoterm));
   const isPaidFor = type === 'PI' || type === 'CONTRACT';

@@ -139,23 +139,27 @@ export const queries = {
     (accountId: string) => apiClient.overviewTrend(accountId === 'all' ? undefined : accountId),
     customerWork,
   ),
-  /** Of one account, also those that were archived or removed from the list. */
-  conversations: queryOf('conversations', (accountId: string) => apiClient.conversations(accountId, 'all'), {
-    isOfAccount: true,
-    events: {
-      'conversation.upserted': (conversations, { data }) => withRecord(conversations, data),
-      'conversation.list.updated': (conversations, { data }) =>
-        'removed' in data ? withoutRecord(conversations, data.id) : withRecord(conversations, data),
-      'conversation.history.updated': 'again',
-      'contact.upserted': (conversations, { data }) =>
-        'imported' in data ? undefined : withContact(conversations, data),
-      'contact.alias.updated': (conversations, { data }) => withContact(conversations, data),
-      'contact.avatar.updated': (conversations, { data }) =>
-        data.contact ? withContact(conversations, data.contact) : conversations,
-      'history.*': onceHistoryIsThere,
+  /** Of one account, or of all; also those that were archived or removed from the list. */
+  conversations: queryOf(
+    'conversations',
+    (accountId: string) => apiClient.conversations(accountId === 'all' ? undefined : accountId, 'all'),
+    {
+      isOfAccount: true,
+      events: {
+        'conversation.upserted': (conversations, { data }) => withRecord(conversations, data),
+        'conversation.list.updated': (conversations, { data }) =>
+          'removed' in data ? withoutRecord(conversations, data.id) : withRecord(conversations, data),
+        'conversation.history.updated': 'again',
+        'contact.upserted': (conversations, { data }) =>
+          'imported' in data ? undefined : withContact(conversations, data),
+        'contact.alias.updated': (conversations, { data }) => withContact(conversations, data),
+        'contact.avatar.updated': (conversations, { data }) =>
+          data.contact ? withContact(conversations, data.contact) : conversations,
+        'history.*': onceHistoryIsThere,
+      },
+      groups: ['customerWork'],
     },
-    groups: ['customerWork'],
-  }),
+  ),
   /** Of one conversation, the oldest first. */
   messages: queryOf('messages', apiClient.messages, {
     events: {
@@ -230,6 +234,8 @@ export const queries = {
     { groups: ['quotationDrafts'] },
   ),
   quotationDraft: queryOf('quotation-draft', apiClient.quotationDraft, { groups: ['quotationDrafts'] }),
+  /** A document taken back to be priced again. */
+  quotationReopen: queryOf('quotation-reopen', apiClient.reopenQuotation),
 
   /** Those that a filter lets through, the newest first. */
   documents: queryOf('documents', (filter: DocumentFilter) => apiClient.documents(filter), documentRules),

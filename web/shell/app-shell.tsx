@@ -9,6 +9,7 @@ import { UpdateNotice } from '../notices/update-notice.tsx';
 import { AiSetupBanner } from '../settings/ai-models/ai-setup-banner.tsx';
 import { ModelReadinessProvider } from '../settings/ai-models/model-readiness-provider.tsx';
 import { useLayer, useReturnFocus } from '../ui/modal-stack.ts';
+import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PageActiveContext } from '../ui/page-active.ts';
 import styles from './app-shell.module.css';
@@ -22,6 +23,10 @@ import { useStartGate } from './use-start-gate.ts';
 
 const AccountLinkingPage = onDemand(
   async () => (await import('../accounts/account-linking-page.tsx')).AccountLinkingPage,
+);
+
+const NewQuotation = onDemand(
+  async () => (await import('../workbench/quotation/editor/new-quotation.tsx')).NewQuotation,
 );
 
 /** Everything that the user sees around the pages. */
@@ -57,6 +62,7 @@ function Frame() {
             <ShellPages />
           </div>
         </div>
+        {isReady && <Quotation />}
       </PageActiveContext>
     </SendQueueGate>
   );
@@ -71,6 +77,24 @@ function Notices() {
       <AiSetupBanner />
       <UpdateNotice />
     </>
+  );
+}
+
+/** The quotation workbench, wherever it was opened from. */
+function Quotation() {
+  const { quotation, closeQuotation, openQuotes } = useShell();
+  if (!quotation) return null;
+  return (
+    <Suspense fallback={<StatusLine busy>正在打开报价面板…</StatusLine>}>
+      <NewQuotation
+        {...quotation}
+        onClose={closeQuotation}
+        onCreated={() => {
+          closeQuotation();
+          openQuotes('documents');
+        }}
+      />
+    </Suspense>
   );
 }
 

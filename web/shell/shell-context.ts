@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { SettingsSection } from '../settings/settings-sections.ts';
+import type { QuotationAims } from '../workbench/quotation/editor/new-quotation.tsx';
 import type { QuoteTab } from '../workbench/quote-tabs.ts';
 import type { ClientRoute } from './client-route.ts';
 
@@ -38,6 +39,12 @@ export interface Shell {
   requestedProductId: string | undefined;
   /** The library took up the request. */
   settleProduct: () => void;
+
+  /** Opens the quotation workbench over the page: for a customer, on a draft, or empty. */
+  openQuotation: (aims?: QuotationAims) => void;
+  /** Absent while the workbench is closed. */
+  quotation: QuotationAims | undefined;
+  closeQuotation: () => void;
 
   /** The chat tells which conversation is open, so that the address names it. */
   conversationShown: (accountId: string, conversationId: string) => void;

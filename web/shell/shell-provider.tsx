@@ -13,6 +13,7 @@ export function ShellProvider({ children }: { children: ReactNode }) {
     conversationId: addressed('conversationId'),
   }));
   const [requestedProductId, setRequestedProductId] = useState<string>();
+  const [quotation, setQuotation] = useState<Shell['quotation']>();
   const [linking, setLinking] = useState<Shell['linking']>();
   const shownConversation = useRef<string>(undefined);
 
@@ -66,12 +67,15 @@ export function ShellProvider({ children }: { children: ReactNode }) {
         if (openQuotes('products')) setRequestedProductId(productId);
       },
       settleProduct: () => setRequestedProductId(undefined),
+      openQuotation: (aims = {}) => setQuotation(aims),
+      quotation,
+      closeQuotation: () => setQuotation(undefined),
       conversationShown(accountId, conversationId) {
         shownConversation.current = conversationId;
         if (!addressed('view')) address(accountId, conversationId);
       },
     };
-  }, [route, navigate, follow, selectedAccountId, request, requestedProductId, linking]);
+  }, [route, navigate, follow, selectedAccountId, request, requestedProductId, quotation, linking]);
 
   return <ShellContext value={shell}>{children}</ShellContext>;
 }

@@ -9,13 +9,17 @@ import { PageActiveContext } from './page-active.ts';
 
 interface ModalProps {
   title: ReactNode;
+  /** What the window is for, beside its title. */
+  note?: ReactNode;
   onClose: () => void;
   /** Closed while false, as on a page that is hidden; what was typed stays. */
   active?: boolean;
   /** Nothing closes it while what it started is running. */
   locked?: boolean;
   /** A drawer stands at the right edge and leaves the list behind it in sight. */
-  width?: 'small' | 'medium' | 'large' | 'wide' | 'document' | 'drawer';
+  width?: 'small' | 'medium' | 'large' | 'wide' | 'document' | 'workbench' | 'drawer';
+  /** The content fills the window up to its edges, and scrolls by itself. */
+  filled?: boolean;
   /** Makes the content a form. */
   onSubmit?: () => void;
   /** The buttons at the foot. */
@@ -27,10 +31,12 @@ interface ModalProps {
 
 export function Modal({
   title,
+  note,
   onClose,
   active = true,
   locked = false,
   width = 'medium',
+  filled = false,
   onSubmit,
   actions,
   status,
@@ -46,7 +52,7 @@ export function Modal({
 
   const content = (
     <>
-      <div className={styles.body}>{children}</div>
+      <div className={filled ? styles.filled : styles.body}>{children}</div>
       {actions && <ActionBar status={status}>{actions}</ActionBar>}
     </>
   );
@@ -73,7 +79,10 @@ export function Modal({
               finalFocus={false}
             >
               <header className={styles.head}>
-                <Dialog.Title className="title">{title}</Dialog.Title>
+                <div className={styles.title}>
+                  <Dialog.Title className="title">{title}</Dialog.Title>
+                  {note && <p className="note clip">{note}</p>}
+                </div>
                 <IconButton ref={closeButton} label="关闭弹窗" title="关闭" onClick={close}>
                   <X />
                 </IconButton>

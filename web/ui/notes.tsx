@@ -4,7 +4,7 @@ import styles from './notes.module.css';
 import spinner from './spinner.module.css';
 
 interface StatusLineProps {
-  tone?: 'good' | 'attention';
+  tone?: 'good' | 'attention' | undefined;
   /** What the line tells of is still running. */
   busy?: boolean;
   children: ReactNode;

@@ -11,22 +11,25 @@ interface ComposerToolbarProps {
   onLanguage: (language: string) => void;
 }
 
-/** From which language into which the unsent text is translated, and the way to a first draft. */
+/** From which language into which the unsent text is translated, and the ways to a first draft and to a quotation. */
 export function ComposerToolbar({ language, onLanguage }: ComposerToolbarProps) {
-  const { snapshot, isOpen, isPending, generate } = useAiDraft();
+  const { snapshot, isOpen, isPending, generate, quote } = useAiDraft();
   return (
     <div className="row">
       <span className="note">
         {own.label.replace('（简体）', '')} <LatinText text={own.code} /> →
       </span>
       <LanguagePicker label="客户语言" value={language} onChange={onLanguage} />
-      {!isOpen && !snapshot?.result && (
-        <span className="push">
+      <span className="push row">
+        <Button size="small" kind="quiet" onClick={quote}>
+          新建单据
+        </Button>
+        {!isOpen && !snapshot?.result && (
           <Button size="small" kind="quiet" disabled={isPending} onClick={generate}>
             帮我想想
           </Button>
-        </span>
-      )}
+        )}
+      </span>
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { AiDraftProvider } from '../../panels/ai-drafts/ai-draft-provider.tsx';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { ModelReadinessContext } from '../../settings/ai-models/model-readiness.ts';
+import { type Shell, ShellContext } from '../../shell/shell-context.ts';
 import { Composer } from './composer.tsx';
 
 afterEach(() => {
@@ -39,15 +40,17 @@ async function openField(unsent = '') {
   await render(
     <QueryClientProvider client={queryClient}>
       <WithModel>
-        <AiDraftProvider conversation={conversation}>
-          <Composer
-            account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
-            conversation={conversation}
-            choice={conversation}
-            customerLanguage={undefined}
-            providerEnabled
-          />
-        </AiDraftProvider>
+        <ShellContext value={{} as Shell}>
+          <AiDraftProvider conversation={conversation}>
+            <Composer
+              account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
+              conversation={conversation}
+              choice={conversation}
+              customerLanguage={undefined}
+              providerEnabled
+            />
+          </AiDraftProvider>
+        </ShellContext>
       </WithModel>
     </QueryClientProvider>,
   );

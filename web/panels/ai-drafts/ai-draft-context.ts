@@ -20,6 +20,8 @@ export interface AiDraft {
   /** Puts a text of the draft into the composer. */
   adopt: (text: string) => void;
   savePreference: (preference: DraftPreference) => void;
+  /** Opens the quotation workbench for the customer; the user picks the products. */
+  quote: () => void;
 }
 
 export const AiDraftContext = createContext<AiDraft | undefined>(undefined);

@@ -9,6 +9,7 @@ import { refreshKnowledge } from '../../api/refresh.ts';
 import { usePolling } from '../../api/use-polling.ts';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
+import { useShell } from '../../shell/shell-context.ts';
 import type { CaptureNotice } from '../knowledge/capture-notice.tsx';
 import { AiDraftContext } from './ai-draft-context.ts';
 
@@ -20,6 +21,7 @@ interface AiDraftProviderProps {
 /** Stands around one conversation and is made anew for each: who leaves it gives up the draft that is being written. */
 export function AiDraftProvider({ conversation, children }: AiDraftProviderProps) {
   const { id, accountId } = conversation;
+  const { openQuotation } = useShell();
   const { ready, open: openModels } = useModelReadiness();
   const [isOpen, setIsOpen] = useState(false);
   const [error, setError] = useState<string>();
@@ -106,6 +108,7 @@ export function AiDraftProvider({ conversation, children }: AiDraftProviderProps
           setError(undefined);
           preference.mutate(wanted);
         },
+        quote: () => openQuotation({ conversationId: id }),
       }}
     >
       {children}

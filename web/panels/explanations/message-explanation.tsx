@@ -66,11 +66,20 @@ export function MessageExplanation({ messageId }: { messageId: string }) {
       {data && (
         <>
           <p className="note">基于生成时的对话；客户澄清后请主动重新解释，可能产生模型费用。</p>
-          {draft && <p className="note">下面操作使用会话草稿（最近 6 条及较早摘要），未绑定本条解释。</p>}
+          {draft && (
+            <p className="note">
+              下面操作使用会话草稿（最近 6 条及较早摘要），未绑定本条解释。新报价需自行选择并核对产品。
+            </p>
+          )}
           <div className="row wrap">
             {draft && (
               <Button size="small" onClick={() => draft.isOpen || draft.toggle()}>
                 查看会话澄清草稿
+              </Button>
+            )}
+            {draft && (
+              <Button size="small" onClick={draft.quote}>
+                新建报价（手动选产品）
               </Button>
             )}
             <Button size="small" kind="plain" busy={isFetching} onClick={explainAnew}>

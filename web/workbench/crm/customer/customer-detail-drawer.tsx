@@ -1,12 +1,18 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import { Suspense } from 'react';
 import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
+import { onDemand } from '../../../ui/on-demand.tsx';
 import { LoadError } from '../../../ui/placeholders.tsx';
 import { CustomerDetail } from './customer-detail.tsx';
+
+const NewQuotation = onDemand(
+  async () => (await import('../../quotation/editor/new-quotation.tsx')).NewQuotation,
+);
 
 interface CustomerDetailDrawerProps {
   customerId: string;
@@ -17,6 +23,11 @@ interface CustomerDetailDrawerProps {
 export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDrawerProps) {
   const profile = useQuery({ ...queries.crmCustomer(customerId), retry: false });
   const openConversation = useOpenConversation();
+  /** The one given or known, else a new one. */
+  async function conversationOf(known = profile.data?.conversations[0]?.id) {
+    const [contact] = profile.data?.contacts ?? [];
+    return known ?? (contact && (await apiClient.createContactConversation(contact.id)).id);
+  }
   const open = useMutation({
     async mutationFn({
       conversationId,
@@ -25,12 +36,13 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
       conversationId?: string;
       messageId?: string | undefined;
     }) {
-      const [contact] = profile.data?.contacts ?? [];
-      const id = conversationId ?? (contact && (await apiClient.createContactConversation(contact.id)).id);
+      const id = await conversationOf(conversationId);
       if (id) await openConversation(id, messageId);
     },
     onSuccess: onClose,
   });
+  const quote = useMutation({ mutationFn: () => conversationOf() });
+  const error = open.error ?? quote.error;
   return (
     <Modal
       width="drawer"
@@ -52,14 +64,20 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
           onRetry={profile.refetch}
         />
       )}
-      {open.error && <AlertLine>{open.error.message}</AlertLine>}
+      {error && <AlertLine>{error.message}</AlertLine>}
       {profile.data && (
         <CustomerDetail
           profile={profile.data}
           isOpening={open.isPending}
           onFirstConversation={() => open.mutate({})}
+          onQuote={() => quote.mutate()}
           onConversation={(conversationId, messageId) => open.mutate({ conversationId, messageId })}
         />
+      )}
+      {quote.data && (
+        <Suspense>
+          <NewQuotation conversationId={quote.data} onClose={quote.reset} onCreated={quote.reset} />
+        </Suspense>
       )}
     </Modal>
   );

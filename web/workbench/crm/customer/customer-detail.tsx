@@ -21,6 +21,7 @@ interface CustomerDetailProps {
   onConversation: (conversationId: string, messageId?: string) => void;
   /** For a customer whom nobody has written to yet. */
   onFirstConversation: () => void;
+  onQuote: () => void;
 }
 
 const origins: Record<string, string> = {
@@ -35,6 +36,7 @@ export function CustomerDetail({
   isOpening,
   onConversation,
   onFirstConversation,
+  onQuote,
 }: CustomerDetailProps) {
   const { customer, conversations, documents, quotedAmounts } = profile;
   const accounts = useAccounts();
@@ -75,6 +77,7 @@ export function CustomerDetail({
           {!isOpening && <MessageSquare />}
           打开会话
         </Button>
+        <Button onClick={onQuote}>新建报价</Button>
         <Button onClick={() => setIsNoting(true)}>补录跟进</Button>
       </div>
       <Facts facts={facts} />

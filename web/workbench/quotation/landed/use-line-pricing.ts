@@ -41,6 +41,8 @@ export interface LinePricingNeeds extends PricedLine {
   freightTotals?: FreightTotals | undefined;
   incoterm?: Incoterm | undefined;
   paymentTerms?: string | undefined;
+  /** Whom the price is for: nobody has answered for it before another customer. */
+  customerId?: string | undefined;
   /** To go on from; another one needs a panel of its own. */
   initialState?: PricingWorkbenchState | undefined;
   onStateChange?: ((state: PricingWorkbenchState) => void) | undefined;
@@ -121,10 +123,19 @@ export function useLinePricing(needs: LinePricingNeeds) {
     ...(deliveryPlace === 'factory' ? [] : packingBlockers(state, totals)),
   ];
 
-  const [agreed, setAgreed] = useState<{ quote: ReceiptedQuote; price: string }>();
+  const [agreed, setAgreed] = useState<{
+    quote: ReceiptedQuote;
+    price: string;
+    customerId: string | undefined;
+  }>();
+  const { customerId } = needs;
   const [wasConfirmed, setWasConfirmed] = useState(false);
   const canConfirm = isCurrent && blockers.length === 0;
-  const isConfirmed = canConfirm && agreed?.quote === quote && agreed?.price === state.quotedPrice;
+  const isConfirmed =
+    canConfirm &&
+    agreed?.quote === quote &&
+    agreed?.price === state.quotedPrice &&
+    agreed?.customerId === customerId;
   // For good: the same price typed again is another decision.
   if (agreed && !isConfirmed) setAgreed(undefined);
 
@@ -174,7 +185,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
     wasConfirmed,
     confirm() {
       if (!canConfirm || !quote) return;
-      setAgreed({ quote, price: state.quotedPrice });
+      setAgreed({ quote, price: state.quotedPrice, customerId });
       setWasConfirmed(true);
     },
     apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {

@@ -1,0 +1,123 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import type { TradeDocument } from '../../shared/documents/document-types.ts';
+import { emptyProduct, type Product } from '../../shared/products/product.ts';
+import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const documents = '?view=quotes&tab=documents';
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+
+/** Through the page's own connection to the server. */
+function api<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {
+  return page.evaluate(
+    async ([verb, address, content]) => {
+      const headers = { 'content-type': 'application/json' };
+      const request = { method: verb, headers, ...(content && { body: content }) };
+      const response = await fetch(`/quendral/api/v1/workbench/${address}`, request);
+      return response.json() as Promise<Answer>;
+    },
+    [method, path, JSON.stringify(body)] as const,
+  );
+}
+
+function addProduct(page: Page, model: string): Promise<Product> {
+  const packing = { cartonQty: 24, cbm: 0.05, cartonWeight: 12 };
+  const product = { ...emptyProduct, ...packing, model, name: '保温瓶', exwPrice: 26.5 };
+  return api(page, 'POST', 'products', { ...product, default_origin: '永康市五金城 8 号' });
+}
+
+/** The answers to these requests get lost on their way back, after the server did what they asked. */
+async function loseAnswers(page: Page, method: string, work: () => Promise<unknown>) {
+  const address = '**/quotation-drafts**';
+  await page.route(address, async (route) => {
+    if (route.request().method() !== method) return route.fallback();
+    await route.fetch();
+    await route.abort();
+  });
+  await work();
+  await page.unroute(address);
+}
+
+test('a draft saves itself once, whatever gets lost on the way, and yields to another window', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(documents);
+  await addProduct(page, 'D-1');
+  await press(page, '新建报价');
+  const drafts = () => api<QuotationDraft[]>(page, 'GET', 'quotation-drafts');
+
+  await loseAnswers(page, 'POST', async () => {
+    await page.getByLabel('报价客户').selectOption({ label: await firstCustomer(page) });
+    await page.getByText('自动保存失败，请手动重试').waitFor();
+  });
+  await page.getByLabel('选择 D-1').check();
+  await page.getByLabel('D-1 报价数量').fill('500');
+  await press(page, '保存内部核算');
+  await page.getByText('已保存 · ').waitFor();
+  expect(await drafts()).toMatchObject([{ title: 'D-1', lines: [{ qty: 500 }] }]);
+
+  // A save that arrived without an answer is no other window.
+  await loseAnswers(page, 'PUT', async () => {
+    await page.getByLabel('D-1 报价数量').fill('600');
+    await page.getByText('自动保存失败，请手动重试').waitFor();
+  });
+  await page.getByLabel('D-1 报价数量').fill('700');
+  await press(page, '收起并继续聊天');
+  await page.getByText('1 款产品 · 700 件').waitFor();
+
+  const other = await open(documents);
+  await press(other, '继续修改');
+  await other.getByLabel('D-1 报价数量').waitFor();
+  await press(page, '继续修改');
+  await page.getByLabel('D-1 报价数量').fill('800');
+  await page.getByText('等待自动保存…').waitFor();
+  await page.getByText('已保存 · ').waitFor();
+  await other.getByLabel('D-1 报价数量').fill('900');
+  await other.getByText('这份草稿已在其他窗口修改，请重新打开后再保存').waitFor();
+  expect(await accessibilityFaults(other)).toEqual([]);
+  await press(other, '重新打开');
+  await press(other, '放弃本次修改');
+  await expect.poll(() => other.getByLabel('D-1 报价数量').inputValue()).toBe('800');
+  expect(await drafts()).toHaveLength(1);
+});
+
+async function firstCustomer(page: Page): Promise<string> {
+  const options = page.getByLabel('报价客户').locator('option');
+  await expect.poll(() => options.count()).toBeGreaterThan(1);
+  return (await options.nth(1).textContent()) ?? '';
+}
+
+test('confirmed prices become one quotation, asked about twice below the floor', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(documents);
+  await addProduct(page, 'Q-1');
+  await press(page, '新建报价');
+  await page.getByLabel('报价客户').selectOption({ label: await firstCustomer(page) });
+  await page.getByLabel('选择 Q-1').check();
+  await page.getByLabel('送到哪里').selectOption('factory');
+  await page.getByLabel('报价币种').selectOption('CNY');
+  expect(await page.getByLabel('报价目的地').inputValue()).toBe('永康市五金城 8 号');
+
+  const preview = page.getByRole('button', { name: '预览客户报价' });
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await press(page, '去核价');
+  expect(await preview.isDisabled()).toBe(true);
+  await page.keyboard.press('Control+A');
+  await page.keyboard.insertText('20');
+  await press(page, '确认此价格');
+  await preview.click();
+  await page.getByText('有几项还没填，可以补好再生成').waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await press(page, '仍然生成');
+
+  // The quotation is made, and only its answer gets lost.
+  await page.route('**/documents/from-products', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await press(page, '确认低于底线保存');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  const made = await api<TradeDocument[]>(page, 'GET', 'documents');
+  expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);
+});

@@ -1,0 +1,77 @@
+import { type DocumentIssue, documentMissingInfo } from '../../../../shared/documents/missing-information.ts';
+import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
+import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
+import type { ConfirmedPrice } from '../landed/use-line-pricing.ts';
+import { type Deal, distinct, type Known, type Work } from './working-state.ts';
+
+/** By product: only what its owner has answered for. */
+export type ConfirmedPrices = ReadonlyMap<string, ConfirmedPrice>;
+
+/** The port that all lines are shipped from, if there is one. */
+function loadingPortOf(work: Work, prices: ConfirmedPrices): string | undefined {
+  const ports = distinct(
+    work.lines.map(({ productId }) => prices.get(productId)?.calculation.ocean?.originPort),
+  );
+  return ports.length === 1 ? ports[0] : undefined;
+}
+
+/** What the customer will find missing in the quotation. */
+export function missingInformation(
+  work: Work,
+  deal: Deal,
+  { defaults, company }: Known,
+  prices: ConfirmedPrices,
+): DocumentIssue[] {
+  const { terms, deliveryPlace } = work;
+  const destinationPorts = distinct(work.lines.map(({ pricing }) => pricing?.ocean?.destinationPort));
+  const { name = '', address = '', contact = '' } = defaults?.seller ?? {};
+  return documentMissingInfo({
+    type: 'QUOTATION',
+    seller: terms.seller ?? { name: name || company, address, contact },
+    leadTime: terms.leadTime ?? defaults?.leadTime ?? '',
+    shipment: terms.shipment ?? defaults?.shipment ?? '',
+    payment: deal.payment,
+    loadingPort: terms.loadingPort || loadingPortOf(work, prices) || defaults?.loadingPort || '',
+    destination: deal.destination || (destinationPorts.length === 1 ? (destinationPorts[0] ?? '') : ''),
+    bankName: '',
+    bankAccount: '',
+    settlementInstructions: '',
+    lines: work.lines.map(({ productId, pricing }) => ({
+      incoterm:
+        prices.get(productId)?.calculation.incoterm ??
+        termForDelivery(deliveryPlace, pricing?.incoterm ?? defaults?.incoterm ?? 'FOB'),
+    })),
+  });
+}
+
+/** Nothing while something that every quotation needs is missing. */
+export function creationRequest(
+  work: Work,
+  deal: Deal,
+  prices: ConfirmedPrices,
+): QuotationRequest | undefined {
+  const { conversationId, terms, showQuantityPrices } = work;
+  const destination = deal.destination.trim();
+  const lines = deal.lines.flatMap(({ productId, product, qty }) => {
+    const price = prices.get(productId);
+    if (!product || !price || !qty) return [];
+    const { calculation, confirmation } = price;
+    return [{ productId, qty, calculation, confirmation }];
+  });
+  const isWhole = lines.length > 0 && lines.length === work.lines.length;
+  if (!conversationId || !destination || !isWhole) return undefined;
+  const loadingPort = loadingPortOf(work, prices);
+  return {
+    conversationId,
+    lines,
+    currency: deal.currency,
+    language: deal.language,
+    destination,
+    showQuantityPrices,
+    documentTerms: {
+      ...terms,
+      ...(loadingPort && { loadingPort }),
+      ...(terms.buyer && { buyerSourceConversationId: terms.buyerSourceConversationId ?? conversationId }),
+    },
+  };
+}

@@ -1,0 +1,173 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { memo, useState } from 'react';
+import { contactName } from '../../../../shared/contacts/contact-list.ts';
+import type { Conversation } from '../../../../shared/types.ts';
+import { apiClient } from '../../../api/api-client.ts';
+import { queryClient } from '../../../api/query-client.ts';
+import { queries } from '../../../api/query-table.ts';
+import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { withRecord } from '../../../api/told-records.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Check } from '../../../ui/check.tsx';
+import { Field, Input } from '../../../ui/field.tsx';
+import { Fold } from '../../../ui/fold.tsx';
+import { LatinText } from '../../../ui/latin-text.tsx';
+import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
+import { Select } from '../../../ui/select.tsx';
+import { type ChangeWork, type Work, withCustomer, withDesignatedBuyer, withTerms } from './working-state.ts';
+
+interface CustomerChoiceProps {
+  conversations: readonly Conversation[];
+  conversationId: string | null;
+  /** Opened for this customer: there is nothing to choose. */
+  isFixed: boolean;
+  terms: Work['terms'];
+  change: ChangeWork;
+}
+
+/** Whom the quotation goes to, and whom it names as the buyer. */
+export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoiceProps) {
+  const { conversations, conversationId, isFixed, terms, change } = props;
+  const conversation = conversations.find(({ id }) => id === conversationId);
+  const name = conversation?.contactName;
+  const openable = conversations.filter(
+    ({ id, archivedAt, hiddenAt }) => id === conversationId || !(archivedAt || hiddenAt),
+  );
+  return (
+    <>
+      {!isFixed && (
+        <Field label="客户会话">
+          <Select
+            aria-label="报价客户"
+            value={conversationId ?? ''}
+            onChange={({ target }) => change((work) => withCustomer(work, target.value || null))}
+          >
+            <option value="">请选择客户</option>
+            {openable.map(({ id, contactName: customer, contactPhone }) => (
+              <option key={id} value={id}>
+                {customer} · {contactPhone}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      )}
+      <StatusLine tone={conversation && 'good'}>
+        发送给：
+        <LatinText text={name ?? '请选择客户'} /> · 单据买方：
+        <LatinText text={terms.buyer?.name || name || '待选择'} />
+      </StatusLine>
+    </>
+  );
+});
+
+/** What is seldom needed of the customer: somebody else who pays, or a contact that nobody has written with. */
+export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoiceProps) {
+  const { conversations, isFixed, terms, change } = props;
+  return (
+    <div>
+      <Fold title="指定第三方买方 / 买方抬头">
+        <DesignatedBuyer terms={terms} change={change} />
+      </Fold>
+      {!isFixed && (
+        <UntouchedContacts
+          conversations={conversations}
+          onChoose={(id) => change((work) => withCustomer(work, id))}
+        />
+      )}
+    </div>
+  );
+});
+
+const buyerFields = { name: '买方名称', address: '买方地址', contact: '买方联系方式' } as const;
+const buyerLengths = { name: 200, address: 1000, contact: 300 };
+
+function DesignatedBuyer({ terms, change }: Pick<CustomerChoiceProps, 'terms' | 'change'>) {
+  const { buyer } = terms;
+  return (
+    <>
+      <Check
+        aria-label="指定第三方买方"
+        checked={terms.buyerMode === 'designated'}
+        onChange={({ target }) => change((work) => withDesignatedBuyer(work, target.checked))}
+      >
+        代采购 / 指定买方（请核对与当前客户的关系）
+      </Check>
+      {buyer &&
+        (['name', 'address', 'contact'] as const).map((field) => (
+          <Field key={field} label={buyerFields[field]}>
+            <Input
+              aria-label={`指定${buyerFields[field]}`}
+              maxLength={buyerLengths[field]}
+              value={buyer[field]}
+              onChange={({ target }) =>
+                change((work) => withTerms(work, { buyer: { ...buyer, [field]: target.value } }))
+              }
+            />
+          </Field>
+        ))}
+    </>
+  );
+}
+
+interface UntouchedContactsProps {
+  conversations: readonly Conversation[];
+  onChoose: (conversationId: string) => void;
+}
+
+/** A conversation is made for the contact, and nothing is sent. */
+function UntouchedContacts({ conversations, onChoose }: UntouchedContactsProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const [contactId, setContactId] = useState('');
+  const { data: contacts } = useQuery({ ...queries.contacts('all'), enabled: isOpen });
+  const known = new Set(conversations.map((conversation) => conversation.contactId));
+  const untouched = contacts?.filter(({ id }) => !known.has(id));
+  const create = useMutation({
+    mutationFn: apiClient.createContactConversation,
+    onSuccess(conversation) {
+      queryClient.setQueryData(
+        queries.conversations('all').queryKey,
+        (rows) => rows && withRecord(rows, conversation),
+      );
+      onChoose(conversation.id);
+      setContactId('');
+      void refreshCustomerWork();
+    },
+  });
+  return (
+    <Fold title="使用尚无会话的联系人" open={isOpen} onToggle={setIsOpen}>
+      <p className="note">
+        选择联系人后，点击建立空会话，不会发送消息。当前报价仍需联系人所属渠道账号；完全离线的手输买方报价暂未支持。
+      </p>
+      {untouched?.length === 0 && (
+        <p className="soft">暂无联系人。可先保存本次内部核算，再到通讯录建档；无需先发消息。</p>
+      )}
+      {isOpen && untouched && untouched.length > 0 && (
+        <Field label="联系人">
+          <Select
+            aria-label="无会话联系人"
+            value={contactId}
+            onChange={({ target }) => setContactId(target.value)}
+          >
+            <option value="">请选择联系人</option>
+            {untouched.map((contact) => (
+              <option key={contact.id} value={contact.id}>
+                {contactName(contact)} · {contact.phone}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      )}
+      {create.error && <AlertLine>{create.error.message}</AlertLine>}
+      <div>
+        <Button
+          size="small"
+          busy={create.isPending}
+          disabled={!contactId}
+          onClick={() => create.mutate(contactId)}
+        >
+          建立空会话并用于报价
+        </Button>
+      </div>
+    </Fold>
+  );
+}

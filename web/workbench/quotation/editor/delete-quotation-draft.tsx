@@ -1,0 +1,46 @@
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { apiClient } from '../../../api/api-client.ts';
+import { refreshQuotationDrafts } from '../../../api/refresh.ts';
+import { Button } from '../../../ui/button.tsx';
+import { ConfirmDialog } from '../../../ui/confirm-dialog.tsx';
+import { AlertLine } from '../../../ui/notes.tsx';
+
+interface DeleteQuotationDraftDialogProps {
+  id: string;
+  title: string;
+  size?: 'small';
+  onDeleted?: () => void;
+}
+
+/** The button, and the question behind it. */
+export function DeleteQuotationDraftDialog({ id, title, size, onDeleted }: DeleteQuotationDraftDialogProps) {
+  const [isAsking, setIsAsking] = useState(false);
+  const remove = useMutation({
+    mutationFn: () => apiClient.deleteQuotationDraft(id),
+    onSuccess() {
+      void refreshQuotationDrafts();
+      onDeleted?.();
+    },
+    onSettled: () => setIsAsking(false),
+  });
+  return (
+    <>
+      <Button kind="plain" size={size} disabled={remove.isPending} onClick={() => setIsAsking(true)}>
+        删除草稿
+      </Button>
+      {remove.error && <AlertLine>{remove.error.message}</AlertLine>}
+      {isAsking && (
+        <ConfirmDialog
+          title="删除报价草稿"
+          message={`删除「${title}」？`}
+          consequences={['仅删除这份内部报价草稿，产品和已生成的单据保留。']}
+          confirmLabel="确认删除草稿"
+          pending={remove.isPending}
+          onClose={() => setIsAsking(false)}
+          onConfirm={() => remove.mutate()}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+import { useCallback, useState } from 'react';
+import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
+import { LandedQuotePanel } from '../landed/landed-quote-panel.tsx';
+import type { ConfirmedPrice, LinePricingNeeds } from '../landed/use-line-pricing.ts';
+import { type ChangeWork, type ListedProduct, withDestination, withLine } from './working-state.ts';
+
+export type TakePrice = (productId: string, price: ConfirmedPrice | null) => void;
+
+interface LinePriceProps
+  extends Pick<
+    LinePricingNeeds,
+    | 'qty'
+    | 'currency'
+    | 'shipmentQty'
+    | 'freightTotals'
+    | 'deliveryPlace'
+    | 'deliveryAddress'
+    | 'incoterm'
+    | 'paymentTerms'
+    | 'customerId'
+  > {
+  product: ListedProduct;
+  pricing: PricingWorkbenchState | undefined;
+  change: ChangeWork;
+  onPrice: TakePrice;
+}
+
+/** One product of the quotation, from its costs to the confirmed price. */
+export function LinePrice({ product, pricing, change, onPrice, ...terms }: LinePriceProps) {
+  const { id, model, name } = product;
+  // The panel goes on from what was saved; what it tells later is nothing new to it.
+  const [initialState] = useState(pricing);
+  return (
+    <div id={priceId(id)}>
+      <LandedQuotePanel
+        {...terms}
+        title={`${model} · ${name}`}
+        productId={id}
+        initialState={initialState}
+        onStateChange={useCallback(
+          (state) => change((work) => withLine(work, id, { pricing: state })),
+          [change, id],
+        )}
+        onQtyChange={useCallback((qty) => change((work) => withLine(work, id, { qty })), [change, id])}
+        onDeliveryAddressChange={useCallback(
+          (address) => change((work) => withDestination(work, address)),
+          [change],
+        )}
+        onConfirm={useCallback((price) => onPrice(id, price), [onPrice, id])}
+      />
+    </div>
+  );
+}
+
+export const priceId = (productId: string) => `price-of-${productId}`;

@@ -1,0 +1,164 @@
+import { Package } from 'lucide-react';
+import { memo, Suspense, useMemo, useState } from 'react';
+import { AmountInput } from '../../../ui/amount-input.tsx';
+import { Button, TextButton } from '../../../ui/button.tsx';
+import { SearchField } from '../../../ui/field.tsx';
+import { LatinText } from '../../../ui/latin-text.tsx';
+import { useRowsInSight } from '../../../ui/lists/use-rows-in-sight.ts';
+import { AlertLine } from '../../../ui/notes.tsx';
+import { onDemand } from '../../../ui/on-demand.tsx';
+import { EmptyState } from '../../../ui/placeholders.tsx';
+import styles from './new-quotation.module.css';
+import {
+  type ChangeWork,
+  type ListedProduct,
+  type WorkLine,
+  withLine,
+  withoutLine,
+  withProduct,
+} from './working-state.ts';
+
+const NewProductModal = onDemand(async () => (await import('./new-product-modal.tsx')).NewProductModal);
+const ProductIntakeModal = onDemand(
+  async () => (await import('../../products/product-intake-modal.tsx')).ProductIntakeModal,
+);
+
+interface ProductChoiceProps {
+  products: readonly ListedProduct[];
+  /** Why they could not be read. */
+  error: string | undefined;
+  chosen: readonly Pick<WorkLine, 'productId' | 'qty'>[];
+  change: ChangeWork;
+}
+
+/** What the quotation offers, and how much of each. */
+export const ProductChoice = memo(function ProductChoice(props: ProductChoiceProps) {
+  const { products, error, chosen, change } = props;
+  const [search, setSearch] = useState('');
+  const [adding, setAdding] = useState<'form' | 'file'>();
+  const missing = chosen.filter(({ productId }) => !products.some(({ id }) => id === productId));
+
+  // Those already chosen come first, as of the last search: a row must not jump away from under the pointer.
+  const shown = useMemo(() => {
+    const words = search.trim().toLowerCase();
+    const isFirst = ({ id }: ListedProduct) => chosen.some(({ productId }) => productId === id);
+    const found = products.filter(({ model, name }) => `${model} ${name}`.toLowerCase().includes(words));
+    return [...found.filter(isFirst), ...found.filter((product) => !isFirst(product))];
+  }, [products, search]);
+
+  const take = (productId: string) => change((work) => withProduct(work, productId));
+  const addButton = (
+    <Button size="small" onClick={() => setAdding('form')}>
+      新增产品
+    </Button>
+  );
+  return (
+    <div className="stack">
+      {error && <AlertLine>{error}</AlertLine>}
+      {missing.map(({ productId }) => (
+        <div key={productId} className="stack" data-gap="tight">
+          <AlertLine>草稿中的产品已删除或不在售。</AlertLine>
+          <div>
+            <Button size="small" onClick={() => change((work) => withoutLine(work, productId))}>
+              移除失效产品
+            </Button>
+          </div>
+        </div>
+      ))}
+      {products.length > 0 ? (
+        <>
+          <SearchField
+            label="搜索报价产品"
+            placeholder="搜索型号 / 品名"
+            value={search}
+            onChange={setSearch}
+          />
+          {shown.length > 0 ? (
+            <div className={styles.products}>
+              <ProductRows products={shown} pickedBy={search} chosen={chosen} change={change} />
+            </div>
+          ) : (
+            <p className="soft">
+              没有匹配的产品。 <TextButton onClick={() => setSearch('')}>清除搜索</TextButton>
+            </p>
+          )}
+          <div className="row">
+            {addButton}
+            <Button size="small" kind="plain" onClick={() => setAdding('file')}>
+              上传产品资料
+            </Button>
+          </div>
+        </>
+      ) : (
+        !error && (
+          <EmptyState
+            icon={<Package />}
+            title="还没有可报价产品"
+            description="先新增产品或上传资料。完成后回到本次报价，客户和已填条款会保留。"
+            action={
+              <div className="row">
+                {addButton}
+                <Button size="small" kind="plain" onClick={() => setAdding('file')}>
+                  上传产品资料
+                </Button>
+              </div>
+            }
+          />
+        )
+      )}
+      <Suspense>
+        {adding === 'form' && <NewProductModal onClose={() => setAdding(undefined)} onSaved={take} />}
+        {adding === 'file' && (
+          <ProductIntakeModal mode="file" onClose={() => setAdding(undefined)} onConfirmed={take} />
+        )}
+      </Suspense>
+    </div>
+  );
+});
+
+interface ProductRowsProps extends Pick<ProductChoiceProps, 'products' | 'chosen' | 'change'> {
+  pickedBy: string;
+}
+
+function ProductRows({ products, pickedBy, chosen, change }: ProductRowsProps) {
+  const rows = useRowsInSight({ count: products.length, height: 53, pickedBy });
+  return (
+    <ul ref={rows.listRef} style={{ paddingTop: rows.before, paddingBottom: rows.after }}>
+      {rows.indexes.map((index) => {
+        const product = products[index];
+        if (!product) return null;
+        const { id, model, name, specifications, unit } = product;
+        const line = chosen.find(({ productId }) => productId === id);
+        const title = `${model} · ${name}`;
+        return (
+          <li key={id} ref={rows.measure} data-index={index} className={styles.product}>
+            <label className={styles.productName}>
+              <input
+                type="checkbox"
+                aria-label={`选择 ${model}`}
+                checked={line !== undefined}
+                onChange={({ target }) =>
+                  change((work) => (target.checked ? withProduct(work, id) : withoutLine(work, id)))
+                }
+              />
+              <span className="clip" title={title}>
+                <LatinText text={title} />
+              </span>
+              <span className="note clip" title={specifications}>
+                <LatinText text={specifications.replace(/\s+/g, ' ') || unit} />
+              </span>
+            </label>
+            {line && (
+              <AmountInput
+                aria-label={`${model} 报价数量`}
+                unit={unit}
+                value={line.qty}
+                onChange={(qty) => change((work) => withLine(work, id, { qty }))}
+              />
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

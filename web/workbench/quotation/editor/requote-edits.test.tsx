@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import type { DocumentLine, DocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { emptyPricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
+import type { QuotationDraftInput } from '../../../../shared/quotation/quotation-draft.ts';
+import { applyRequoteEdits } from './requote-edits.ts';
+
+const pricing = {
+  ...emptyPricingWorkbenchState('Hamburg'),
+  incoterm: 'CIF' as const,
+  overrides: { inlandPerOrder: '500', customsPerOrder: '80' },
+  ocean: {
+    originPort: 'Ningbo',
+    destinationPort: 'Hamburg',
+    containerType: 'LCL' as const,
+    containerCount: 1,
+    currency: 'USD' as const,
+    useManual: true,
+    manualAmount: 300,
+  },
+};
+const reopened: QuotationDraftInput = {
+  title: 'QT-1 · 重新报价',
+  conversationId: 'c1',
+  currency: 'USD',
+  language: 'en',
+  deliveryPlace: 'destinationPort',
+  destination: 'Hamburg',
+  documentTerms: { loadingPort: 'Ningbo', payment: 'cash', rebateSourceDocumentId: 'd1' },
+  lines: ['p1', 'p2'].map((productId) => ({ productId, qty: 100, pricing })),
+};
+
+function edited(changes: Partial<DocumentPayload>, line: Partial<DocumentLine> = {}) {
+  const lines = [{ productId: 'p1', quantity: 200, unitPrice: 4.2, incoterm: 'CIF', ...line }];
+  const edits = { ...reopened, loadingPort: 'Ningbo', leadTime: '35 days', lines, ...changes };
+  return applyRequoteEdits(reopened, edits as unknown as DocumentPayload);
+}
+
+test('what was changed in the document comes along, and fees of the same way stay', () => {
+  const { documentTerms, lines } = edited({ destination: ' hamburg ' });
+  expect(documentTerms).toEqual({
+    loadingPort: 'Ningbo',
+    leadTime: '35 days',
+    buyerSourceConversationId: 'c1',
+    rebateSourceDocumentId: 'd1',
+  });
+  expect(lines[0]).toEqual({ productId: 'p1', qty: 200, pricing: { ...pricing, quotedPrice: '4.2' } });
+  expect(lines[1]).toEqual(reopened.lines[1]);
+});
+
+test('another way takes none of the old freight along, on the lines that were edited', () => {
+  const { deliveryPlace, lines } = edited(
+    { loadingPort: 'Shenzhen', destination: 'Berlin' },
+    { incoterm: 'DAP' },
+  );
+  expect(deliveryPlace).toBe('door');
+  expect(lines[0]?.pricing).toMatchObject({
+    freight: { destination: 'Berlin' },
+    overrides: { customsPerOrder: '80' },
+    ocean: { originPort: 'Shenzhen', destinationPort: '', containerType: 'LCL', useManual: false },
+  });
+  expect(lines[0]?.pricing.overrides).not.toHaveProperty('inlandPerOrder');
+  expect(lines[0]?.pricing.ocean).not.toHaveProperty('manualAmount');
+  expect(lines[1]).toEqual(reopened.lines[1]);
+});

@@ -1,0 +1,144 @@
+import { dateAfter } from '../../../../shared/calendar-day.ts';
+import type { Currency } from '../../../../shared/currencies.ts';
+import {
+  type DocumentLanguage,
+  documentLanguageNames,
+  documentLanguages,
+} from '../../../../shared/documents/document-types.ts';
+import { documentDay } from '../../../../shared/documents/validity.ts';
+import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
+import { TextButton } from '../../../ui/button.tsx';
+import { CurrencySelect } from '../../../ui/currency-select.tsx';
+import { Field, Input } from '../../../ui/field.tsx';
+import { StatusLine } from '../../../ui/notes.tsx';
+import { Select } from '../../../ui/select.tsx';
+import { PaymentTermsField } from '../../documents/payment-terms-field.tsx';
+import { DeliveryPlaceSelect } from '../delivery-place-select.tsx';
+import styles from './new-quotation.module.css';
+import {
+  type ChangeWork,
+  type Deal,
+  distinct,
+  type Known,
+  type Work,
+  withDeliveryPlace,
+  withDestination,
+  withTerms,
+} from './working-state.ts';
+
+const destinationLabels: Record<DeliveryPlace, string> = {
+  factory: '工厂交货地址（EXW 命名地点）',
+  domestic: '国内收货地址',
+  originPort: '起运港 / 交货地点',
+  destinationPort: '目的港',
+  door: '客户收货地址',
+};
+
+interface TradeTermsProps {
+  work: Work;
+  deal: Deal;
+  known: Known;
+  change: ChangeWork;
+  /** Opens the chat to take an address from it. */
+  onPickAddress: () => void;
+}
+
+/** What customer and seller agree on beside the price. */
+export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTermsProps) {
+  const { defaults, ownOrigins } = known;
+  const { terms, deliveryPlace } = work;
+  const { destination, factories, payment } = deal;
+  const setTerms = (changes: Parameters<typeof withTerms>[1]) => change((last) => withTerms(last, changes));
+  const setDestination = (place: string) => change((last) => withDestination(last, place));
+  // An address needs more room than the name of a port.
+  const isPort = deliveryPlace === 'originPort' || deliveryPlace === 'destinationPort';
+  const usualDay = dateAfter(documentDay(), defaults?.validityDays ?? 15);
+  return (
+    <div className={styles.pair}>
+      <div className={isPort ? undefined : styles.wholeRow}>
+        <DeliveryPlaceSelect
+          value={deliveryPlace}
+          onChange={(place) => change((last) => withDeliveryPlace(last, place, destination))}
+        />
+      </div>
+      <Field label={destinationLabels[deliveryPlace]} {...(!isPort && { span: 'all' })}>
+        <Input
+          aria-label="报价目的地"
+          placeholder="填写本次交付地点"
+          maxLength={200}
+          value={destination}
+          onChange={({ target }) => setDestination(target.value)}
+        />
+      </Field>
+      {deliveryPlace === 'factory' && (
+        <Field
+          label="选用已保存的工厂地址"
+          span="all"
+          hint="优先使用产品默认发货地，其次使用业务默认工厂；卖方注册地址另行保留。"
+          error={factories.length > 1 && '产品来自不同工厂，请明确选择本单交货工厂，或拆分报价。'}
+        >
+          <Select value="" onChange={({ target }) => setDestination(target.value)}>
+            <option value="">选择工厂或直接填写本单地址</option>
+            {distinct([...factories, ...ownOrigins.map(({ address }) => address)]).map((address) => (
+              <option key={address} value={address}>
+                {address}
+              </option>
+            ))}
+          </Select>
+        </Field>
+      )}
+      <div className={styles.wholeRow}>
+        {work.addressSource ? (
+          <StatusLine tone="good">已由你确认采用聊天地址 · 可继续修改</StatusLine>
+        ) : (
+          work.conversationId && <TextButton onClick={onPickAddress}>从聊天选取地址</TextButton>
+        )}
+      </div>
+      <Field label="报价币种">
+        <CurrencySelect
+          value={deal.currency}
+          onChange={(currency: Currency) => change((last) => ({ ...last, currency }))}
+        />
+      </Field>
+      <Field label="单据语言">
+        <Select
+          value={deal.language}
+          onChange={({ target }) =>
+            change((last) => ({ ...last, language: target.value as DocumentLanguage }))
+          }
+        >
+          {documentLanguages.map((language) => (
+            <option key={language} value={language}>
+              {documentLanguageNames[language]}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      <PaymentTermsField
+        aria-label="报价付款方式"
+        value={payment}
+        language={deal.language}
+        onChange={(next) => setTerms({ payment: next })}
+      />
+      <Field label="交期">
+        <Input
+          maxLength={500}
+          value={terms.leadTime ?? (terms.shipment || defaults?.leadTime || defaults?.shipment || '')}
+          onChange={({ target }) => setTerms({ leadTime: target.value })}
+        />
+      </Field>
+      <Field label="有效期">
+        <Input
+          type="date"
+          value={terms.validUntil ?? usualDay}
+          // An empty day is none to save: the usual one shows again.
+          onChange={({ target }) => setTerms({ validUntil: target.value || undefined })}
+        />
+      </Field>
+      <p className={`note ${styles.wholeRow}`}>
+        付款条件：{payment || '待填写'}
+        。请按实际采购、生产和回款安排复核各产品资金占用天数；修改付款后需重新确认价格，账期不会自动换算为融资天数。
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
+import type { QuotationDraft, QuotationDraftInput } from '../../../../shared/quotation/quotation-draft.ts';
+import { refreshQuotationDrafts } from '../../../api/refresh.ts';
+import { checkedDraft, DraftKeeper, quotationDraftFingerprint } from './draft-keeper.ts';
+
+/** So long after the last key press. */
+const REST_MS = 1600;
+
+interface DraftSavingNeeds {
+  /** To go on with. */
+  draft: QuotationDraft | undefined;
+  input: QuotationDraftInput;
+  /** Whether anything was entered since the window opened. */
+  isTouched: boolean;
+  /** Whether that is worth a draft. */
+  hasContent: boolean;
+  /** Nothing is saved by itself meanwhile. */
+  isPaused: boolean;
+  onSaved: (draft: QuotationDraft) => void;
+}
+
+/** Saves what is typed once the keys rest, until a save fails: from then on the user decides. */
+export function useDraftSaving({ draft, input, isTouched, hasContent, isPaused, onSaved }: DraftSavingNeeds) {
+  const [keeper] = useState(() => new DraftKeeper(draft));
+  const save = useMutation({
+    mutationFn: (typed: QuotationDraftInput) => keeper.save(typed),
+    onSuccess(saved) {
+      onSaved(saved);
+      void refreshQuotationDrafts();
+    },
+  });
+  const { isPending, isError } = save;
+  const fingerprint = quotationDraftFingerprint(input);
+  const isDirty = keeper.stored ? keeper.fingerprint !== fingerprint : isTouched;
+  const isUnsaved = isDirty && hasContent;
+
+  const latest = useRef({ input, isUnsaved });
+  latest.current = { input, isUnsaved };
+  const running = useRef<Promise<unknown>>(undefined);
+
+  function saveNow(): Promise<QuotationDraft> {
+    const saving = save.mutateAsync(latest.current.input);
+    running.current = saving.catch(() => {});
+    return saving;
+  }
+
+  useEffect(() => {
+    if (!isUnsaved || isPending || isPaused || isError || !checkedDraft(input)) return;
+    const timer = setTimeout(() => void saveNow().catch(() => {}), REST_MS);
+    return () => clearTimeout(timer);
+  }, [fingerprint, isUnsaved, isPending, isPaused, isError]);
+
+  return {
+    stored: keeper.stored,
+    isDirty,
+    isUnsaved,
+    isSaving: isPending,
+    error: save.error,
+    save: () => void saveNow().catch(() => {}),
+    /** Also what is typed while it saves. */
+    async saveAll(): Promise<void> {
+      await running.current;
+      let saved: QuotationDraftInput | undefined;
+      while (latest.current.isUnsaved && saved !== latest.current.input) {
+        saved = latest.current.input;
+        if (keeper.fingerprint !== quotationDraftFingerprint(saved)) await saveNow();
+      }
+    },
+  };
+}
+export type DraftSaving = ReturnType<typeof useDraftSaving>;

@@ -1,0 +1,68 @@
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import type { TradeDocument } from '../../../../shared/documents/document-types.ts';
+import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
+import { refreshDocuments } from '../../../api/refresh.ts';
+import { quotationMaker } from './create-once.ts';
+import { type ConfirmedPrices, creationRequest, missingInformation } from './creation-request.ts';
+import type { Deal, Known, Work } from './working-state.ts';
+
+interface QuotationCreationNeeds {
+  work: Work;
+  deal: Deal;
+  known: Known;
+  prices: ConfirmedPrices;
+  onCreated: (document: TradeDocument) => void;
+}
+
+/** From confirmed prices to a quotation, with the questions in between. */
+export function useQuotationCreation({ work, deal, known, prices, onCreated }: QuotationCreationNeeds) {
+  const [asked, setAsked] = useState<'missing' | 'floor'>();
+  const [makeOnce] = useState(quotationMaker);
+  const create = useMutation({
+    mutationFn: makeOnce,
+    // Also after a failure: without an answer the quotation may be there all the same.
+    onSettled: refreshDocuments,
+  });
+  const request = creationRequest(work, deal, prices);
+  const isBelowFloor = work.lines.some(({ productId }) => prices.get(productId)?.belowFloor);
+  const { data: created } = create;
+
+  // Once this window has nothing left to lose, which would keep the user from going on to the document.
+  useEffect(() => {
+    if (created) onCreated(created);
+  }, [created]);
+
+  function make(belowFloorConfirmed: boolean) {
+    setAsked(undefined);
+    if (request) create.mutate(belowFloorConfirmed ? withFloorConfirmed(request) : request);
+  }
+  const askForFloor = () => (isBelowFloor ? setAsked('floor') : make(false));
+
+  return {
+    isReady: request !== undefined,
+    isBelowFloor,
+    isPending: create.isPending,
+    isDone: create.isSuccess,
+    error: create.error,
+    /** What the customer will miss, once the user wanted to go on. */
+    missing: asked === 'missing' && request ? missingInformation(work, deal, known, prices) : [],
+    isAskedForFloor: asked === 'floor',
+    start() {
+      if (missingInformation(work, deal, known, prices).length > 0) setAsked('missing');
+      else askForFloor();
+    },
+    goOn: askForFloor,
+    make,
+    back: () => setAsked(undefined),
+  };
+}
+export type QuotationCreation = ReturnType<typeof useQuotationCreation>;
+
+function withFloorConfirmed(request: QuotationRequest): QuotationRequest {
+  const lines = request.lines.map((line) => ({
+    ...line,
+    confirmation: { ...line.confirmation, belowFloorConfirmed: true },
+  }));
+  return { ...request, lines };
+}

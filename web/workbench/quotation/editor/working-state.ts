@@ -1,0 +1,223 @@
+import type { Currency } from '../../../../shared/currencies.ts';
+import type { DocumentSettings } from '../../../../shared/documents/document-defaults.ts';
+import type { DocumentLanguage } from '../../../../shared/documents/document-types.ts';
+import { paymentForLanguage } from '../../../../shared/documents/payment-terms.ts';
+import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
+import { shipmentPacking } from '../../../../shared/pricing/packing.ts';
+import type { Product } from '../../../../shared/products/product.ts';
+import {
+  emptyPricingWorkbenchState,
+  type PricingWorkbenchState,
+} from '../../../../shared/quotation/pricing-state.ts';
+import type { QuotationDraftInput, QuotationTerms } from '../../../../shared/quotation/quotation-draft.ts';
+
+export interface WorkLine {
+  productId: string;
+  /** Null while its field is empty. */
+  qty: number | null;
+  /** What its panel last told. */
+  pricing?: PricingWorkbenchState;
+}
+
+/** What was typed and chosen in the workbench. What is undefined follows the owner's defaults. */
+export interface Work {
+  title: string;
+  conversationId: string | null;
+  currency?: Currency | undefined;
+  language?: DocumentLanguage | undefined;
+  deliveryPlace: DeliveryPlace;
+  destination?: string | undefined;
+  /** What was typed for the other places, to be found again there. */
+  deliveryLocations: Partial<Record<DeliveryPlace, string>>;
+  /** The message that the destination was taken from. */
+  addressSource?: QuotationDraftInput['addressSource'] | undefined;
+  terms: QuotationTerms;
+  showQuantityPrices: boolean;
+  lines: WorkLine[];
+}
+
+export type ChangeWork = (change: (work: Work) => Work) => void;
+
+/** Quantity of a product that was just chosen. */
+const USUAL_QTY = 100;
+const unnamed = '新报价';
+
+export function emptyWork(conversationId: string | null, productIds: readonly string[] = []): Work {
+  return {
+    title: '',
+    conversationId,
+    deliveryPlace: 'originPort',
+    deliveryLocations: {},
+    terms: {},
+    showQuantityPrices: true,
+    lines: productIds.map((productId) => ({ productId, qty: USUAL_QTY })),
+  };
+}
+
+export function workOf(draft: QuotationDraftInput, conversationId: string | null): Work {
+  const { title, deliveryPlace, destination } = draft;
+  return {
+    // A name that says nothing makes way for the products.
+    title: title === unnamed && draft.lines.length === 0 ? '' : title,
+    conversationId: draft.conversationId ?? conversationId,
+    currency: draft.currency,
+    language: draft.language,
+    deliveryPlace,
+    destination,
+    deliveryLocations: draft.deliveryLocations ?? { [deliveryPlace]: destination },
+    addressSource: draft.addressSource,
+    terms: draft.documentTerms ?? {},
+    showQuantityPrices: draft.showQuantityPrices ?? true,
+    lines: draft.lines,
+  };
+}
+
+/** A product as it can be chosen: nothing of what it costs. */
+export type ListedProduct = Pick<
+  Product,
+  | 'id'
+  | 'model'
+  | 'name'
+  | 'specifications'
+  | 'unit'
+  | 'cartonQty'
+  | 'cbm'
+  | 'cartonWeight'
+  | 'default_origin'
+>;
+
+/** What the workbench rests on, and reads when it opens. */
+export interface Known {
+  defaults: DocumentSettings | undefined;
+  products: readonly ListedProduct[];
+  /** Where the owner sends from. */
+  ownOrigins: readonly { address: string; isDefault: boolean }[];
+  /** The name that the owner trades under. */
+  company: string;
+}
+
+/** The quotation as it stands, with the defaults for all that was left open. */
+export function dealOf(work: Work, { defaults, products, ownOrigins }: Known) {
+  const { deliveryPlace, deliveryLocations, terms } = work;
+  const lines = work.lines.map((line) => ({
+    ...line,
+    product: products.find(({ id }) => id === line.productId),
+  }));
+  const factories = distinct(lines.map(({ product }) => product?.default_origin));
+  const ownFactory = ownOrigins.find(({ isDefault }) => isDefault)?.address ?? '';
+  const factory = factories.length > 1 ? '' : (factories[0] ?? ownFactory);
+  const language = work.language ?? defaults?.language ?? 'en';
+  const packing = shipmentPacking(lines.map(({ product, qty }) => ({ product, quantity: qty ?? 0 })));
+  return {
+    currency: work.currency ?? defaults?.currency ?? 'USD',
+    language,
+    destination:
+      work.destination ?? (deliveryLocations[deliveryPlace] || (deliveryPlace === 'factory' ? factory : '')),
+    payment: terms.payment ?? paymentForLanguage(defaults?.payment ?? '', language),
+    lines,
+    /** Where the chosen products come from. */
+    factories,
+    packing,
+    shipmentQty: lines.reduce((sum, { qty }) => sum + (qty ?? 0), 0),
+  };
+}
+export type Deal = ReturnType<typeof dealOf>;
+
+export function distinct(texts: readonly (string | undefined)[]): string[] {
+  return [...new Set(texts.map((text) => text?.trim() ?? ''))].filter(Boolean);
+}
+
+/** As it is saved. A quantity that is still missing makes it refused. */
+export function draftInputOf(work: Work, deal: Deal): QuotationDraftInput {
+  const { conversationId, deliveryPlace, addressSource, terms, showQuantityPrices } = work;
+  const { currency, language, destination, lines } = deal;
+  const models = lines.flatMap(({ product }) => product?.model ?? []).join(' / ');
+  return {
+    title: work.title.trim() || models.slice(0, 140) || unnamed,
+    conversationId,
+    currency,
+    language,
+    deliveryPlace,
+    destination,
+    ...(Object.keys(terms).length > 0 && { documentTerms: terms }),
+    showQuantityPrices,
+    deliveryLocations: { ...work.deliveryLocations, [deliveryPlace]: destination },
+    ...(addressSource && { addressSource }),
+    lines: work.lines.map(({ productId, qty, pricing }) => ({
+      productId,
+      qty: qty ?? 0,
+      pricing: pricing ?? emptyPricingWorkbenchState(destination),
+    })),
+  };
+}
+
+// What the fields do to the work.
+
+export function withProduct(work: Work, productId: string): Work {
+  const isChosen = work.lines.some((line) => line.productId === productId);
+  return isChosen ? work : { ...work, lines: [...work.lines, { productId, qty: USUAL_QTY }] };
+}
+
+export function withLine(work: Work, productId: string, changes: Partial<WorkLine>): Work {
+  const lines = work.lines.map((line) => (line.productId === productId ? { ...line, ...changes } : line));
+  return { ...work, lines };
+}
+
+export function withoutLine(work: Work, productId: string): Work {
+  return { ...work, lines: work.lines.filter((line) => line.productId !== productId) };
+}
+
+export function withTerms(
+  work: Work,
+  changes: { [Key in keyof QuotationTerms]?: QuotationTerms[Key] | undefined },
+): Work {
+  const terms = Object.entries({ ...work.terms, ...changes }).filter(([, value]) => value !== undefined);
+  return { ...work, terms: Object.fromEntries(terms) };
+}
+
+const noBuyer = {
+  buyer: undefined,
+  buyerReference: undefined,
+  buyerSourceConversationId: undefined,
+  buyerMode: undefined,
+};
+
+/** Where one customer's goods go, and who pays for them, is nothing for the next. */
+export function withCustomer(work: Work, conversationId: string | null): Work {
+  return {
+    ...withTerms(work, noBuyer),
+    conversationId,
+    destination: undefined,
+    deliveryLocations: {},
+    addressSource: undefined,
+  };
+}
+
+/** The customer pays, or somebody whom the user names. */
+export function withDesignatedBuyer(work: Work, isDesignated: boolean): Work {
+  const { conversationId } = work;
+  const designated = {
+    buyerMode: 'designated',
+    buyer: { name: '', address: '', contact: '' },
+    ...(conversationId && { buyerSourceConversationId: conversationId }),
+  } as const;
+  return withTerms(work, { ...noBuyer, ...(isDesignated && designated) });
+}
+
+export function withDeliveryPlace(work: Work, deliveryPlace: DeliveryPlace, leftDestination: string): Work {
+  return {
+    ...work,
+    deliveryPlace,
+    destination: undefined,
+    addressSource: undefined,
+    deliveryLocations: { ...work.deliveryLocations, [work.deliveryPlace]: leftDestination },
+  };
+}
+
+export function withDestination(
+  work: Work,
+  destination: string,
+  addressSource?: Work['addressSource'],
+): Work {
+  return { ...work, destination, addressSource };
+}
