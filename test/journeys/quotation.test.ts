@@ -118,6 +118,7 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   });
   await press(page, '确认低于底线保存');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByText('1 款产品 · 100 件').waitFor();
   const made = await api<TradeDocument[]>(page, 'GET', 'documents');
   expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);
 });

@@ -58,18 +58,18 @@ export function QuotationDesk(props: QuotationDeskProps) {
   const startingCustomer = conversationId ?? null;
   const hasOwnContent = work.lines.length > 0 || work.title.trim() !== '';
 
-  const creation = useQuotationCreation({ work, deal, known, prices, onCreated });
   const saving = useDraftSaving({
     draft: start.draft,
     input,
     isTouched: JSON.stringify(work) !== JSON.stringify(emptyWork(startingCustomer)),
     hasContent: hasOwnContent || work.conversationId !== startingCustomer,
-    isPaused: creation.isPending,
     onSaved({ title }) {
       setCloseFault('');
       if (work.lines.length > 0) change((last) => (last.title.trim() ? last : { ...last, title }));
     },
   });
+  const { saveAll: saveDraft } = saving;
+  const creation = useQuotationCreation({ work, deal, known, prices, saveDraft, onCreated });
   const isBusy = saving.isSaving || creation.isPending;
   useUnsavedChangesGuard(saving.isUnsaved && !creation.isDone, isBusy && !creation.isDone, '报价工作台');
 

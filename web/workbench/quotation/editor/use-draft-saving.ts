@@ -15,13 +15,11 @@ interface DraftSavingNeeds {
   isTouched: boolean;
   /** Whether that is worth a draft. */
   hasContent: boolean;
-  /** Nothing is saved by itself meanwhile. */
-  isPaused: boolean;
   onSaved: (draft: QuotationDraft) => void;
 }
 
 /** Saves what is typed once the keys rest, until a save fails: from then on the user decides. */
-export function useDraftSaving({ draft, input, isTouched, hasContent, isPaused, onSaved }: DraftSavingNeeds) {
+export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }: DraftSavingNeeds) {
   const [keeper] = useState(() => new DraftKeeper(draft));
   const save = useMutation({
     mutationFn: (typed: QuotationDraftInput) => keeper.save(typed),
@@ -46,10 +44,10 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, isPaused, 
   }
 
   useEffect(() => {
-    if (!isUnsaved || isPending || isPaused || isError || !checkedDraft(input)) return;
+    if (!isUnsaved || isPending || isError || !checkedDraft(input)) return;
     const timer = setTimeout(() => void saveNow().catch(() => {}), REST_MS);
     return () => clearTimeout(timer);
-  }, [fingerprint, isUnsaved, isPending, isPaused, isError]);
+  }, [fingerprint, isUnsaved, isPending, isError]);
 
   return {
     stored: keeper.stored,

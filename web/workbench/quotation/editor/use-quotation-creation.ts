@@ -12,15 +12,21 @@ interface QuotationCreationNeeds {
   deal: Deal;
   known: Known;
   prices: ConfirmedPrices;
+  /** The draft stays, to go on from when the customer answers. */
+  saveDraft: () => Promise<void>;
   onCreated: (document: TradeDocument) => void;
 }
 
 /** From confirmed prices to a quotation, with the questions in between. */
-export function useQuotationCreation({ work, deal, known, prices, onCreated }: QuotationCreationNeeds) {
+export function useQuotationCreation({ saveDraft, onCreated, ...typed }: QuotationCreationNeeds) {
+  const { work, deal, known, prices } = typed;
   const [asked, setAsked] = useState<'missing' | 'floor'>();
   const [makeOnce] = useState(quotationMaker);
   const create = useMutation({
-    mutationFn: makeOnce,
+    async mutationFn(request: QuotationRequest) {
+      await saveDraft().catch(() => {});
+      return makeOnce(request);
+    },
     // Also after a failure: without an answer the quotation may be there all the same.
     onSettled: refreshDocuments,
   });
