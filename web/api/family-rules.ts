@@ -27,6 +27,8 @@ export interface FamilyRules<Data = never, Thing = never> {
   /** The second word of each key is an account, or "all": what happens in others changes nothing. */
   isOfAccount?: boolean;
   groups?: readonly RefreshGroup[];
+  /** The server needs long for it: a write and the events that tell of it make one reading. */
+  isSlow?: boolean;
 }
 
 const families = new Map<unknown, FamilyRules>();
@@ -42,6 +44,10 @@ export function afterEvent([family, thing]: QueryKey, known: unknown, event: Rea
   const rule = events[event.eventType] ?? events[noun] ?? events['*'];
   if (!rule || (isOfAccount && thing !== 'all' && thing !== event.accountId)) return known;
   return rule === 'again' ? undefined : rule(known as never, event as never, thing as never);
+}
+
+export function isSlowFamily([family]: QueryKey): boolean {
+  return families.get(family)?.isSlow === true;
 }
 
 export function followsEvents([family]: QueryKey): boolean {

@@ -17,10 +17,22 @@ function onceHistoryIsThere<Data>(
   return data?.status === 'syncing' ? known : undefined;
 }
 
+/** That a message reached the customer's phone, or was read there, tells nothing more of the work. */
+function unlessSeen<Data>(known: Data, { data }: { data: { status: string } }): Data | undefined {
+  return data.status === 'delivered' || data.status === 'read' ? known : undefined;
+}
+
 /** Figures of customers and what is to do for them: only the server works them out. */
 const customerWork = {
-  events: { 'message.*': 'again', 'conversation.*': 'again', 'contact.*': 'again', 'crm.*': 'again' },
-  groups: ['customerWork'],
+  events: {
+    'message.*': 'again',
+    'message.status.changed': unlessSeen,
+    'conversation.*': 'again',
+    'contact.*': 'again',
+    'crm.*': 'again',
+  },
+  groups: ['customerWork', 'documents'],
+  isSlow: true,
 } as const;
 
 /** The message that carries a document has its id, and tells what becomes of it. */
@@ -99,8 +111,14 @@ export const queries = {
     events: { 'crm.contact.created': (contacts, { data }) => withRecord(contacts, data) },
     groups: ['customerWork'],
   }),
-  crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, { groups: ['customerWork'] }),
-  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, { groups: ['customerWork', 'documents'] }),
+  crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, {
+    groups: ['customerWork'],
+    isSlow: true,
+  }),
+  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, {
+    groups: ['customerWork', 'documents'],
+    isSlow: true,
+  }),
   customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, {
     groups: ['customerWork', 'documents'],
   }),
@@ -132,7 +150,11 @@ export const queries = {
   todayBoard: queryOf(
     'today-coach',
     (accountId: string) => apiClient.todayBoard(accountId === 'all' ? undefined : accountId),
-    { events: { 'message.*': 'again' }, groups: ['customerWork', 'products', 'documents'] },
+    {
+      events: { 'message.*': 'again', 'message.status.changed': unlessSeen },
+      groups: ['customerWork', 'products', 'documents'],
+      isSlow: true,
+    },
   ),
   overviewTrend: queryOf(
     'overview-trend',

@@ -1,6 +1,7 @@
-import type { RefreshGroup } from './family-rules.ts';
+import { isSlowFamily, type RefreshGroup } from './family-rules.ts';
 import { queryClient } from './query-client.ts';
 import { familiesIn } from './query-table.ts';
+import { refreshSoon } from './refresh-soon.ts';
 
 /**
  * Has all that a write made stale read again. A screen names the group that it wrote to, never a list of its own, and
@@ -8,7 +9,10 @@ import { familiesIn } from './query-table.ts';
  */
 function refresh(group: RefreshGroup): () => Promise<void> {
   return async () => {
-    await Promise.all(familiesIn(group).map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+    const families = familiesIn(group);
+    for (const queryKey of families.filter(isSlowFamily)) refreshSoon(queryKey);
+    const others = families.filter((queryKey) => !isSlowFamily(queryKey));
+    await Promise.all(others.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
   };
 }
 

@@ -48,3 +48,22 @@ const shanghaiDateTime = new Intl.DateTimeFormat('zh-CN', {
 export function formatShanghaiDateTime(instant: string | null): string {
   return instant ? shanghaiDateTime.format(new Date(instant)) : '—';
 }
+
+const shanghaiTime = new Intl.DateTimeFormat('zh-CN', {
+  timeZone: 'Asia/Shanghai',
+  month: 'numeric',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
+
+/** The same without the year, for what is near: "3/18 08:31". */
+export function formatShanghaiTime(instant: string | null): string {
+  return instant ? shanghaiTime.format(new Date(instant)) : '—';
+}
+
+/** Texts of the server name times as they are stored. */
+export function withShanghaiTimes(text: string): string {
+  return text.replace(/\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z/g, formatShanghaiDateTime);
+}

@@ -1,4 +1,4 @@
-import { BookUser, MessagesSquare, ReceiptText, Settings } from 'lucide-react';
+import { BookUser, MessagesSquare, ReceiptText, Settings, UsersRound } from 'lucide-react';
 import { webBasePath } from '../../shared/web-paths.ts';
 import { HistoryTaskCentre } from '../history/history-task-centre.tsx';
 import { AccountSwitcher } from './account-switcher.tsx';
@@ -11,15 +11,17 @@ import { UsageHelpDialog } from './usage-help-dialog.tsx';
 export const railItems = [
   { id: 'chat', label: '会话', icon: MessagesSquare },
   { id: 'contacts', label: '通讯录', icon: BookUser },
+  { id: 'customers', label: '客户', icon: UsersRound },
   { id: 'quotes', label: '报价', icon: ReceiptText },
   { id: 'settings', label: '设置', icon: Settings },
 ] as const;
 
 export function NavigationRail() {
-  const { route, openPage, openQuotes, openSettings } = useShell();
+  const { route, openPage, openCustomers, openQuotes, openSettings } = useShell();
   const open = {
     chat: () => openPage('chat'),
     contacts: () => openPage('contacts'),
+    customers: () => openCustomers(),
     quotes: () => openQuotes(),
     settings: () => openSettings(),
   };

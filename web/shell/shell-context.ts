@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react';
 import type { SettingsSection } from '../settings/settings-sections.ts';
 import type { QuotationAims } from '../workbench/quotation/editor/new-quotation.tsx';
 import type { QuoteTab } from '../workbench/quote-tabs.ts';
-import type { ClientRoute } from './client-route.ts';
+import type { ClientRoute, CustomerTab } from './client-route.ts';
 
 /** A conversation that the chat is to open, and the message in it to point at. */
 export interface ConversationRequest {
@@ -14,6 +14,8 @@ export interface ConversationRequest {
 export interface Shell {
   route: ClientRoute;
   openPage: (page: 'chat' | 'contacts') => void;
+  /** The overview unless told otherwise; with a customer, their details over the list. */
+  openCustomers: (tab?: CustomerTab, customerId?: string) => void;
   openQuotes: (tab?: QuoteTab) => void;
   openSettings: (section?: SettingsSection, anchor?: string) => void;
   /** Opens an address of this page without loading it anew. */
@@ -22,6 +24,10 @@ export interface Shell {
   /** Absent while the accounts are read, and when there are none. */
   selectedAccountId: string | undefined;
   selectAccount: (accountId: string) => void;
+
+  /** The account whose customers are shown; absent for those of all. */
+  customerAccountId: string | undefined;
+  filterCustomers: (accountId: string | undefined) => void;
 
   /** Opens the linking of a number over the whole page: again for the given account, or for a new one. */
   linkAccount: (accountId?: string) => void;

@@ -3,11 +3,15 @@ import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PreservedView } from '../ui/preserved-view.tsx';
+import { TodayWorkProvider } from '../workbench/crm/coach/today-work-provider.tsx';
 import styles from './app-shell.module.css';
 import { useShell } from './shell-context.ts';
 
 // Each page comes when it is first opened.
 const ChatWorkspace = onDemand(async () => (await import('../chat/chat-workspace.tsx')).ChatWorkspace);
+const CrmWorkspace = onDemand(
+  async () => (await import('../workbench/crm/list/crm-workspace.tsx')).CrmWorkspace,
+);
 const QuotesPage = onDemand(async () => (await import('../workbench/quotes-page.tsx')).QuotesPage);
 const SettingsPage = onDemand(
   async () => (await import('../settings/settings-page.tsx')).WorkbenchSettingsPage,
@@ -18,15 +22,20 @@ export function ShellPages() {
   const { page } = useShell().route;
   return (
     <main className={styles.page}>
-      <ShellPage name="chat" active={page === 'chat' || page === 'contacts'} loading="正在打开聊天…">
-        <ChatWorkspace centerView={page === 'contacts' ? 'contacts' : 'messages'} />
-      </ShellPage>
-      <ShellPage name="quotes" active={page === 'quotes'} loading="正在打开报价…">
-        <QuotesPage />
-      </ShellPage>
-      <ShellPage name="settings" active={page === 'settings'} loading="正在读取设置">
-        <SettingsPage />
-      </ShellPage>
+      <TodayWorkProvider>
+        <ShellPage name="chat" active={page === 'chat' || page === 'contacts'} loading="正在打开聊天…">
+          <ChatWorkspace centerView={page === 'contacts' ? 'contacts' : 'messages'} />
+        </ShellPage>
+        <ShellPage name="customers" active={page === 'customers'} loading="正在打开客户…">
+          <CrmWorkspace />
+        </ShellPage>
+        <ShellPage name="quotes" active={page === 'quotes'} loading="正在打开报价…">
+          <QuotesPage />
+        </ShellPage>
+        <ShellPage name="settings" active={page === 'settings'} loading="正在读取设置">
+          <SettingsPage />
+        </ShellPage>
+      </TodayWorkProvider>
     </main>
   );
 }

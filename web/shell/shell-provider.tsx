@@ -14,9 +14,13 @@ export function ShellProvider({ children }: { children: ReactNode }) {
   }));
   const [requestedProductId, setRequestedProductId] = useState<string>();
   const [quotation, setQuotation] = useState<Shell['quotation']>();
+  const [customerAccountId, filterCustomers] = useState<string>();
   const [linking, setLinking] = useState<Shell['linking']>();
   const shownConversation = useRef<string>(undefined);
 
+  if (customerAccountId && accounts && !accounts.some(({ id }) => id === customerAccountId)) {
+    filterCustomers(undefined);
+  }
   if (accounts && !accounts.some(({ id }) => id === selectedAccountId)) {
     const first = accounts.find(({ status }) => status === 'connected') ?? accounts[0];
     if (first?.id !== selectedAccountId) selectAccount(first?.id);
@@ -38,19 +42,25 @@ export function ShellProvider({ children }: { children: ReactNode }) {
       setLinking(undefined);
       return navigate(next);
     }
-    const goTo = (page: 'chat' | 'contacts') => leaveFor({ ...route, page, anchor: '' });
+    const goTo = (page: 'chat' | 'contacts') =>
+      leaveFor({ ...route, page, customerId: undefined, anchor: '' });
     const openQuotes = (quoteTab = route.quoteTab) =>
-      leaveFor({ ...route, page: 'quotes', quoteTab, anchor: '' });
+      leaveFor({ ...route, page: 'quotes', customerId: undefined, quoteTab, anchor: '' });
     return {
       route,
       openPage: goTo,
+      openCustomers(customerTab = 'overview', customerId) {
+        leaveFor({ ...route, page: 'customers', customerTab, customerId, anchor: '' });
+      },
       openQuotes,
       openSettings(settingsSection = 'accounts', anchor = '') {
-        leaveFor({ ...route, page: 'settings', settingsSection, anchor });
+        leaveFor({ ...route, page: 'settings', customerId: undefined, settingsSection, anchor });
       },
       follow,
       selectedAccountId,
       selectAccount,
+      customerAccountId,
+      filterCustomers,
       linkAccount: (accountId) => setLinking({ accountId }),
       linking,
       endLinking: () => setLinking(undefined),
@@ -75,7 +85,17 @@ export function ShellProvider({ children }: { children: ReactNode }) {
         if (!addressed('view')) address(accountId, conversationId);
       },
     };
-  }, [route, navigate, follow, selectedAccountId, request, requestedProductId, quotation, linking]);
+  }, [
+    route,
+    navigate,
+    follow,
+    selectedAccountId,
+    customerAccountId,
+    request,
+    requestedProductId,
+    quotation,
+    linking,
+  ]);
 
   return <ShellContext value={shell}>{children}</ShellContext>;
 }

@@ -11,16 +11,19 @@ export function Page({ label, children }: { label: string; children: ReactNode }
 }
 
 interface PageHeadProps {
+  /** What the page belongs to. */
+  kicker?: string;
   title: string;
   note?: ReactNode;
   /** At most one of them is primary. */
   actions?: ReactNode;
 }
 
-export function PageHead({ title, note, actions }: PageHeadProps) {
+export function PageHead({ kicker, title, note, actions }: PageHeadProps) {
   return (
     <header className={styles.head}>
       <div className="grow">
+        {kicker && <p className="note">{kicker}</p>}
         <h1 className="page-title">{title}</h1>
         {note && <p className="soft">{note}</p>}
       </div>

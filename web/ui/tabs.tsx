@@ -7,15 +7,24 @@ interface TabsProps<Value extends string> {
   value: Value;
   onChange: (value: Value) => void;
   tabs: { value: Value; label: ReactNode }[];
+  /** On top of a card, whose edges they keep. */
+  place?: 'card';
   /** What the chosen tab shows. */
   children: ReactNode;
 }
 
 /** Changes what a page or window shows. The arrow keys move between the tabs and choose at once. */
-export function Tabs<Value extends string>({ label, value, onChange, tabs, children }: TabsProps<Value>) {
+export function Tabs<Value extends string>({
+  label,
+  value,
+  onChange,
+  tabs,
+  place,
+  children,
+}: TabsProps<Value>) {
   return (
     <BaseTabs.Root className={styles.root} value={value} onValueChange={onChange}>
-      <BaseTabs.List className={styles.tabs} aria-label={label} activateOnFocus>
+      <BaseTabs.List className={styles.tabs} data-place={place} aria-label={label} activateOnFocus>
         {tabs.map((tab) => (
           <BaseTabs.Tab key={tab.value} className={styles.tab} value={tab.value}>
             {tab.label}

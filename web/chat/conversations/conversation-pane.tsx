@@ -9,6 +9,9 @@ import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../../ui/placeholders.tsx';
 import { useNowTicker } from '../../ui/use-now-ticker.ts';
+import { TodayWorkBadge } from '../../workbench/crm/coach/today-work-badge.tsx';
+import { useTodayWork } from '../../workbench/crm/coach/today-work-context.ts';
+import { TodayWorkPanel } from '../../workbench/crm/coach/today-work-panel.tsx';
 import { type ConversationFilter, visibleConversations } from '../visible-conversations.ts';
 import { ChatSearchResults } from './chat-search-results.tsx';
 import { ConversationFilterBar } from './conversation-filter-bar.tsx';
@@ -41,6 +44,7 @@ export function ConversationPane({
 }: ConversationPaneProps) {
   const { showConversation } = useShell();
   const now = useNowTicker();
+  const { expanded } = useTodayWork();
   const [filter, setFilter] = useState<ConversationFilter>('all');
   const [scope, setScope] = useState<SearchScope>('conversations');
   const [query, setQuery] = useState('');
@@ -74,6 +78,7 @@ export function ConversationPane({
           <h1 className="title">聊天</h1>
           {account && <NewChatButton accountId={account.id} />}
         </div>
+        <TodayWorkBadge />
         <SearchScopeSwitch
           scope={scope}
           query={query}
@@ -99,6 +104,11 @@ export function ConversationPane({
         {change.error && <AlertLine>{change.error.message}</AlertLine>}
         {conversations.error && <LoadError message={conversations.error.message} onRetry={refetch} />}
       </header>
+      {expanded && (
+        <div className={styles.today}>
+          <TodayWorkPanel />
+        </div>
+      )}
       {isLoading && <SkeletonList rows={8} />}
       {visible.length > 0 && (
         <ConversationList

@@ -5,6 +5,7 @@ import { Avatar } from '../../ui/avatar.tsx';
 import { Button } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { onDemand } from '../../ui/on-demand.tsx';
+import { TodayWorkStats } from '../../workbench/crm/coach/today-work-stats.tsx';
 import styles from './current-account.module.css';
 
 const SimulatedInboundForm = onDemand(
@@ -21,9 +22,9 @@ export function CurrentAccount({ account }: { account: Account }) {
       <Avatar name={name} jid={phone || id} url={avatarUrl} size={26} />
       <div className="grow">
         <p className="clip" title={name}>
-          {name}
+          {name} · <span className="soft">{phone ? <LatinText text={phone} /> : '当前账号'}</span>
         </p>
-        <p className="note clip">{phone ? <LatinText text={phone} /> : '当前账号'}</p>
+        <TodayWorkStats />
       </div>
       {provider === 'demo' && capabilities?.demoProviderEnabled && (
         <Button size="small" onClick={() => setIsSimulating(true)}>

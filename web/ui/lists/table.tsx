@@ -6,13 +6,20 @@ interface TableProps extends Omit<ComponentProps<'table'>, 'className'> {
   long?: boolean;
   /** One that a small window cannot hold keeps its first column in sight. */
   wide?: boolean;
+  /** Rows of one line each. */
+  dense?: boolean;
 }
 
 /** A table with the usual `thead` and `tbody`; a wide one scrolls inside its frame. */
-export function Table({ long, wide, ...rest }: TableProps) {
+export function Table({ long, wide, dense, ...rest }: TableProps) {
   return (
     <div className={styles.frame} data-long={long || undefined}>
-      <table {...rest} className={styles.table} data-wide={wide || undefined} />
+      <table
+        {...rest}
+        className={styles.table}
+        data-wide={wide || undefined}
+        data-dense={dense || undefined}
+      />
     </div>
   );
 }

@@ -8,7 +8,7 @@ import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { onDemand } from '../../../ui/on-demand.tsx';
 import { LoadError } from '../../../ui/placeholders.tsx';
-import { CustomerDetail } from './customer-detail.tsx';
+import { type CustomerChat, CustomerDetail } from './customer-detail.tsx';
 
 const NewQuotation = onDemand(
   async () => (await import('../../quotation/editor/new-quotation.tsx')).NewQuotation,
@@ -23,25 +23,13 @@ interface CustomerDetailDrawerProps {
 export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDrawerProps) {
   const profile = useQuery({ ...queries.crmCustomer(customerId), retry: false });
   const openConversation = useOpenConversation();
-  /** The one given or known, else a new one. */
-  async function conversationOf(known = profile.data?.conversations[0]?.id) {
-    const [contact] = profile.data?.contacts ?? [];
-    return known ?? (contact && (await apiClient.createContactConversation(contact.id)).id);
-  }
   const open = useMutation({
-    async mutationFn({
-      conversationId,
-      messageId,
-    }: {
-      conversationId?: string;
-      messageId?: string | undefined;
-    }) {
-      const id = await conversationOf(conversationId);
-      if (id) await openConversation(id, messageId);
+    async mutationFn({ chat, messageId }: { chat: CustomerChat; messageId?: string | undefined }) {
+      await openConversation(await conversationOf(chat), messageId);
     },
     onSuccess: onClose,
   });
-  const quote = useMutation({ mutationFn: () => conversationOf() });
+  const quote = useMutation({ mutationFn: conversationOf });
   const error = open.error ?? quote.error;
   return (
     <Modal
@@ -68,10 +56,10 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
       {profile.data && (
         <CustomerDetail
           profile={profile.data}
+          key={customerId}
           isOpening={open.isPending}
-          onFirstConversation={() => open.mutate({})}
-          onQuote={() => quote.mutate()}
-          onConversation={(conversationId, messageId) => open.mutate({ conversationId, messageId })}
+          onOpen={(chat, messageId) => open.mutate({ chat, messageId })}
+          onQuote={quote.mutate}
         />
       )}
       {quote.data && (
@@ -81,4 +69,8 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
       )}
     </Modal>
   );
+}
+
+async function conversationOf({ conversationId, contactId }: CustomerChat): Promise<string> {
+  return conversationId ?? (await apiClient.createContactConversation(contactId)).id;
 }

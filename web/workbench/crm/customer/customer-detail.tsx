@@ -1,27 +1,38 @@
 import { MessageSquare } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
+import type { SalesProgress } from '../../../../shared/crm/crm-overview.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { customerSalesOwnerScope } from '../../../../shared/crm/sales-records.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { useAccounts } from '../../../api/queries.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
 import { Button, TextButton } from '../../../ui/button.tsx';
-import { Facts } from '../../../ui/card.tsx';
+import { Card, Facts } from '../../../ui/card.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
+import { leadTo } from '../../../ui/lead-to.ts';
+import { Metric, Metrics } from '../../../ui/metrics.tsx';
+import { stageSources } from '../stage-source.ts';
+import { CustomerDocuments } from './customer-documents.tsx';
 import { CustomerNoteEditor } from './customer-note-editor.tsx';
 import { CustomerRequirements } from './customer-requirements.tsx';
 import { CustomerTimeline } from './customer-timeline.tsx';
 import { FollowUpEntryForm } from './follow-up-entry-form.tsx';
+import { isStep, NextStepForm } from './next-step-form.tsx';
 import { SalesRecords } from './sales-records.tsx';
 import { SalesSummary } from './sales-summary.tsx';
+import { StageSuggestion } from './stage-suggestion.tsx';
+
+/** The chat with a customer by one contact; absent while nobody has written to them there. */
+export interface CustomerChat {
+  conversationId: string | undefined;
+  contactId: string;
+}
 
 interface CustomerDetailProps {
   profile: CustomerProfile;
   isOpening: boolean;
-  onConversation: (conversationId: string, messageId?: string) => void;
-  /** For a customer whom nobody has written to yet. */
-  onFirstConversation: () => void;
-  onQuote: () => void;
+  onOpen: (chat: CustomerChat, messageId?: string) => void;
+  onQuote: (chat: CustomerChat) => void;
 }
 
 const origins: Record<string, string> = {
@@ -31,16 +42,20 @@ const origins: Record<string, string> = {
   history_sync: '导入 · 历史同步',
 };
 
-export function CustomerDetail({
-  profile,
-  isOpening,
-  onConversation,
-  onFirstConversation,
-  onQuote,
-}: CustomerDetailProps) {
-  const { customer, conversations, documents, quotedAmounts } = profile;
+export function CustomerDetail({ profile, isOpening, onOpen, onQuote }: CustomerDetailProps) {
+  const { customer, contacts, conversations, documents, aiSuggestion } = profile;
   const accounts = useAccounts();
-  const [isNoting, setIsNoting] = useState(false);
+  const [shown, setShown] = useState<'follow-up' | 'documents'>();
+  const [contactId, setContactId] = useState(() => firstContact(profile));
+  const [stage, setStage] = useState<string>();
+  const nextStep = useRef<HTMLInputElement>(null);
+  const contact = contacts.find(({ id }) => id === contactId);
+  const chat = {
+    conversationId: conversations.find((one) => one.contactId === contactId)?.id,
+    contactId,
+  };
+  const onConversation = (conversationId: string, messageId?: string) =>
+    onOpen({ conversationId, contactId }, messageId);
   const scopeKey = customerSalesOwnerScope(accounts.data ?? [], customer.accountIds);
   const scope = scopeKey ? { scopeKey, customerId: customer.id } : undefined;
   const contexts = conversations.map(({ id, accountId, accountName, name }) => ({
@@ -53,38 +68,73 @@ export function CustomerDetail({
       ? [{ id, accountId, conversationId, label: number }]
       : [],
   );
-  const quoted = quotedAmounts.map(
-    ({ currency, amount }) => `${currency} ${amount === null ? '—' : formatGrouped(amount, 2)}`,
-  );
   const facts: [string, ReactNode][] = [
     ['公司', <LatinText key="company" text={customer.company || '—'} />],
     ['号码', <LatinText key="phone" text={customer.phone} />],
+    ['国家', profile.country ?? '待确认'],
     ['来源', origins[profile.source] ?? '待确认'],
     ['会话', <Conversations key="conversations" profile={profile} onOpen={onConversation} />],
-    ['客户阶段', customer.stage],
-    ['已报价金额', <LatinText key="quoted" text={quoted.join(' · ') || '—'} />],
-    ['累计成交', scope ? <SalesSummary key="sales" {...scope} /> : missingScope(accounts.isError)],
   ];
-  const [newest] = conversations;
   return (
     <>
       <div className="row wrap">
-        <Button
-          kind="primary"
-          busy={isOpening}
-          onClick={() => (newest ? onConversation(newest.id) : onFirstConversation())}
-        >
+        <Button kind="primary" busy={isOpening} onClick={() => onOpen(chat)}>
           {!isOpening && <MessageSquare />}
           打开会话
         </Button>
-        <Button onClick={onQuote}>新建报价</Button>
-        <Button onClick={() => setIsNoting(true)}>补录跟进</Button>
+        <Button onClick={() => onQuote(chat)}>新建报价</Button>
+        <Button onClick={() => setShown('documents')}>查看全部单据</Button>
+        <Button onClick={() => leadTo(nextStep.current)}>设置跟进</Button>
+        <Button onClick={() => setShown('follow-up')}>补录跟进</Button>
       </div>
       <Facts facts={facts} />
-      <CustomerNoteEditor key={`note ${customer.id}`} contacts={profile.contacts} />
+      <div className="stack">
+        <Card>
+          <Metrics>
+            <Metric title="客户阶段">
+              <p className="title">{customer.stage}</p>
+              <p className="note">{sourceOf(customer.salesProgress)}</p>
+            </Metric>
+            <Metric title="已报价金额">
+              <QuotedAmounts profile={profile} />
+            </Metric>
+            <Metric title="累计成交">
+              <div>{scope ? <SalesSummary {...scope} /> : missingScope(accounts.isError)}</div>
+            </Metric>
+          </Metrics>
+        </Card>
+        <p className="note">汇总该客户可见账号下的联系人阶段{contact && ` · ${contactStage(contact)}`}</p>
+      </div>
+      <div className="stack">
+        {contact && (
+          <NextStepForm
+            key={contactId}
+            profile={profile}
+            contact={contact}
+            stage={stage}
+            onStage={setStage}
+            nextStepRef={nextStep}
+          />
+        )}
+        {aiSuggestion && (
+          <StageSuggestion
+            suggestion={aiSuggestion}
+            conversations={conversations}
+            onAdopted={() => setStage(undefined)}
+          />
+        )}
+      </div>
+      <CustomerNoteEditor
+        contacts={contacts}
+        contactId={contactId}
+        onContact={(id) => {
+          setContactId(id);
+          setStage(undefined);
+        }}
+      />
       {scope && (
         <>
-          <SalesRecords key={customer.id} {...scope} contexts={contexts} quotes={quotes} />
+          <SalesRecords {...scope} contexts={contexts} quotes={quotes} />
           <CustomerRequirements
             {...scope}
             contexts={contexts}
@@ -93,9 +143,42 @@ export function CustomerDetail({
         </>
       )}
       <CustomerTimeline customerId={customer.id} onConversation={onConversation} />
-      {isNoting && <FollowUpEntryForm profile={profile} onClose={() => setIsNoting(false)} />}
+      {shown === 'follow-up' && <FollowUpEntryForm profile={profile} onClose={() => setShown(undefined)} />}
+      {shown === 'documents' && (
+        <CustomerDocuments documents={documents} onClose={() => setShown(undefined)} />
+      )}
     </>
   );
+}
+
+/** The one whose chat has something to do, else the one of the newest chat. */
+function firstContact({ customer, contacts, conversations }: CustomerProfile): string {
+  const busy = customer.work.find(isStep)?.conversationId;
+  const conversation = conversations.find(({ id }) => id === busy) ?? conversations[0];
+  return conversation?.contactId ?? contacts[0]?.id ?? '';
+}
+
+function sourceOf({ confirmed, source }: SalesProgress): string {
+  return `${confirmed ? '人工确认' : '待人工确认'} · ${stageSources[source]}`;
+}
+
+function contactStage({
+  accountName,
+  salesProgress,
+  interaction,
+}: CustomerProfile['contacts'][number]): string {
+  const stage = salesProgress.stage ?? salesProgress.rawValue ?? '未标注';
+  const silence = `${interaction.label} · 历史覆盖未知，不判定沉默天数`;
+  return `所选联系人阶段 · ${accountName}：${stage}（${sourceOf(salesProgress)}） · ${silence}`;
+}
+
+function QuotedAmounts({ profile: { quotedAmounts } }: { profile: CustomerProfile }) {
+  if (quotedAmounts.length === 0) return <p className="title">—</p>;
+  return quotedAmounts.map(({ currency, amount }, index) => (
+    <p key={currency} className={index === 0 ? 'title' : 'note'}>
+      <LatinText text={`${currency} ${amount === null ? '—' : formatGrouped(amount, 2)}`} />
+    </p>
+  ));
 }
 
 function missingScope(isFailed: boolean): string {

@@ -9,9 +9,13 @@ import { Fold } from '../../../ui/fold.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 
+interface CustomerNoteEditorProps extends Pick<CustomerProfile, 'contacts'> {
+  contactId: string;
+  onContact: (contactId: string) => void;
+}
+
 /** What the owner calls the customer, account by account. */
-export function CustomerNoteEditor({ contacts }: Pick<CustomerProfile, 'contacts'>) {
-  const [contactId, setContactId] = useState(contacts[0]?.id ?? '');
+export function CustomerNoteEditor({ contacts, contactId, onContact }: CustomerNoteEditorProps) {
   const contact = contacts.find(({ id }) => id === contactId);
   const [alias, setAlias] = useState(contact?.alias ?? '');
   const save = useMutation({
@@ -32,7 +36,7 @@ export function CustomerNoteEditor({ contacts }: Pick<CustomerProfile, 'contacts
             <Select
               value={contactId}
               onChange={({ target }) => {
-                setContactId(target.value);
+                onContact(target.value);
                 setAlias(contacts.find(({ id }) => id === target.value)?.alias ?? '');
                 save.reset();
               }}

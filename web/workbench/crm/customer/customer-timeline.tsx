@@ -4,7 +4,7 @@ import type { TimelineEntry } from '../../../../shared/crm/customer-timeline.ts'
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { compareCodeUnits } from '../../../../shared/text.ts';
 import { queries } from '../../../api/query-table.ts';
-import { formatShanghaiDateTime } from '../../../format/dates.ts';
+import { formatShanghaiDateTime, withShanghaiTimes } from '../../../format/dates.ts';
 import { Button, TextButton } from '../../../ui/button.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { Modal } from '../../../ui/modal.tsx';
@@ -142,8 +142,6 @@ function stateOf({ kind, status = '', imported, currency, amount, validUntil }: 
   return [money, label, validUntil && `有效期至 ${validUntil}`].filter(Boolean).join(' · ');
 }
 
-/** Tasks name their times as they are stored. */
 function bodyOf({ kind, body }: TimelineEntry): string {
-  if (kind !== 'task') return body;
-  return body.replace(/\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z/g, formatShanghaiDateTime);
+  return kind === 'task' ? withShanghaiTimes(body) : body;
 }

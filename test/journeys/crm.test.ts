@@ -1,0 +1,84 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const HOUR_MS = 3_600_000;
+/** What a field takes that means the time in China. */
+const inHours = (hours: number) => new Date(Date.now() + (hours + 8) * HOUR_MS).toISOString().slice(0, 16);
+
+const figures = (page: Page) => page.getByTitle('查看明细', { exact: true });
+
+test('each figure is as long as the list that it opens, and what is done is gone everywhere', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=overview');
+  const work = page.getByRole('region', { name: '待处理' });
+  const rowOf = (name: string) => work.getByRole('listitem').filter({ hasText: name });
+  await rowOf('Carmen Ruiz').getByRole('button', { name: '设下一步' }).click();
+  await page.getByLabel('下一步').fill('寄出样品');
+  await page.getByLabel('到期时间').fill(inHours(-2));
+  await page.getByRole('button', { name: '保存' }).click();
+  await page.getByRole('button', { name: '逾期未完成 1' }).waitFor();
+
+  const labels = await figures(page).evaluateAll((buttons) => buttons.map((one) => one.ariaLabel ?? ''));
+  expect(labels).toHaveLength(5);
+  for (const label of labels) {
+    await page.getByRole('button', { name: label, exact: true }).click();
+    const dialog = page.getByRole('dialog');
+    const count = Number(label.split(' ').at(-1));
+    await dialog.getByText(`共 ${count} `).waitFor();
+    expect(await dialog.getByRole('listitem').count(), label).toBe(count);
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'hidden' });
+  }
+  expect(await accessibilityFaults(page)).toEqual([]);
+
+  await page.getByRole('button', { name: '返回会话' }).click();
+  await page.getByRole('button', { name: '今日行动 · 待办 1' }).click();
+  const today = page.getByRole('region', { name: '今天要处理' });
+  await today.getByRole('button', { name: '打开会话处理' }).click();
+  await page.getByRole('region', { name: 'Carmen Ruiz 的聊天' }).waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+
+  await page.getByRole('button', { name: '客户', exact: true }).click();
+  await rowOf('寄出样品').getByRole('button', { name: '完成' }).click();
+  await page.getByText('已完成「寄出样品」').waitFor();
+  await page.getByRole('button', { name: '逾期未完成 0' }).waitFor();
+  await page.getByRole('button', { name: '会话', exact: true }).click();
+  await page.getByRole('button', { name: '今日行动 · 待办 0' }).waitFor();
+});
+
+test('a customer is made of a number, found by a part of it, and gets a next step', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=customers');
+  await page.getByRole('button', { name: '新建客户' }).click();
+  await page.getByLabel('号码').fill('0049 151 23456789');
+  await page.getByLabel('姓名').fill('Anna Berg');
+  await page.getByRole('button', { name: '保存客户' }).click();
+  await page.getByText('请填写带 + 和国家码的号码').waitFor();
+  await page.getByLabel('号码').fill('+49 (151) 2345-6789');
+  await page.getByRole('button', { name: '保存客户' }).click();
+
+  const drawer = page.getByRole('dialog', { name: 'Anna Berg' });
+  await drawer.getByText('已关联 1 个账号，尚未开始对话').waitFor();
+  await drawer.getByRole('button', { name: '设置跟进' }).click();
+  await page.keyboard.type('发送目录');
+  await drawer.getByLabel('到期时间').fill(inHours(-1));
+  await drawer.getByLabel('人工确认阶段').selectOption('需求确认');
+  await drawer.getByRole('button', { name: '保存卡点与下一步' }).click();
+  await drawer.getByText('卡点与下一步已保存').waitFor();
+  await drawer.getByText('人工确认 · 联系人人工设置', { exact: true }).waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.keyboard.press('Escape');
+  await drawer.waitFor({ state: 'hidden' });
+
+  await page.getByLabel('搜索客户').fill('151 234');
+  await page.getByText('共 1 位客户').waitFor();
+  const row = page.getByRole('row').filter({ hasText: '发送目录' });
+  await row.getByText('需求确认').waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await row.getByRole('button', { name: '查看 Anna Berg 客户详情' }).press('Enter');
+  await drawer.waitFor();
+  await page.goBack();
+  await drawer.waitFor({ state: 'hidden' });
+});

@@ -1,0 +1,20 @@
+import { readStored, tryStorage, writeStored } from '../../../browser-storage.ts';
+
+/** The hints that the user put away, and the day for which. */
+export interface Dismissals {
+  day: string;
+  ids: string[];
+}
+
+const storageKey = (ownerScope: string) => `vorn.today-work:${ownerScope}`;
+
+export function readDismissals(ownerScope: string): Dismissals | null {
+  const stored: unknown = tryStorage(() => JSON.parse(readStored(storageKey(ownerScope)) ?? 'null'));
+  const { day, ids } = Object(stored);
+  const isList = Array.isArray(ids) && ids.every((id) => typeof id === 'string');
+  return typeof day === 'string' && isList ? { day, ids } : null;
+}
+
+export function writeDismissals(ownerScope: string, dismissals: Dismissals): void {
+  writeStored(storageKey(ownerScope), JSON.stringify(dismissals));
+}

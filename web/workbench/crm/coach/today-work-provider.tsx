@@ -1,0 +1,113 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { type ReactNode, useEffect, useState } from 'react';
+import { type TodayTask, visibleTodayTasks } from '../../../../shared/coach/today.ts';
+import { workInTab } from '../../../../shared/crm/crm-overview.ts';
+import { queries } from '../../../api/query-table.ts';
+import { usePolling } from '../../../api/use-polling.ts';
+import { useShell } from '../../../shell/shell-context.ts';
+import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Toast } from '../../../ui/toast.tsx';
+import { useNowTicker } from '../../../ui/use-now-ticker.ts';
+import { type Dismissals, readDismissals, writeDismissals } from './today-dismissals.ts';
+import { type TodayWork, TodayWorkContext } from './today-work-context.ts';
+
+const UNDO_MS = 12_000;
+
+/** Knows today's work for every page; on the page of customers only that of the account chosen there. */
+export function TodayWorkProvider({ children }: { children: ReactNode }) {
+  const { route, customerAccountId, showProduct, openQuotation } = useShell();
+  const accountId = (route.page === 'customers' && customerAccountId) || 'all';
+  const refetchInterval = usePolling(60_000);
+  const board = useQuery({ ...queries.todayBoard(accountId), refetchInterval });
+  const work = useQuery({ ...queries.overviewWork(accountId), refetchInterval });
+  const now = useNowTicker();
+  const openConversation = useOpenConversation();
+  const open = useMutation({ mutationFn: (conversationId: string) => openConversation(conversationId) });
+
+  const [expanded, setExpanded] = useState(false);
+  const [own, setOwn] = useState<{ scope: string | undefined; dismissals: Dismissals | null }>({
+    scope: undefined,
+    dismissals: null,
+  });
+  const [undo, setUndo] = useState<{ task: TodayTask; day: string; scope: string | undefined }>();
+  const scope = board.data?.ownerScope;
+  if (scope !== undefined && scope !== own.scope) {
+    setOwn({ scope, dismissals: readDismissals(scope) });
+    setExpanded(false);
+  }
+
+  useEffect(() => {
+    if (!undo) return;
+    const timer = setTimeout(() => setUndo(undefined), UNDO_MS);
+    return () => clearTimeout(timer);
+  }, [undo]);
+
+  const day = board.data?.day ?? '';
+  const hiddenIds = own.dismissals?.day === day ? own.dismissals.ids : [];
+
+  function putAway(ids: string[]) {
+    if (scope === undefined) return;
+    const dismissals = { day, ids };
+    setOwn({ scope, dismissals });
+    writeDismissals(scope, dismissals);
+  }
+
+  const today: TodayWork = {
+    board: board.data,
+    items: board.data ? visibleTodayTasks(board.data, own.dismissals) : [],
+    count: board.data?.tasks.filter(({ id }) => !hiddenIds.includes(id)).length ?? 0,
+    dueTasks: (work.data?.rows ?? []).filter(
+      (row) =>
+        row.kind !== 'quote' &&
+        row.kind !== 'unplanned' &&
+        (workInTab(row, 'today', now) || workInTab(row, 'overdue', now)),
+    ),
+    dueFailed: work.isError,
+    failed: board.isError && !board.data,
+    retry() {
+      board.refetch();
+      work.refetch();
+    },
+    expanded,
+    toggle() {
+      if (board.data || work.data) setExpanded(!expanded);
+    },
+    hide(task) {
+      putAway([...new Set([...hiddenIds, task.id])]);
+      setUndo({ task, day, scope });
+    },
+    act({ action }) {
+      if (action.kind === 'reply') open.mutate(action.conversationId);
+      else if (action.kind === 'product') showProduct(action.productId);
+      else openQuotation({ sourceDocumentId: action.documentId });
+    },
+    openConversation(conversationId) {
+      if (conversationId) open.mutate(conversationId);
+    },
+    openError: open.error?.message,
+  };
+  const isUndoable = undo && undo.day === day && undo.scope === scope;
+  return (
+    <TodayWorkContext value={today}>
+      {children}
+      {isUndoable && (
+        <Toast
+          action={
+            <Button
+              size="small"
+              onClick={() => {
+                putAway(hiddenIds.filter((id) => id !== undo.task.id));
+                setUndo(undefined);
+              }}
+            >
+              撤销
+            </Button>
+          }
+        >
+          已收起「{undo.task.title}」，明天再提醒
+        </Toast>
+      )}
+    </TodayWorkContext>
+  );
+}

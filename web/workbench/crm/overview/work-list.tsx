@@ -1,0 +1,137 @@
+import type { UseQueryResult } from '@tanstack/react-query';
+import { useState } from 'react';
+import {
+  type CrmWorkItem,
+  type CrmWorkList,
+  type WorkTab,
+  workInTab,
+} from '../../../../shared/crm/crm-overview.ts';
+import { formatShanghaiTime, withShanghaiTimes } from '../../../format/dates.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Card, CardBody } from '../../../ui/card.tsx';
+import { LatinText } from '../../../ui/latin-text.tsx';
+import { useRowsInSight } from '../../../ui/lists/use-rows-in-sight.ts';
+import { LoadError, SkeletonList } from '../../../ui/placeholders.tsx';
+import { Tabs } from '../../../ui/tabs.tsx';
+import styles from './overview.module.css';
+
+const tabs: { value: WorkTab; label: string }[] = [
+  { value: 'all', label: '全部' },
+  { value: 'overdue', label: '逾期' },
+  { value: 'today', label: '今天' },
+  { value: 'week', label: '本周计划' },
+  { value: 'quotes', label: '报价待答复' },
+  { value: 'unplanned', label: '未设下次行动' },
+];
+
+interface WorkActions {
+  /** One of them runs, and nothing else can be done meanwhile. */
+  isCompleting: boolean;
+  isOpening: boolean;
+  onOpen: (row: CrmWorkItem) => void;
+  onComplete: (row: CrmWorkItem) => void;
+  onPlan: (row: CrmWorkItem) => void;
+}
+
+interface WorkListProps extends WorkActions {
+  query: UseQueryResult<CrmWorkList>;
+  now: number;
+}
+
+/** All that is to do for customers, the most urgent first. */
+export function WorkList({ query, now, ...actions }: WorkListProps) {
+  const [tab, setTab] = useState<WorkTab>('all');
+  const { data, error, isFetching, refetch } = query;
+  const rows = data?.rows.filter((row) => workInTab(row, tab, now)) ?? [];
+  const inSight = useRowsInSight({ count: rows.length, height: 57 });
+  return (
+    <Card>
+      <Tabs label="待处理" place="card" value={tab} onChange={setTab} tabs={tabs}>
+        {!data && !error && <SkeletonList />}
+        {!data && error && (
+          <CardBody>
+            <LoadError
+              message={error.message}
+              retryLabel="加载失败 · 重试"
+              busy={isFetching}
+              onRetry={refetch}
+            />
+          </CardBody>
+        )}
+        {data && rows.length === 0 && (
+          <CardBody>
+            <p className="soft">这里暂时没有要处理的事</p>
+          </CardBody>
+        )}
+        <ul
+          ref={inSight.listRef}
+          aria-label="要处理的事"
+          style={{ paddingTop: inSight.before, paddingBottom: inSight.after }}
+        >
+          {inSight.indexes.map((index) => {
+            const row = rows[index];
+            return (
+              row && (
+                <li key={row.id} ref={inSight.measure} data-index={index} className={styles.work}>
+                  <WorkRow row={row} now={now} {...actions} />
+                </li>
+              )
+            );
+          })}
+        </ul>
+      </Tabs>
+    </Card>
+  );
+}
+
+interface WorkRowProps extends WorkActions {
+  row: CrmWorkItem;
+  now: number;
+}
+
+function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan }: WorkRowProps) {
+  const { kind, name, phone, stage, nextAction, blocker, accounts, lastAt, dueAt, evidence, verification } =
+    row;
+  const isOverdue = dueAt !== null && Date.parse(dueAt) < now;
+  const isTask = kind !== 'quote' && kind !== 'unplanned';
+  const facts = `卡点 ${blocker} · ${accounts} · 最近沟通 ${formatShanghaiTime(lastAt)}`;
+  const reason = withShanghaiTimes(evidence);
+  // That a task is open says its row already.
+  const note = verification === 'confirmed' ? facts : `${reason} · ${facts}`;
+  return (
+    <>
+      <div>
+        <p className="strong clip" title={name}>
+          <LatinText text={name} />
+        </p>
+        <p className="note clip">
+          <LatinText text={`${phone} · ${stage}`} />
+        </p>
+      </div>
+      <div>
+        <p className="clip" title={nextAction}>
+          <LatinText text={nextAction || '—'} />
+        </p>
+        <p className="note clip" title={`${reason} · ${facts}`}>
+          <LatinText text={note} />
+        </p>
+      </div>
+      <p className={isOverdue ? 'note text-bad' : 'note'}>
+        {dueAt ? `到期 ${formatShanghaiTime(dueAt)}` : '未设时间'}
+      </p>
+      <div className="row">
+        <Button size="small" disabled={isOpening} onClick={() => onOpen(row)}>
+          打开会话
+        </Button>
+        {isTask && (
+          <Button size="small" kind="plain" disabled={isCompleting} onClick={() => onComplete(row)}>
+            完成
+          </Button>
+        )}
+        <Button size="small" kind="plain" onClick={() => onPlan(row)}>
+          {isTask ? '改期' : '设下一步'}
+        </Button>
+      </div>
+    </>
+  );
+}
