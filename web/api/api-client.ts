@@ -13,6 +13,7 @@ import { messageRoutes } from './routes/messages.ts';
 import { pricingRoutes } from './routes/pricing.ts';
 import { productRoutes } from './routes/products.ts';
 import { quotationRoutes } from './routes/quotation.ts';
+import { receptionRoutes } from './routes/reception.ts';
 import { runtimeRoutes } from './routes/runtime.ts';
 import { settingsRoutes } from './routes/settings.ts';
 import { translationRoutes } from './routes/translation.ts';
@@ -37,6 +38,7 @@ export const apiClient = joined(
   aiModelRoutes,
   aiDraftRoutes,
   translationRoutes,
+  receptionRoutes,
 );
 
 export type ApiClient = typeof apiClient;

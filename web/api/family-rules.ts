@@ -3,7 +3,14 @@ import type { RealtimeEvent, RealtimeEventType } from '../../shared/realtime-eve
 
 /** Writes that change several families at once. `refresh.ts` has a function for each. */
 export type RefreshGroup =
-  'customerWork' | 'products' | 'pricing' | 'quotationDrafts' | 'documents' | 'knowledge' | 'models';
+  | 'customerWork'
+  | 'products'
+  | 'pricing'
+  | 'quotationDrafts'
+  | 'documents'
+  | 'knowledge'
+  | 'models'
+  | 'reception';
 
 type NounOf<Type> = Type extends `${infer Noun}.${string}` ? Noun : never;
 /** One type of event, all of a noun, or all there are. Only the closest one that fits an event counts. */

@@ -284,6 +284,18 @@ export const queries = {
     },
   }),
   aiDraftStats: query('ai-draft-stats', apiClient.aiDraftStats),
+  reception: query('reception', apiClient.reception, {
+    events: { 'reception.changed': 'again' },
+    groups: ['reception'],
+  }),
+  /** Of one conversation. */
+  receptionState: queryOf('reception-state', apiClient.receptionState, {
+    events: {
+      'reception.changed': (known, { data }, conversationId) =>
+        data.conversationId === conversationId ? undefined : known,
+    },
+    groups: ['reception'],
+  }),
   messageTranslations: ownQuery('message-translation'),
   draftTranslations: ownQuery('draft-translation'),
   messageExplanations: ownQuery('message-explanation'),

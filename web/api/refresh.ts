@@ -35,3 +35,6 @@ export const refreshModels = refresh('models');
 
 /** What the owner knows, wherever it is listed, named or cited. */
 export const refreshKnowledge = refresh('knowledge');
+
+/** What AI reception does, in the settings and in the chat. */
+export const refreshReception = refresh('reception');

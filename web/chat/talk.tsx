@@ -14,6 +14,7 @@ import { NewChatButton } from '../contacts/new-chat-button.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
 import { AiDraftPanel } from '../panels/ai-drafts/ai-draft-panel.tsx';
 import { AiDraftProvider } from '../panels/ai-drafts/ai-draft-provider.tsx';
+import { ReceptionStatusControl } from '../panels/reception/reception-status-control.tsx';
 import { useMessagesWithUnsent, useNewestSend } from '../sending/use-outbox.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
@@ -83,6 +84,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
             {contactName === contactPhone ? 'WhatsApp 网页版' : undefined}
           </WhatsAppWebLink>
         </span>
+        <ReceptionStatusControl key={id} account={account} conversationId={id} />
       </header>
       {messages.error && (
         <div className={styles.failed} data-alone={!messages.data || undefined}>

@@ -1,4 +1,5 @@
 import { DraftAdoptionStats } from '../panels/ai-drafts/draft-adoption-stats.tsx';
+import { ReceptionSettingsCard } from '../panels/reception/reception-settings-card.tsx';
 import { TranslationSourceSetting } from '../panels/translation/translation-source-setting.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { ModelManagementPanel } from './ai-models/model-management-panel.tsx';
@@ -7,6 +8,7 @@ import { TranslationPreferencesCard } from './translation-preferences-card.tsx';
 export function TranslationSection() {
   return (
     <>
+      <ReceptionSettingsCard />
       <ModelManagementPanel />
       <TranslationPreferencesCard />
       <Fold id="translation-display" form="card" title="翻译显示">

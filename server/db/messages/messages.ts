@@ -87,10 +87,15 @@ async function receptionMessages(
   owner: string | null | undefined,
 ): Promise<Message[]> {
   if (!owner) return [];
+  const unsent = "'queued', 'failed', 'unknown', 'sending'";
+  // The index knows the newest by their time alone. Without it a long chat would be sorted as a whole.
+  const since = `SELECT MIN(occurred_at) FROM (
+    SELECT occurred_at FROM messages WHERE conversation_id = $1 AND revoked_at IS NULL AND status NOT IN (${unsent})
+    ORDER BY occurred_at DESC LIMIT 60) newest`;
   return selectMessages(
     handle,
-    `m.conversation_id = $1 AND m.revoked_at IS NULL
-       AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')
+    `m.conversation_id = $1 AND m.occurred_at >= (${since})
+       AND m.revoked_at IS NULL AND m.status NOT IN (${unsent})
      ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT 60`,
     [conversationId, owner],
   );

@@ -2,7 +2,7 @@ import type { DatabaseTransaction } from '../engine/database.ts';
 import { requireOwner } from '../records.ts';
 
 /** What a reply rests on, besides that which others read too. */
-export const contextRows = { sentQuotations, storedMessageCount, newestSummaries };
+export const contextRows = { chat, sentQuotations, storedMessageCount, newestSummaries };
 
 export interface SentQuotation {
   number: string;
@@ -15,6 +15,22 @@ export interface SentQuotation {
 interface ChatPlace {
   accountId: string;
   conversationId: string;
+}
+
+/** Whose chat it is; null when it is none of the owner's. Asked many times for each reply, so no more is read. */
+async function chat(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId: string,
+): Promise<{ accountId: string; contactId: string } | null> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ accountId: string; contactId: string }>(
+    `SELECT c.account_id AS "accountId", c.contact_id AS "contactId"
+     FROM conversations c JOIN channel_accounts a ON a.id = c.account_id
+     WHERE c.id = $1 AND a.owner_user_id = $2`,
+    [conversationId, owner],
+  );
+  return rows[0] ?? null;
 }
 
 /** The newest quotations that went out in this conversation and that no later revision replaces. */

@@ -76,12 +76,12 @@ export class ReceptionCore {
 
   /** The state of a conversation that was never met is the one in which all begin. */
   async stateOf(owner: string, conversationId: string): Promise<ReceptionConversationState> {
-    const conversation = await this.needs.repository.getConversation(conversationId, owner);
-    if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+    const chat = await this.store.chat(owner, conversationId);
+    if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
     return (
       (await this.store.state(owner, conversationId)) ?? {
         conversationId,
-        accountId: conversation.accountId,
+        accountId: chat.accountId,
         paused: false,
         reason: '',
         revision: 'initial',

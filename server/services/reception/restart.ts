@@ -16,7 +16,7 @@ export async function settleAfterRestart(core: ReceptionCore): Promise<void> {
     const status = outcomeOf(job, message);
     await core.saveJob({ ...job, status, reason: reasons[status], messageId: message?.id });
     const { owner, conversationId } = job;
-    if (status === 'uncertain' && (await core.needs.repository.getConversation(conversationId, owner))) {
+    if (status === 'uncertain' && (await core.store.chat(owner, conversationId))) {
       await core.setPaused(owner, conversationId, true, reasons.uncertain);
     }
   }

@@ -20,6 +20,8 @@ interface SectionFormNeeds<Typed extends object, Section extends Typed, Settings
   refresh?: () => Promise<void>;
   /** What is left out of the check: blank lines, for one. */
   prepare?: (typed: Typed) => Typed;
+  /** What the user is asked about before it is lost. */
+  subject?: string;
 }
 
 /** A section of the settings that is typed, checked and saved on its own. */
@@ -31,6 +33,7 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
   save,
   refresh = async () => {},
   prepare = (typed) => typed,
+  subject = '业务资料',
 }: SectionFormNeeds<Typed, Section, Settings>) {
   const draft = useSettingsDraft<Typed>(sectionOf(settings));
   const fields = useRef<HTMLFormElement>(null);
@@ -48,7 +51,7 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
   });
   const { dirty } = draft;
   const busy = saving.isPending;
-  useUnsavedChangesGuard(dirty, busy, '业务资料');
+  useUnsavedChangesGuard(dirty, busy, subject);
 
   return {
     ref: fields,
@@ -64,9 +67,11 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
       if (!busy) saving.reset();
       draft.setData((typed) => ({ ...typed, ...changes }));
     },
-    submit() {
+    /** Saves what was typed, with changes that a button makes by itself. */
+    submit(changes: Partial<Typed> = {}) {
       if (busy) return;
-      const { data: section, error } = schema.safeParse(prepare(draft.data), { error: fieldWords });
+      const typed = prepare({ ...draft.data, ...changes });
+      const { data: section, error } = schema.safeParse(typed, { error: fieldWords });
       const [issue] = error?.issues ?? [];
       const place = issue && fieldAt(fields.current, issue.path);
       setFault(issue && { field: place?.getAttribute('name') ?? '', words: issue.message });

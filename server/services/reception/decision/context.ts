@@ -27,7 +27,7 @@ const MOST_QUOTE_LINES = 3;
 const SEARCHED_MESSAGES = 6;
 
 export interface ContextNeeds {
-  repository: Pick<Repository, 'receptionMessages' | 'getConversation' | 'getContact'>;
+  repository: Pick<Repository, 'receptionMessages' | 'getContact'>;
   workbench: Pick<WorkbenchRepository, 'getSettings' | 'listProducts'>;
   knowledge: Pick<KnowledgeRepository, 'search'>;
   productImages: Pick<ProductImageStore, 'read'>;
@@ -67,9 +67,9 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
 
   const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
   const referenced = referencedProduct(products, catalogue, messages, state?.selectedProductId);
-  const conversation = await repository.getConversation(conversationId, owner);
-  if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
-  const { contactId } = conversation;
+  const chat = await store.chat(owner, conversationId);
+  if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+  const { contactId } = chat;
   const sent = settings.allowQuotedPrices
     ? await store.sentQuotations(owner, { accountId, conversationId, contactId })
     : [];

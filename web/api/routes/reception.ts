@@ -1,0 +1,22 @@
+import type {
+  ReceptionConversationState,
+  ReceptionJob,
+  ReceptionOverview,
+} from '../../../shared/reception/reception-records.ts';
+import type { ReceptionInput, ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
+import { request, withJson } from '../request.ts';
+
+const ofConversation = (id: string) => `/v1/conversations/${id}/reception`;
+
+export const receptionRoutes = {
+  reception: () => request<ReceptionOverview>('/v1/reception'),
+  saveReception: (input: ReceptionInput) =>
+    request<ReceptionSettings>('/v1/reception/settings', withJson('PUT', input)),
+  /** Is answered when the reply has left. Asked again, it would only say that nothing is left to confirm. */
+  approveReception: (jobId: string) =>
+    request<ReceptionJob>(`/v1/reception/jobs/${jobId}/approve`, withJson('POST', {})),
+  receptionState: (conversationId: string) =>
+    request<ReceptionConversationState>(ofConversation(conversationId)),
+  pauseReception: (conversationId: string, paused: boolean) =>
+    request<ReceptionConversationState>(ofConversation(conversationId), withJson('PATCH', { paused })),
+};

@@ -1,0 +1,69 @@
+import {
+  activeJobStates,
+  type ReceptionConversationState,
+  type ReceptionJob,
+  type ReceptionJobState,
+  type ReceptionOverview,
+} from '../../../shared/reception/reception-records.ts';
+import type { Account } from '../../../shared/types.ts';
+
+export const receptionJobStateLabels: Record<ReceptionJobState, string> = {
+  waiting: '整理来信',
+  retrying: '自动重试',
+  generating: '生成回复',
+  review: '待确认发送',
+  queued: '等待发送',
+  dispatching: '正在发送',
+  sent: '已回复',
+  cancelled: '已取消',
+  failed: '未完成',
+  handoff: '待人工',
+  uncertain: '待核对',
+};
+
+/** How things stand for one customer. */
+export interface ReceptionStatus {
+  /** Reception is on, and for this account. */
+  isActive: boolean;
+  isOffline: boolean;
+  state: ReceptionConversationState | undefined;
+  /** The last one. */
+  job: ReceptionJob | undefined;
+  /** Why nothing is known, or nothing is answered. */
+  failure: string;
+  label: string;
+  detail: string;
+}
+
+export function receptionStatus(
+  account: Pick<Account, 'id' | 'status' | 'provider'>,
+  conversationId: string,
+  { data, error }: { data: ReceptionOverview | undefined; error: Error | null },
+  ownState?: ReceptionConversationState,
+): ReceptionStatus {
+  const isOfThis = (record: { conversationId: string }) => record.conversationId === conversationId;
+  const state = data?.states.find(isOfThis) ?? ownState;
+  const job = data?.jobs.find(isOfThis);
+  const isActive = data?.settings.enabled === true && data.settings.accountIds.includes(account.id);
+  const isOffline = account.status !== 'connected';
+  const failure = error?.message || data?.error || '';
+  const isUnderWay = activeJobStates.some((active) => active === job?.status);
+  return {
+    ...{ isActive, isOffline, state, job, failure },
+    detail: failure || state?.reason || (isUnderWay ? job?.reason : '') || '',
+    label: labelOf(),
+  };
+
+  function labelOf(): string {
+    if (error) return 'AI 状态未更新';
+    if (!data) return '读取 AI 状态';
+    if (data.error) return 'AI 接待异常';
+    if (!isActive) return 'AI 已关闭';
+    if (isOffline) return 'AI 等待连接';
+    if (state?.paused) return '人工接管';
+    if (job && isUnderWay) return `AI ${receptionJobStateLabels[job.status]}`;
+    if (state?.needsHuman) return 'AI 接待 · 有待办';
+    const isConfirmed = data.settings.deliveryMode === 'review' || account.provider !== 'demo';
+    return isConfirmed ? 'AI 接待 · 人工确认' : 'AI 接待中';
+  }
+}

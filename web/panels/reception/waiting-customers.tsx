@@ -1,0 +1,63 @@
+import { useMutation } from '@tanstack/react-query';
+import type { ReceptionOverview } from '../../../shared/reception/reception-records.ts';
+import { formatLocalDateTime } from '../../format/dates.ts';
+import { useOpenConversation } from '../../shell/use-open-conversation.ts';
+import { TextButton } from '../../ui/button.tsx';
+import { ListRow, RowText } from '../../ui/card.tsx';
+import { Fold } from '../../ui/fold.tsx';
+import { AlertLine } from '../../ui/notes.tsx';
+import { receptionJobStateLabels } from './reception-status.ts';
+
+const SHOWN_JOBS = 20;
+
+/** Who waits for a person. */
+export function WaitingCustomers({ states, jobs }: ReceptionOverview) {
+  const openConversation = useOpenConversation();
+  const open = useMutation({ mutationFn: (id: string) => openConversation(id) });
+  const waiting = states.filter(({ needsHuman }) => needsHuman);
+  return (
+    <section className="stack">
+      <h3 className="heading">待人工处理 · {waiting.length}</h3>
+      {open.error && <AlertLine>{open.error.message}</AlertLine>}
+      {waiting.length === 0 && <p className="note">暂无待处理客户。</p>}
+      <div>
+        {waiting.map(({ conversationId, reason, summary }) => {
+          const name = jobs.find((job) => job.conversationId === conversationId)?.contactName;
+          return (
+            <ListRow key={conversationId}>
+              <RowText>
+                <span>
+                  <TextButton disabled={open.isPending} onClick={() => open.mutate(conversationId)}>
+                    {name ?? '打开客户会话'}
+                  </TextButton>
+                </span>
+                <span className="soft">{reason}</span>
+                {summary && <span className="note two-lines">{summary}</span>}
+              </RowText>
+            </ListRow>
+          );
+        })}
+      </div>
+    </section>
+  );
+}
+
+export function RecentReception({ jobs }: Pick<ReceptionOverview, 'jobs'>) {
+  return (
+    <Fold title="最近接待记录">
+      {jobs.length === 0 && <p className="note">还没有接待记录。</p>}
+      {jobs.slice(0, SHOWN_JOBS).map((job) => (
+        <ListRow key={job.id}>
+          <RowText>
+            <span>
+              {job.contactName ?? '客户'} · {receptionJobStateLabels[job.status]} ·{' '}
+              <span className="note">{formatLocalDateTime(job.updatedAt)}</span>
+            </span>
+            <span className="soft">{job.reason}</span>
+            {job.summary && <span className="note two-lines">{job.summary}</span>}
+          </RowText>
+        </ListRow>
+      ))}
+    </Fold>
+  );
+}
