@@ -87,6 +87,7 @@ export async function openReception(
 
   const phone = randomPhone();
   const webhook = number && (await serve(webhookServer(server.meta))) + number.app.webhookPath;
+  let written: Message | undefined;
   /** The customer writes; gives the message. */
   async function write(body: string, type = 'text'): Promise<Message> {
     const id = `w-${randomUUID()}`;
@@ -98,7 +99,8 @@ export async function openReception(
       const message = { id, from: phone.slice(1), timestamp, type, [type]: { body, id: 'm', caption: body } };
       await graph.deliver(webhook, graph.report({ messages: [message] }));
     }
-    return (await messages()).findLast(({ direction }) => direction === 'inbound') as Message;
+    written = (await messages()).findLast(({ direction }) => direction === 'inbound') as Message;
+    return written;
   }
   const conversation = async () => {
     const [chat] = await repository.listConversations(accountId);
@@ -108,16 +110,18 @@ export async function openReception(
   const messages = async () => repository.listMessages((await conversation()).id);
   const store = receptionRepository(database);
   const jobs = () => store.jobs(owner);
-  /** Lets time pass until the last job has come to one of these states; gives it. */
+  /** Lets time pass until the job that answers what was written last has come to one of these states; gives it. */
   async function until(...states: ReceptionJobState[]) {
     let job: ReceptionJob | undefined;
+    const isThere = (found: ReceptionJob | undefined) =>
+      found !== undefined && states.includes(found.status) && found.messageIds.includes(written?.id ?? '');
     await clock
       .until(async () => {
         [job] = await jobs();
-        return job !== undefined && states.includes(job.status);
+        return isThere(job);
       }, 60_000)
       .catch(() => {});
-    if (!job || !states.includes(job.status)) throw new Error(`The last job is ${JSON.stringify(job)}`);
+    if (!job || !isThere(job)) throw new Error(`The last job is ${JSON.stringify(job)}`);
     return job;
   }
   const state = async () => feature.reception.state(owner, (await conversation()).id);
