@@ -92,6 +92,12 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     cliSkillsDirs: text('VELMORA_SKILLS_DIRS'),
     cliWarm: boolean('VELMORA_CLI_WARM', !isTest),
     autoChatCache: boolean('AUTO_CHAT_CACHE', !isTest),
+
+    /** The speech server that writes down calls, for machines where it is not in a usual place. */
+    whisperServerBin: text('WHISPER_SERVER_BIN'),
+    whisperModelPath: text('WHISPER_MODEL_PATH'),
+    whisperServerPort: integer('WHISPER_SERVER_PORT', 3110, 1, 65_535),
+    whisperLanguage: text('WHISPER_LANGUAGE') ?? 'auto',
   };
 }
 

@@ -4,6 +4,7 @@ import { agentCliFeature } from './features/agent-cli.ts';
 import { aiDraftsFeature } from './features/ai-drafts.ts';
 import { aiModelsFeature } from './features/ai-models.ts';
 import { autoChatFeature } from './features/auto-chat.ts';
+import { callsFeature } from './features/calls.ts';
 import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
 import { conversationsFeature } from './features/conversations.ts';
@@ -38,6 +39,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   };
 
   const { agent } = add(agentCliFeature(base));
+  add(callsFeature(base));
   add(networkFeature(base));
   add(runtimeFeature(base));
   add(operationsFeature(base));

@@ -45,6 +45,7 @@ export async function serverRoutes(
     EXCHANGE_RATE_URL: pricingServices,
     WA_WEB_PROXY_URL: nobody,
     ...(graphUrl ? { META_GRAPH_BASE_URL: graphUrl } : { META_PROXY_URL: nobody }),
+    WHISPER_SERVER_BIN: '/nowhere/whisper-server',
   });
   const base = await buildFoundation({ config, database, logger: pino({ enabled: false }) });
   const events: Parameters<PublishEvent>[] = [];

@@ -1,5 +1,5 @@
-import { fork } from 'node:child_process';
 import { once } from 'node:events';
+import { forkScript } from './own-script.ts';
 
 export type JobAnswer = { result: unknown } | { failure: { message: string; code: unknown } };
 
@@ -8,10 +8,7 @@ export type JobAnswer = { result: unknown } | { failure: { message: string; code
  * never comes to an end takes nothing along. The process is gone when this settles, and never outlives ours.
  */
 export async function runJob<Result>(script: URL, job: unknown, limitMs: number): Promise<Result> {
-  const child = fork(new URL('./child-job-host.ts', import.meta.url), {
-    execArgv: [],
-    // In the desktop's framework, our own program is a Node only when told so.
-    env: { ...process.env, ...(process.versions.electron && { ELECTRON_RUN_AS_NODE: '1' }) },
+  const child = forkScript(new URL('./child-job-host.ts', import.meta.url), [], {
     serialization: 'advanced',
     // What libraries write about a strange file helps nobody.
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
