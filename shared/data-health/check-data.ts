@@ -1,8 +1,9 @@
 import type { TradeDocument } from '../documents/document-types.ts';
-import { documentDay, documentValidity } from '../documents/validity.ts';
+import { documentDay, documentValidity, expiredSentQuote } from '../documents/validity.ts';
 import type { LaneRate } from '../pricing/lane-rates.ts';
 import type { Product } from '../products/product.ts';
 import type { Contact } from '../types.ts';
+import { missingCustomer } from './customer-gaps.ts';
 import {
   missingDimensions,
   missingHs,
@@ -103,11 +104,6 @@ function productIssues(products: readonly Product[]) {
   });
 }
 
-/** What a customer's record lacks. */
-export function missingCustomer({ phone, company }: Pick<Contact, 'phone' | 'company'>): string[] {
-  return [...(phone.trim() ? [] : ['电话']), ...(company.trim() ? [] : ['公司名'])];
-}
-
 function customerGaps(contacts: DataHealthInput['contacts']): string[] {
   return contacts
     .filter((contact) => missingCustomer(contact).length > 0)
@@ -115,12 +111,6 @@ function customerGaps(contacts: DataHealthInput['contacts']): string[] {
       const names = [contact.alias, contact.displayName, contact.phone].map((name) => name.trim());
       return `${names.find(Boolean) ?? '未命名联系人'}：缺${missingCustomer(contact).join('、')}`;
     });
-}
-
-/** Whether a customer holds a quotation that no longer counts. */
-export function expiredSentQuote(document: TradeDocument, today: string): boolean {
-  const { type, status, deletedAt, payload } = document;
-  return !deletedAt && type === 'QUOTATION' && status === 'sent' && payload.validUntil < today;
 }
 
 function expiries(documents: readonly TradeDocument[], today: string): string[] {

@@ -6,11 +6,6 @@ export function accountCanCreate({ provider, status }: Pick<Account, 'provider' 
   return provider !== 'whatsapp_web' || status === 'connected';
 }
 
-/** What the owner has yet to fill in. */
-export function missingContactFields({ phone, company }: Pick<Contact, 'phone' | 'company'>): string[] {
-  return [!phone.trim() && '电话', !company.trim() && '公司名'].filter((field) => field !== false);
-}
-
 /** What the contact calls itself: the page shows the owner's own name for it beside this one. */
 export function shownName({ displayName, phone }: Pick<Contact, 'displayName' | 'phone'>): string {
   return displayName.trim() || phone;

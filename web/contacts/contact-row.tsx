@@ -1,10 +1,11 @@
 import { Ellipsis } from 'lucide-react';
 import type { MouseEvent, Ref } from 'react';
+import { missingCustomer } from '../../shared/data-health/customer-gaps.ts';
 import type { Contact } from '../../shared/types.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { Button, IconButton, TextButton } from '../ui/button.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
-import { missingContactFields, shownName } from './contact-filters.ts';
+import { shownName } from './contact-filters.ts';
 import styles from './contact-row.module.css';
 import { InlineAliasEditor } from './inline-alias-editor.tsx';
 import { WhatsAppWebLink } from './whatsapp-web-link.tsx';
@@ -63,7 +64,7 @@ export function ContactRow({
         )}
         {accountName !== undefined && (
           <p className="note">
-            {accountName} · {missingContactFields(contact).join(' / ')}{' '}
+            {accountName} · {missingCustomer(contact).join(' / ')}{' '}
             <TextButton onClick={onCompleteDetails}>补资料</TextButton>
           </p>
         )}

@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { BookUser, RefreshCw, X } from 'lucide-react';
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { ContactOrder } from '../../shared/contacts/contact-list.ts';
+import { missingCustomer } from '../../shared/data-health/customer-gaps.ts';
 import type { Account, Contact } from '../../shared/types.ts';
 import { AccountStatusBadge } from '../accounts/account-status-badge.tsx';
 import { apiClient } from '../api/api-client.ts';
@@ -17,12 +18,7 @@ import { AlertLine, StatusLine } from '../ui/notes.tsx';
 import { Page, PageAnswer, PageHead, Toolbar } from '../ui/page.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../ui/placeholders.tsx';
 import { Select } from '../ui/select.tsx';
-import {
-  type ContactSource,
-  contactSources,
-  filterContacts,
-  missingContactFields,
-} from './contact-filters.ts';
+import { type ContactSource, contactSources, filterContacts } from './contact-filters.ts';
 import { ContactList } from './contact-list.tsx';
 import { ContactTools } from './contact-tools.tsx';
 import { type Feedback, useFeedback } from './use-feedback.ts';
@@ -63,7 +59,7 @@ export function ContactsPage({ healthCustomers = false, onClearHealth }: Contact
   // With thousands of contacts the list may come a moment after the letter.
   const text = useDeferredValue(search);
   const listed = useMemo(() => {
-    const candidates = healthCustomers ? all.filter((one) => missingContactFields(one).length > 0) : all;
+    const candidates = healthCustomers ? all.filter((one) => missingCustomer(one).length > 0) : all;
     return filterContacts(candidates, { search: text, source, order });
   }, [all, text, source, order, healthCustomers]);
 

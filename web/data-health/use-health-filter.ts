@@ -7,17 +7,20 @@ export function useHealthFilter(): string {
   return useSyncExternalStore(subscribe, addressed);
 }
 
-export function clearHealthFilter(): void {
+export function setHealthFilter(filter: string): void {
   const url = new URL(location.href);
-  url.searchParams.delete('health');
+  if (filter) url.searchParams.set('health', filter);
+  else url.searchParams.delete('health');
   history.replaceState(history.state, '', url);
-  window.dispatchEvent(new Event(cleared));
+  window.dispatchEvent(new Event(changed));
 }
 
-const cleared = 'vorn:health-filter-cleared';
+export const clearHealthFilter = () => setHealthFilter('');
+
+const changed = 'vorn:health-filter-changed';
 
 function subscribe(onChange: () => void): () => void {
-  const events = ['popstate', cleared];
+  const events = ['popstate', changed];
   for (const event of events) window.addEventListener(event, onChange);
   return () => {
     for (const event of events) window.removeEventListener(event, onChange);

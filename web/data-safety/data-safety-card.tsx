@@ -8,6 +8,7 @@ import type {
 } from '../../shared/data-safety/data-bridge.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
+import { formatMegabytes } from '../format/bytes.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { bringIntoSight } from '../ui/bring-into-sight.ts';
 import { Button } from '../ui/button.tsx';
@@ -145,7 +146,7 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
                 <LatinText text={record.name} />
               </p>
               <p className="note">
-                {record.source} · {megabytes(record.bytes)}
+                {record.source} · {formatMegabytes(record.bytes)}
                 {record.origin === 'other' && ' · 来自其他电脑'}
               </p>
             </RowText>
@@ -195,13 +196,9 @@ function Finished({ backup }: { backup: FinishedBackup }) {
   const { name, path, bytes, elapsedMs } = backup;
   return (
     <StatusLine tone="good">
-      已完成：{name} · {megabytes(bytes)} · {(elapsedMs / 1000).toFixed(1)} 秒
+      已完成：{name} · {formatMegabytes(bytes)} · {(elapsedMs / 1000).toFixed(1)} 秒
       <br />
       实际完整路径：{path}
     </StatusLine>
   );
-}
-
-function megabytes(bytes: number): string {
-  return `${(bytes / 1024 / 1024).toFixed(2)} MB`;
 }

@@ -2,8 +2,6 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { type SubmitEvent, useState } from 'react';
 import type { NetworkMode, NetworkStatus } from '../../shared/network/network-status.ts';
 import { apiClient } from '../api/api-client.ts';
-import { queryClient } from '../api/query-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
 import { queries } from '../api/query-table.ts';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody } from '../ui/card.tsx';
@@ -14,6 +12,7 @@ import { AlertLine, StatusLine } from '../ui/notes.tsx';
 import { Select } from '../ui/select.tsx';
 import { EffectiveNetworkSummary } from './effective-network-summary.tsx';
 import { NetworkTargetRow } from './network-target-row.tsx';
+import { showSavedNetwork } from './saved-network.ts';
 
 const modes: Record<NetworkMode, { label: string; note: string }> = {
   automatic: {
@@ -54,9 +53,7 @@ function ProxyForm({ login, onApplied }: { login: boolean; onApplied: (() => voi
   const save = useMutation({
     mutationFn: () => apiClient.saveNetworkProxy(route.proxyUrl, route.mode),
     onSuccess(saved) {
-      queryClient.setQueryData(queryKeys.network, saved);
-      for (const queryKey of [queryKeys.accounts, queryKeys.runtime])
-        queryClient.invalidateQueries({ queryKey });
+      showSavedNetwork(saved);
       setEdited({});
       onApplied?.();
     },

@@ -5,6 +5,7 @@ import { AccountStatusLabel } from '../accounts/account-status-label.tsx';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
 import { failureWords } from '../api/refusal-words.ts';
+import { DataHealthCard } from '../data-health/data-health-card.tsx';
 import { DataSafetyCard } from '../data-safety/data-safety-card.tsx';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useLastEvent } from '../shell/last-event.ts';
@@ -21,6 +22,7 @@ import { useHealth, useRuntime } from './use-runtime.ts';
 export function DiagnosticsSection() {
   return (
     <>
+      <DataHealthCard />
       <ServiceCard />
       <ConnectionsCard />
       <ErrorsCard />

@@ -3,10 +3,10 @@ import type { Account } from '../../shared/types.ts';
 import { useAccounts } from '../api/queries.ts';
 import { useRealtimeEvents } from '../api/use-realtime-events.ts';
 import { BackupReminder } from '../data-safety/backup-reminder.tsx';
+import { FirstSteps } from '../first-run/first-steps.tsx';
 import { SendQueueGate } from '../notices/send-queue-gate.tsx';
 import { SendingNotices } from '../notices/sending-notices.tsx';
 import { UpdateNotice } from '../notices/update-notice.tsx';
-import { AiSetupBanner } from '../settings/ai-models/ai-setup-banner.tsx';
 import { ModelReadinessProvider } from '../settings/ai-models/model-readiness-provider.tsx';
 import { useLayer, useReturnFocus } from '../ui/modal-stack.ts';
 import { StatusLine } from '../ui/notes.tsx';
@@ -74,7 +74,7 @@ function Notices() {
     <>
       <SendingNotices />
       <BackupReminder />
-      <AiSetupBanner />
+      <FirstSteps />
       <UpdateNotice />
     </>
   );

@@ -16,8 +16,9 @@ export interface Shell {
   openPage: (page: 'chat' | 'contacts') => void;
   /** The overview unless told otherwise; with a customer, their details over the list. */
   openCustomers: (tab?: CustomerTab, customerId?: string) => void;
-  openQuotes: (tab?: QuoteTab) => void;
-  openSettings: (section?: SettingsSection, anchor?: string) => void;
+  /** These two say whether the user agreed to leave. */
+  openQuotes: (tab?: QuoteTab) => boolean;
+  openSettings: (section?: SettingsSection, anchor?: string) => boolean;
   /** Opens an address of this page without loading it anew. */
   follow: (address: string) => void;
 
@@ -51,6 +52,12 @@ export interface Shell {
   /** Absent while the workbench is closed. */
   quotation: QuotationAims | undefined;
   closeQuotation: () => void;
+
+  /** Opens the guide through the first steps, also after it was finished. */
+  openFirstRun: () => void;
+  isFirstRunRequested: boolean;
+  /** The guide took up the request. */
+  settleFirstRun: () => void;
 
   /** The chat tells which conversation is open, so that the address names it. */
   conversationShown: (accountId: string, conversationId: string) => void;

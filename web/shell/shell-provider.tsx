@@ -15,6 +15,7 @@ export function ShellProvider({ children }: { children: ReactNode }) {
   const [requestedProductId, setRequestedProductId] = useState<string>();
   const [quotation, setQuotation] = useState<Shell['quotation']>();
   const [customerAccountId, filterCustomers] = useState<string>();
+  const [isFirstRunRequested, setFirstRunRequested] = useState(false);
   const [linking, setLinking] = useState<Shell['linking']>();
   const shownConversation = useRef<string>(undefined);
 
@@ -53,9 +54,8 @@ export function ShellProvider({ children }: { children: ReactNode }) {
         leaveFor({ ...route, page: 'customers', customerTab, customerId, anchor: '' });
       },
       openQuotes,
-      openSettings(settingsSection = 'accounts', anchor = '') {
-        leaveFor({ ...route, page: 'settings', customerId: undefined, settingsSection, anchor });
-      },
+      openSettings: (settingsSection = 'accounts', anchor = '') =>
+        leaveFor({ ...route, page: 'settings', customerId: undefined, settingsSection, anchor }),
       follow,
       selectedAccountId,
       selectAccount,
@@ -80,6 +80,9 @@ export function ShellProvider({ children }: { children: ReactNode }) {
       openQuotation: (aims = {}) => setQuotation(aims),
       quotation,
       closeQuotation: () => setQuotation(undefined),
+      openFirstRun: () => setFirstRunRequested(goTo('chat')),
+      isFirstRunRequested,
+      settleFirstRun: () => setFirstRunRequested(false),
       conversationShown(accountId, conversationId) {
         shownConversation.current = conversationId;
         if (!addressed('view')) address(accountId, conversationId);
@@ -95,6 +98,7 @@ export function ShellProvider({ children }: { children: ReactNode }) {
     requestedProductId,
     quotation,
     linking,
+    isFirstRunRequested,
   ]);
 
   return <ShellContext value={shell}>{children}</ShellContext>;

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, type Ref, useLayoutEffect, useRef } from 'react';
 import styles from './steps.module.css';
 
 interface StepsProps {
@@ -21,20 +21,14 @@ export function Steps({ steps, current }: StepsProps) {
 
   return (
     <>
-      <ol ref={start} className={styles.steps}>
-        {steps.map(({ name }, index) => {
-          const number = index + 1;
-          return (
-            <li
-              key={name}
-              aria-current={number === current ? 'step' : undefined}
-              data-done={number < current || undefined}
-            >
-              {number < current ? '✓' : number} {name}
-            </li>
-          );
-        })}
-      </ol>
+      <StepNames
+        ref={start}
+        steps={steps.map(({ name }, index) => ({
+          name,
+          isDone: index + 1 < current,
+          isCurrent: index + 1 === current,
+        }))}
+      />
       <div className={styles.contents}>
         {steps.map(({ name, content }, index) => (
           <div key={name} data-current={index + 1 === current || undefined}>
@@ -43,5 +37,23 @@ export function Steps({ steps, current }: StepsProps) {
         ))}
       </div>
     </>
+  );
+}
+
+interface StepNamesProps {
+  ref?: Ref<HTMLOListElement>;
+  steps: { name: string; isDone: boolean; isCurrent: boolean }[];
+}
+
+/** What there is to do, and what of it is done. */
+export function StepNames({ ref, steps }: StepNamesProps) {
+  return (
+    <ol ref={ref} className={styles.steps}>
+      {steps.map(({ name, isDone, isCurrent }, index) => (
+        <li key={name} aria-current={isCurrent ? 'step' : undefined} data-done={isDone || undefined}>
+          {isDone ? '✓' : index + 1} {name}
+        </li>
+      ))}
+    </ol>
   );
 }

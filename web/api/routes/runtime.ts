@@ -38,7 +38,8 @@ export const runtimeRoutes = {
   checkUpdate: () => request<UpdateStatus>('/v1/workbench/updates/check', { method: 'POST' }),
 
   networkSettings: () => request<NetworkStatus>('/v1/network'),
-  saveNetworkProxy: (proxyUrl: string, mode: NetworkMode) =>
+  /** Without a mode the address is the user's own proxy, and an empty one a direct connection. */
+  saveNetworkProxy: (proxyUrl: string, mode?: NetworkMode) =>
     request<NetworkStatus>('/v1/network', withJson('PUT', { proxyUrl, mode })),
   testNetworkProxy: (input: NetworkTest = {}) =>
     request<{ results: NetworkTestResult[] }>('/v1/network/test', withJson('POST', input)),

@@ -1,6 +1,5 @@
 import { Languages } from 'lucide-react';
 import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
-import { useShell } from '../../shell/shell-context.ts';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { useModelReadiness } from './model-readiness.ts';
@@ -8,9 +7,7 @@ import { useModelReadiness } from './model-readiness.ts';
 /** Invites a newcomer to set up a first model. */
 export function AiSetupBanner() {
   const { showBanner, open, skip } = useModelReadiness();
-  const { page, settingsSection } = useShell().route;
-  const isThere = page === 'settings' && settingsSection === 'translation';
-  if (!showBanner || isThere) return null;
+  if (!showBanner) return null;
   return (
     <Notice
       icon={<Languages />}
