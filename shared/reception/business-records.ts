@@ -79,7 +79,7 @@ const count = z.int().min(1);
 export const authorizationSchema = z.strictObject({
   id: idSchema,
   kind: z.enum(authorizationKinds),
-  productId: idSchema,
+  productId: z.guid('请选择产品'),
   /** Null here and in the next field: it holds for all. */
   accountId: idSchema.nullable().default(null),
   conversationId: idSchema.nullable().default(null),

@@ -52,7 +52,7 @@ export function CommitmentsEditor(props: CommitmentsEditorProps) {
     <Fold title={`业务授权 · 程序校验（${commitments.length}）`}>
       <div className="stack" data-gap="wide">
         <p className="note">
-          没有授权时不作任何商业承诺。每条授权绑定产品、数量、单位、有效期和审批来源；保存后旧回复会取消，不会发出。
+          没有授权时不作任何商业承诺。每条授权绑定产品、数量、单位、有效期和审批来源；保存后旧回复会取消，不会发出。售价和折扣须填全币种、单价和条款，并在回复规则中允许报价，才会生效。
         </p>
         {commitments.map((commitment, index) => (
           <Commitment key={commitment.id} {...props} commitment={commitment} index={index} />
@@ -119,7 +119,7 @@ function Commitment({ data, edit, errorOf, products, accounts, commitment, index
             ))}
           </Select>
         </Field>
-        <Field label="产品" error={errorOf(nameOf('productId')) && '请选择产品'}>
+        <Field label="产品" error={errorOf(nameOf('productId'))}>
           <Select
             name={nameOf('productId')}
             value={commitment.productId}
