@@ -15,11 +15,13 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import { type RealtimeEvent, realtimeEventName } from '../shared/realtime-event.ts';
-import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
+import { newDataRoot, runtimeRecord, startProgram, until, untilGone } from '../test/builders/api-process.ts';
 import { serve } from '../test/builders/loopback-server.ts';
 import { openPage } from '../test/builders/realtime-page.ts';
 import { sessionToken } from '../test/builders/session-token.ts';
 import { freePort } from '../test/engines/server-process.ts';
+import { agentBinary, scriptAgent } from '../test/stand-ins/agent-cli.ts';
+import { scriptSpeech, speechBinary } from '../test/stand-ins/speech-server.ts';
 import { openDatabase } from './db/open-database.ts';
 
 const secret = 'a secret that the CRM signs with';
@@ -247,4 +249,21 @@ test('a settings file that can’t be read ends the start and stays as it is', a
   expect(output).toContain('操作策略配置无法读取，请检查配置文件');
   expect(readFileSync(file, 'utf8')).toBe('{"version":1,"owners":');
   expect(databaseState(root)).toBe(1);
+});
+
+test.each(['SIGTERM', 'SIGKILL'] as const)('%s also ends the programs that run beside it', async (signal) => {
+  const [agent, speech] = [scriptAgent({}), scriptSpeech({})];
+  const { AGENT_SCRIPT = '', AGENT_LOG = '', SPEECH_SCRIPT = '', SPEECH_LOG = '' } = process.env;
+  const { program, ended, as } = await startServer(newDataRoot(), {
+    ...{ ...hosted, AGENT_SCRIPT, AGENT_LOG, SPEECH_SCRIPT, SPEECH_LOG },
+    ...{ VELMORA_ZERUDEROR_BIN: agentBinary, VELMORA_CLI_WARM: 'true' },
+    ...{ WHISPER_SERVER_BIN: speechBinary, WHISPER_MODEL_PATH: import.meta.filename },
+    WHISPER_SERVER_PORT: String(await freePort()),
+  });
+  expect(await as('u_anna').ask('POST', '/call-transcribe/warm')).toMatchObject({ status: 200 });
+  // One tells its version, two wait for work.
+  await agent.seen('start', 3);
+  program.kill(signal);
+  await ended;
+  for (const { pid } of [...agent.events('start'), ...speech.events('start')]) await untilGone(pid);
 });

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
 import type { RuntimeMetadata } from '../../tools/runtime/runtime-record.ts';
 import { freePort } from '../engines/server-process.ts';
 
@@ -56,6 +56,11 @@ export async function until<Value>(
     if (program.exitCode !== null) throw new Error(`The process has ended with ${program.exitCode}`);
     await delay(20);
   }
+}
+
+/** Waits for the end of a process that this one need not have started. */
+export function untilGone(pid: number): Promise<void> {
+  return vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 60_000);
 }
 
 /** The record of the running instance, once the API server listens. */

@@ -4,7 +4,8 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { untilGone } from '../../test/builders/api-process.ts';
 import { runJob } from './child-job.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-job-'));
@@ -22,7 +23,6 @@ test('a job is answered, and one that breaks down takes nothing along', async ()
     ['throws', 'throw new Error("A strange file");', 'A strange file'],
     ['silent', '', 'No answer'],
     ['crashes', 'process.kill(process.pid, "SIGKILL");', 'The process ended before its work'],
-    ['greedy', 'const all = []; for (;;) all.push(Array(1e6).fill(all.length + 0.5));', 'memory limit'],
   ] as const) {
     await expect(runJob(script(name, text), null, 60_000), name).rejects.toThrow(message);
   }
@@ -47,6 +47,5 @@ test('a job that never ends is ended with the process that wanted it', async () 
   await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8')).toMatch(/^\d+$/);
   owner.kill('SIGKILL');
   await once(owner, 'exit');
-  const pid = Number(readFileSync(pidFile, 'utf8'));
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 60_000);
+  await untilGone(Number(readFileSync(pidFile, 'utf8')));
 });

@@ -1,8 +1,11 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Clock } from '../clock.ts';
+import { forkScript } from './own-script.ts';
 
 const FORCE_MS = 3000;
+/** What a program under a keeper ends with that can't be started, as in shells. Its error output tells why. */
+export const NOT_STARTED = 127;
 
 const running = new Set<ChildProcess>();
 process.once('exit', () => {
@@ -25,6 +28,15 @@ export async function startProgram(
   running.add(child);
   child.once('exit', () => running.delete(child));
   return child;
+}
+
+/**
+ * Starts a program that would not notice our end, under a keeper: it is ended by `disconnect()`, and also when our process
+ * is killed. Only its error output is to be had.
+ */
+export function startKeptProgram(command: string, args: string[], env: NodeJS.ProcessEnv): ChildProcess {
+  const keeper = new URL('./program-keeper.ts', import.meta.url);
+  return forkScript(keeper, [command, ...args], { env, stdio: ['ignore', 'ignore', 'pipe', 'ipc'] });
 }
 
 /** Asks a program to end, and ends it by force when it doesn't. */

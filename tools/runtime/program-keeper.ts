@@ -1,13 +1,10 @@
 import { spawn } from 'node:child_process';
 import { writeSync } from 'node:fs';
 import { systemClock } from '../clock.ts';
-import { endProgram } from './foreign-program.ts';
+import { endProgram, NOT_STARTED } from './foreign-program.ts';
 
-// Runs the program that its arguments name, and ends it when the process that wants it has gone, even if that was killed:
-// `foreign-program.ts` starts it.
-
-/** What shells give for a program that can't be started. */
-const NOT_STARTED = 127;
+// Runs the program that its arguments name, and ends it when the process that wants it has gone: `foreign-program.ts`
+// starts it.
 
 delete process.env.ELECTRON_RUN_AS_NODE;
 const [command = '', ...args] = process.argv.slice(2);

@@ -25,10 +25,7 @@ function buildEngine(
     clock,
     config: { cliBinary: agentBinary, cliTimeoutSeconds: 90, cliWorkspacePath, cliWarm: false, ...given },
   });
-  onTestFinished(() => {
-    engine.dispose();
-    vi.unstubAllEnvs();
-  });
+  onTestFinished(() => engine.dispose());
   return { agent, clock, engine, cliWorkspacePath };
 }
 

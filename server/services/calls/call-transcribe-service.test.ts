@@ -26,10 +26,7 @@ async function buildCalls(
       ...{ whisperServerPort: port, whisperLanguage: 'auto' },
     },
   });
-  onTestFinished(async () => {
-    await calls.dispose();
-    vi.unstubAllEnvs();
-  });
+  onTestFinished(() => calls.dispose());
   const say = (given: { language?: string; prompt?: string } = {}) =>
     calls.transcribe({ pcm, sampleRate: 8000, ...given });
   return { speech, port, calls, say };

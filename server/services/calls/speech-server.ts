@@ -5,14 +5,13 @@ import { connect } from 'node:net';
 import { availableParallelism, homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { Clock } from '../../../tools/clock.ts';
-import { forkScript } from '../../../tools/runtime/own-script.ts';
+import { NOT_STARTED, startKeptProgram } from '../../../tools/runtime/foreign-program.ts';
 import { withoutServerSecrets } from '../agent-cli/environment.ts';
 
 const START_TIMEOUT_MS = 120_000;
 const REQUEST_TIMEOUT_MS = 45_000;
 const PROBE_LIMIT_MS = 400;
 const POLL_MS = 300;
-const NOT_STARTED = 127;
 
 export interface SpeechServerNeeds {
   config: {
@@ -154,14 +153,11 @@ export class SpeechServer {
   #launch(): ChildProcess {
     const { whisperServerPort, whisperLanguage } = this.#needs.config;
     const threads = Math.max(2, Math.floor(availableParallelism() / 2));
-    const child = forkScript(
-      new URL('../../../tools/runtime/program-keeper.ts', import.meta.url),
-      [
-        ...[this.#binary(), '-m', this.#model().modelPath, '--host', '127.0.0.1'],
-        ...['--port', String(whisperServerPort), '-l', whisperLanguage, '-t', String(threads), '-nt'],
-      ],
-      { env: withoutServerSecrets(), stdio: ['ignore', 'ignore', 'pipe', 'ipc'] },
-    );
+    const args = [
+      ...['-m', this.#model().modelPath, '--host', '127.0.0.1', '--port', String(whisperServerPort)],
+      ...['-l', whisperLanguage, '-t', String(threads), '-nt'],
+    ];
+    const child = startKeptProgram(this.#binary(), args, withoutServerSecrets());
     this.#child = child;
     let lastLine = '';
     child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
