@@ -46,7 +46,11 @@ export function errorHandler(logger: Logger): ErrorRequestHandler {
       error: 'Internal server error',
       code: 'INTERNAL_ERROR',
     };
-    response.status(status).json({ ...body, requestId });
+    // A browser would keep "gone" for good, also once the record is restored.
+    response
+      .status(status)
+      .set('cache-control', 'no-store')
+      .json({ ...body, requestId });
   };
 }
 

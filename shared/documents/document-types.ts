@@ -13,6 +13,18 @@ export const documentTypeNames: Record<DocumentType, string> = {
   CONTRACT: '销售合同',
 };
 
+/** What a document can be made from; quotations are made from products. */
+export const conversionSources = {
+  PI: ['QUOTATION'],
+  PL: ['QUOTATION', 'PI'],
+  CONTRACT: ['PI'],
+} satisfies Partial<Record<DocumentType, readonly DocumentType[]>>;
+export type ConvertedType = keyof typeof conversionSources;
+
+export function isConvertible(from: DocumentType, to: ConvertedType): boolean {
+  return (conversionSources[to] as readonly DocumentType[]).includes(from);
+}
+
 export const documentLanguages = ['en', 'zh', 'es', 'fr', 'de', 'pt', 'ru', 'vi', 'tr'] as const;
 export type DocumentLanguage = (typeof documentLanguages)[number];
 

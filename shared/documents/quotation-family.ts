@@ -16,15 +16,24 @@ export function quoteDocuments(
   documents: readonly TradeDocument[],
   quotation: TradeDocument,
 ): TradeDocument[] {
+  const { id, rootId, quoteId, conversationId } = quotation;
+  return latestRevisions(
+    documents.filter(
+      (document) =>
+        !document.deletedAt &&
+        document.type !== 'QUOTATION' &&
+        document.conversationId === conversationId &&
+        (document.quoteId === quoteId || document.parentId === id || document.parentId === rootId),
+    ),
+  );
+}
+
+/** Of each document the last revision among those given. */
+export function latestRevisions(documents: readonly TradeDocument[]): TradeDocument[] {
   const latest = new Map<string, TradeDocument>();
   for (const document of documents) {
-    const { type, rootId, parentId, revision } = document;
-    const belongs =
-      document.quoteId === quotation.quoteId || parentId === quotation.id || parentId === quotation.rootId;
-    if (document.deletedAt || type === 'QUOTATION' || !belongs) continue;
-    if (document.conversationId !== quotation.conversationId) continue;
-    const known = latest.get(rootId);
-    if (!known || revision > known.revision) latest.set(rootId, document);
+    const known = latest.get(document.rootId);
+    if (!known || document.revision > known.revision) latest.set(document.rootId, document);
   }
   return [...latest.values()];
 }

@@ -7,7 +7,7 @@ import { incoterms } from '../pricing/incoterm-fees.ts';
 // What a person has entered for AI reception to tell customers: facts that are public, and commercial answers that were
 // approved one by one.
 
-const publicFactKinds = [
+export const publicFactKinds = [
   'company',
   'business',
   'policy',
@@ -18,7 +18,7 @@ const publicFactKinds = [
   'price',
 ] as const;
 
-const authorizationKinds = ['price', 'discount', 'leadTime', 'stock', 'certification', 'moq'] as const;
+export const authorizationKinds = ['price', 'discount', 'leadTime', 'stock', 'certification', 'moq'] as const;
 
 const unitWords = {
   piece: ['pc', 'pcs', 'piece', 'pieces', 'unit', 'units', '件', '个', '台'],
@@ -30,7 +30,7 @@ const unitWords = {
 
 export type ReceptionUnit = keyof typeof unitWords;
 
-const receptionUnits = Object.keys(unitWords) as ReceptionUnit[];
+export const receptionUnits = Object.keys(unitWords) as ReceptionUnit[];
 
 /** The one name of a unit, however it is written; nothing for a unit that no approval can be about. */
 export function canonicalReceptionUnit(unit: string): ReceptionUnit | undefined {

@@ -1,32 +1,12 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
-import { emptyProduct, type Product } from '../../shared/products/product.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { addProduct, api, press } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const documents = '?view=quotes&tab=documents';
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-
-/** Through the page's own connection to the server. */
-function api<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {
-  return page.evaluate(
-    async ([verb, address, content]) => {
-      const headers = { 'content-type': 'application/json' };
-      const request = { method: verb, headers, ...(content && { body: content }) };
-      const response = await fetch(`/quendral/api/v1/workbench/${address}`, request);
-      return response.json() as Promise<Answer>;
-    },
-    [method, path, JSON.stringify(body)] as const,
-  );
-}
-
-function addProduct(page: Page, model: string): Promise<Product> {
-  const packing = { cartonQty: 24, cbm: 0.05, cartonWeight: 12 };
-  const product = { ...emptyProduct, ...packing, model, name: '保温瓶', exwPrice: 26.5 };
-  return api(page, 'POST', 'products', { ...product, default_origin: '永康市五金城 8 号' });
-}
 
 /** The answers to these requests get lost on their way back, after the server did what they asked. */
 async function loseAnswers(page: Page, method: string, work: () => Promise<unknown>) {
@@ -44,11 +24,12 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
   const { open } = await openWorkbench();
   const page = await open(documents);
   await addProduct(page, 'D-1');
-  await press(page, '新建报价');
+  await press(page, '新建单据');
+  await press(page, '报价单');
   const drafts = () => api<QuotationDraft[]>(page, 'GET', 'quotation-drafts');
 
   await loseAnswers(page, 'POST', async () => {
-    await page.getByLabel('报价客户').selectOption({ label: await firstCustomer(page) });
+    await page.getByLabel('报价客户').selectOption({ index: 1 });
     await page.getByText('自动保存失败，请手动重试').waitFor();
   });
   await page.getByLabel('选择 D-1').check();
@@ -82,18 +63,13 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
   expect(await drafts()).toHaveLength(1);
 });
 
-async function firstCustomer(page: Page): Promise<string> {
-  const options = page.getByLabel('报价客户').locator('option');
-  await expect.poll(() => options.count()).toBeGreaterThan(1);
-  return (await options.nth(1).textContent()) ?? '';
-}
-
 test('confirmed prices become one quotation, asked about twice below the floor', async () => {
   const { open } = await openWorkbench();
   const page = await open(documents);
   await addProduct(page, 'Q-1');
-  await press(page, '新建报价');
-  await page.getByLabel('报价客户').selectOption({ label: await firstCustomer(page) });
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
   await page.getByLabel('选择 Q-1').check();
   await page.getByLabel('送到哪里').selectOption('factory');
   await page.getByLabel('报价币种').selectOption('CNY');
@@ -117,7 +93,7 @@ test('confirmed prices become one quotation, asked about twice below the floor',
     await route.abort();
   });
   await press(page, '确认低于底线保存');
-  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await press(page, '关闭');
   await page.getByText('1 款产品 · 100 件').waitFor();
   const made = await api<TradeDocument[]>(page, 'GET', 'documents');
   expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);

@@ -1,5 +1,5 @@
 import type { Currency } from '../../shared/currencies.ts';
-import type { DocumentFilter, TradeDocument } from '../../shared/documents/document-types.ts';
+import type { ConvertedType, DocumentFilter, TradeDocument } from '../../shared/documents/document-types.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import type { Message } from '../../shared/types.ts';
 import { apiClient } from './api-client.ts';
@@ -36,8 +36,11 @@ const customerWork = {
 } as const;
 
 /** The message that carries a document has its id, and tells what becomes of it. */
-function unlessItsMessage(documents: TradeDocument[], { data }: { data: Message }) {
-  return documents.some(({ id }) => id === data.clientMessageId) ? undefined : documents;
+function unlessItsMessage<Known extends TradeDocument | TradeDocument[]>(
+  known: Known,
+  { data }: { data: Message },
+) {
+  return [known].flat().some(({ id }) => id === data.clientMessageId) ? undefined : known;
 }
 const documentRules = {
   events: { 'message.accepted': unlessItsMessage, 'message.status.changed': unlessItsMessage },
@@ -261,9 +264,13 @@ export const queries = {
 
   /** Those that a filter lets through, the newest first. */
   documents: queryOf('documents', (filter: DocumentFilter) => apiClient.documents(filter), documentRules),
-  document: queryOf('document', apiClient.getDocument, { groups: ['documents'] }),
+  document: queryOf('document', apiClient.getDocument, documentRules),
   /** All revisions of the same document. */
   documentVersions: queryOf('document-versions', apiClient.documentVersions, documentRules),
+  /** A document as one of another type would say it. */
+  documentConversion: queryOf('document-conversion', ({ id, type }: { id: string; type: ConvertedType }) =>
+    apiClient.documentConversion(id, type),
+  ),
   documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
   /** What a line may be made of: without costs. */
   documentProducts: query('document-products', apiClient.documentProducts, { groups: ['products'] }),

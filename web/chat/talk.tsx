@@ -1,6 +1,6 @@
 import { type UseQueryResult, useMutation } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
-import { useState } from 'react';
+import { Suspense, useState } from 'react';
 import type { WorkflowPatch } from '../../shared/conversations/conversation-inputs.ts';
 import { importedChatNote, isImportedChat } from '../../shared/conversations/imported-chat.ts';
 import type { Account, Conversation, Message } from '../../shared/types.ts';
@@ -14,17 +14,23 @@ import { NewChatButton } from '../contacts/new-chat-button.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
 import { AiDraftPanel } from '../panels/ai-drafts/ai-draft-panel.tsx';
 import { AiDraftProvider } from '../panels/ai-drafts/ai-draft-provider.tsx';
+import { ConversationDocuments } from '../panels/conversation-documents.tsx';
 import { ReceptionStatusControl } from '../panels/reception/reception-status-control.tsx';
 import { useMessagesWithUnsent, useNewestSend } from '../sending/use-outbox.ts';
 import { Avatar } from '../ui/avatar.tsx';
 import { IconButton } from '../ui/button.tsx';
 import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import { Composer } from './composer/composer.tsx';
 import { customerLanguage } from './composer/customer-language.ts';
 import { MessageList } from './messages/message-list.tsx';
 import { NextStepDialog } from './next-step-dialog.tsx';
 import styles from './talk.module.css';
+
+const NewDocument = onDemand(
+  async () => (await import('../workbench/documents/new-document.tsx')).NewDocument,
+);
 
 interface TalkProps {
   account: Account;
@@ -41,6 +47,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
   const { id, contactName, contactPhone, contactAvatarUrl, providerConversationId } = conversation;
   const { data: capabilities } = useCapabilities();
   const [nextStepFor, setNextStepFor] = useState<Message>();
+  const [isStartingDocument, setIsStartingDocument] = useState(false);
   const saveNextStep = useMutation({
     mutationFn: (step: WorkflowPatch) => apiClient.updateConversationWorkflow(id, step),
     onSuccess(known) {
@@ -85,6 +92,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
           </WhatsAppWebLink>
         </span>
         <ReceptionStatusControl key={id} account={account} conversationId={id} />
+        <ConversationDocuments conversationId={id} />
       </header>
       {messages.error && (
         <div className={styles.failed} data-alone={!messages.data || undefined}>
@@ -108,9 +116,15 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
             conversation={conversation}
             choice={choice}
             customerLanguage={customerLanguage(messages.data ?? [])}
+            onNewDocument={() => setIsStartingDocument(true)}
             providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
           />
         </AiDraftProvider>
+      )}
+      {isStartingDocument && (
+        <Suspense fallback={<StatusLine busy>正在读取单据工作台…</StatusLine>}>
+          <NewDocument conversationId={id} onClose={() => setIsStartingDocument(false)} />
+        </Suspense>
       )}
       {nextStepFor && (
         <NextStepDialog

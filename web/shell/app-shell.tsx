@@ -4,6 +4,7 @@ import { useAccounts } from '../api/queries.ts';
 import { useRealtimeEvents } from '../api/use-realtime-events.ts';
 import { BackupReminder } from '../data-safety/backup-reminder.tsx';
 import { FirstSteps } from '../first-run/first-steps.tsx';
+import { QuotationExpiryNotice } from '../notices/quotation-expiry-notice.tsx';
 import { SendQueueGate } from '../notices/send-queue-gate.tsx';
 import { SendingNotices } from '../notices/sending-notices.tsx';
 import { UpdateNotice } from '../notices/update-notice.tsx';
@@ -12,6 +13,7 @@ import { useLayer, useReturnFocus } from '../ui/modal-stack.ts';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PageActiveContext } from '../ui/page-active.ts';
+import { useDocumentWindow } from '../workbench/documents/use-document-window.tsx';
 import styles from './app-shell.module.css';
 import { rememberEvent } from './last-event.ts';
 import { NavigationRail } from './navigation-rail.tsx';
@@ -70,10 +72,12 @@ function Frame() {
 
 /** What stands above every page, the most urgent first. */
 function Notices() {
+  const { route } = useShell();
   return (
     <>
       <SendingNotices />
       <BackupReminder />
+      {(route.page === 'quotes' || route.page === 'settings') && <QuotationExpiryNotice />}
       <FirstSteps />
       <UpdateNotice />
     </>
@@ -82,16 +86,17 @@ function Notices() {
 
 /** The quotation workbench, wherever it was opened from. */
 function Quotation() {
-  const { quotation, closeQuotation, openQuotes } = useShell();
-  if (!quotation) return null;
+  const { quotation, closeQuotation } = useShell();
+  const { openDocument, documentWindow } = useDocumentWindow();
+  if (!quotation) return documentWindow;
   return (
     <Suspense fallback={<StatusLine busy>正在打开报价面板…</StatusLine>}>
       <NewQuotation
         {...quotation}
         onClose={closeQuotation}
-        onCreated={() => {
+        onCreated={(document) => {
           closeQuotation();
-          openQuotes('documents');
+          openDocument(document);
         }}
       />
     </Suspense>

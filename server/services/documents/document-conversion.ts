@@ -1,15 +1,16 @@
 import { createHash } from 'node:crypto';
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import { type DocumentPayload, normalizeDocument } from '../../../shared/documents/document-payload.ts';
 import {
-  type DocumentLine,
-  type DocumentPayload,
-  normalizeDocument,
-} from '../../../shared/documents/document-payload.ts';
-import type { DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
+  type ConvertedType,
+  conversionSources,
+  isConvertible,
+  type TradeDocument,
+} from '../../../shared/documents/document-types.ts';
+import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { roundFixed } from '../../../shared/rounding.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
@@ -23,15 +24,7 @@ export interface DocumentConversionNeeds extends PricingReviewNeeds {
   documentToday: () => string;
 }
 
-/** What a document can be made from. */
-const sources = {
-  PI: ['QUOTATION'],
-  PL: ['QUOTATION', 'PI'],
-  CONTRACT: ['PI'],
-} satisfies Partial<Record<DocumentType, DocumentType[]>>;
-
-export type ConvertedType = keyof typeof sources;
-export const convertedTypes = Object.keys(sources) as [ConvertedType, ...ConvertedType[]];
+export const convertedTypes = Object.keys(conversionSources) as [ConvertedType, ...ConvertedType[]];
 
 /** The owner's defaults fill these in where the source has nothing. */
 const filledFields = [
@@ -57,14 +50,16 @@ export async function conversion(
   if (source.status === 'void') throw new DomainError('DOCUMENT_VOID', 409, '已作废单据不能转换');
   const today = documentToday();
   assertQuotationCurrent(source, today);
-  if (!(sources[type] as DocumentType[]).includes(source.type)) {
+  if (!isConvertible(source.type, type)) {
     const message = 'PI 需由报价生成，PL 需由报价或 PI 生成，合同需由 PI 生成';
     throw new DomainError('DOCUMENT_CONVERSION', 422, message);
   }
   const defaults = await documents.settings(owner);
   const payload = datedFrom(source.payload, today, defaults);
   for (const field of filledFields) payload[field] ||= defaults[field];
-  if (type === 'PL') payload.lines = payload.lines.map(packed);
+  if (type === 'PL') {
+    payload.lines = payload.lines.map((line) => changedLine(line, { quantity: line.quantity }));
+  }
   return normalizeDocument(payload);
 }
 
@@ -74,18 +69,6 @@ function datedFrom(
   { validityDays }: DocumentSettings,
 ): DocumentPayload {
   return { ...payload, issueDate: today, validUntil: dateAfter(today, validityDays) };
-}
-
-/** By what the line says of its cartons: the product may have changed since. */
-function packed(line: DocumentLine): DocumentLine {
-  const { quantity, cartonQty, cartonWeight, cbm } = line;
-  const cartons = cartonQty > 0 ? Math.ceil(quantity / cartonQty) : 0;
-  return {
-    ...line,
-    cartons,
-    grossWeight: roundFixed(cartons * cartonWeight, 4),
-    totalCbm: roundFixed(cartons * cbm, 4),
-  };
 }
 
 export interface ConversionInput {

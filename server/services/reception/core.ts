@@ -204,6 +204,6 @@ export class ReceptionCore {
   }
 }
 
-function isActive(status: ReceptionJobState): boolean {
+export function isActive(status: ReceptionJobState): boolean {
   return activeJobStates.some((active) => active === status);
 }

@@ -5,7 +5,7 @@ import type { ReceptionCore } from './core.ts';
 const RETRY_MS = 5000;
 const takenOver = '业务员已从手机或软件回复，AI 已暂停';
 
-/** A person writes in the conversation. Where reception isn't at work there is nothing to take over. */
+/** A person writes in the conversation. */
 export async function humanIntent(
   core: ReceptionCore,
   accountId: string,
@@ -14,8 +14,6 @@ export async function humanIntent(
   core.fences.fence(conversationId);
   const owner = (await core.needs.repository.getAccount(accountId))?.ownerUserId;
   if (!owner) return;
-  const { enabled, accountIds } = await core.store.settings(owner);
-  if (!enabled || !accountIds.includes(accountId)) return;
   // Most messages are a person's: who has taken over already does so once.
   const state = await core.store.state(owner, conversationId);
   if (state?.paused && state.reason === takenOver) return;

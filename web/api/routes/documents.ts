@@ -41,7 +41,7 @@ export const documentRoutes = {
     id: string,
     type: DocumentType,
     payload: DocumentPayload,
-    confirmation: EditConfirmation,
+    confirmation: EditConfirmation | undefined,
     requestId: string,
   ) =>
     request<TradeDocument>(

@@ -9,11 +9,12 @@ const own = languageDisplay('zh-CN');
 interface ComposerToolbarProps {
   language: string;
   onLanguage: (language: string) => void;
+  onNewDocument: () => void;
 }
 
-/** From which language into which the unsent text is translated, and the ways to a first draft and to a quotation. */
-export function ComposerToolbar({ language, onLanguage }: ComposerToolbarProps) {
-  const { snapshot, isOpen, isPending, generate, quote } = useAiDraft();
+/** From which language into which the unsent text is translated, and the ways to a first draft and to a document. */
+export function ComposerToolbar({ language, onLanguage, onNewDocument }: ComposerToolbarProps) {
+  const { snapshot, isOpen, isPending, generate } = useAiDraft();
   return (
     <div className="row">
       <span className="note">
@@ -21,7 +22,7 @@ export function ComposerToolbar({ language, onLanguage }: ComposerToolbarProps) 
       </span>
       <LanguagePicker label="客户语言" value={language} onChange={onLanguage} />
       <span className="push row">
-        <Button size="small" kind="quiet" onClick={quote}>
+        <Button size="small" kind="quiet" onClick={onNewDocument}>
           新建单据
         </Button>
         {!isOpen && !snapshot?.result && (

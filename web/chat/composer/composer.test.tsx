@@ -47,6 +47,7 @@ async function openField(unsent = '') {
               conversation={conversation}
               choice={conversation}
               customerLanguage={undefined}
+              onNewDocument={() => {}}
               providerEnabled
             />
           </AiDraftProvider>

@@ -32,6 +32,7 @@ interface ComposerProps {
   /** A new one each time that the user opens the conversation to type in it. */
   choice: object | undefined;
   customerLanguage: string | undefined;
+  onNewDocument: () => void;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
 }
@@ -42,6 +43,7 @@ export function Composer({
   conversation,
   choice,
   customerLanguage,
+  onNewDocument,
   providerEnabled,
 }: ComposerProps) {
   const draft = useAiDraft();
@@ -124,6 +126,7 @@ export function Composer({
       )}
       <ComposerToolbar
         language={translation.language}
+        onNewDocument={onNewDocument}
         onLanguage={(language) => {
           translation.chooseLanguage(language);
           draft.savePreference({ language, bilingual: preference?.bilingual ?? false });

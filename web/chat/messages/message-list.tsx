@@ -6,6 +6,7 @@ import type { Account, Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { formatLocalDay } from '../../format/dates.ts';
 import { useSendQueue } from '../../notices/use-send-queue.ts';
+import { MessageDocuments } from '../../panels/conversation-documents.tsx';
 import { MessageExplanation } from '../../panels/explanations/message-explanation.tsx';
 import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
 import { Button } from '../../ui/button.tsx';
@@ -159,6 +160,9 @@ function Messages({
                   }
                   note={copied?.messageId === message.id && <CopyNote hasFailed={copied.hasFailed} />}
                 >
+                  {isOwnFile(message) && (
+                    <MessageDocuments conversationId={conversationId} messageId={message.id} />
+                  )}
                   {isExplained && !message.revokedAt && <MessageExplanation messageId={message.id} />}
                   {revoke.error && revoke.variables.id === message.id && (
                     <AlertLine>{revoke.error.message}</AlertLine>
@@ -195,6 +199,11 @@ function Messages({
       )}
     </div>
   );
+}
+
+/** Documents go out as files. */
+function isOwnFile({ direction, media, revokedAt }: Message): boolean {
+  return direction === 'outbound' && media !== null && !revokedAt;
 }
 
 function CopyNote({ hasFailed }: { hasFailed: boolean }) {

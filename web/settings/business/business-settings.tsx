@@ -9,6 +9,7 @@ import { StatusLine } from '../../ui/notes.tsx';
 import { LoadError } from '../../ui/placeholders.tsx';
 import { Chip, Chips } from '../../ui/segments.tsx';
 import { ShipmentFeeSettings } from '../../workbench/quotation/freight/shipment-fee-settings.tsx';
+import { CompanyOriginPanel } from '../documents/company-origin-panel.tsx';
 import { FreightSettings } from '../pricing/freight-settings.tsx';
 import { LaneRateSettings } from '../pricing/lane-rate-settings.tsx';
 import { PricingDefaults } from '../pricing/pricing-defaults.tsx';
@@ -19,6 +20,7 @@ import { PrivacyForm } from './privacy-form.tsx';
 /** The ways to the sections below, by their anchors. */
 const sections = {
   identity: '基础身份',
+  'company-origin': '公司资料',
   'business-pricing': '发货地与利润',
   'shipment-fees': '按票费用',
   freight: '国内运费',
@@ -53,6 +55,7 @@ export function BusinessSettingsSections() {
         </p>
       </div>
       <IdentityForm settings={settings} />
+      <CompanyOriginPanel />
       <BusinessPricingForm settings={settings} />
       <Fold form="card" title="进阶：运费、费用模板与海运运价（按需展开）">
         <FreightSettings />

@@ -15,7 +15,8 @@ interface SectionFormNeeds<Typed extends object, Section extends Typed, Settings
   /** The same object for the same settings. */
   sectionOf: (settings: Settings) => Typed;
   schema: z.ZodType<Section>;
-  save: (section: Section) => Promise<Settings>;
+  /** `expected` is what the user believed to be stored. */
+  save: (section: Section, expected: Typed) => Promise<Settings>;
   /** Has read again what else the section decides. */
   refresh?: () => Promise<void>;
   /** What is left out of the check: blank lines, for one. */
@@ -40,8 +41,8 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
   const [fault, setFault] = useState<{ field: string; words: string }>();
 
   const saving = useMutation({
-    mutationFn: ({ section }: { section: Section; submission: SettingsDraftSubmission<Typed> }) =>
-      save(section),
+    mutationFn: ({ section, submission }: { section: Section; submission: SettingsDraftSubmission<Typed> }) =>
+      save(section, submission.expected),
     onSuccess(saved, { submission }) {
       draft.acknowledge(sectionOf(saved), submission);
       queryClient.setQueryData<Settings>(queryKey, saved);

@@ -1,81 +1,239 @@
 import { useQuery } from '@tanstack/react-query';
 import { Plus, ReceiptText } from 'lucide-react';
-import { documentTypeNames, type TradeDocument } from '../../../shared/documents/document-types.ts';
-import { formatAmount } from '../../../shared/documents/price-format.ts';
-import { apiClient } from '../../api/api-client.ts';
+import { Suspense, useState } from 'react';
+import {
+  type DocumentFilter,
+  documentTypeNames,
+  type TradeDocument,
+} from '../../../shared/documents/document-types.ts';
+import { quoteDocuments } from '../../../shared/documents/quotation-family.ts';
+import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
 import { queries } from '../../api/query-table.ts';
-import { useShell } from '../../shell/shell-context.ts';
-import { Button, Link } from '../../ui/button.tsx';
-import { LatinText } from '../../ui/latin-text.tsx';
-import { Table } from '../../ui/lists/table.tsx';
-import { Page, PageHead } from '../../ui/page.tsx';
+import { clearHealthFilter, useHealthFilter } from '../../data-health/use-health-filter.ts';
+import { DocumentDefaults } from '../../settings/documents/document-defaults.tsx';
+import { Button, TextButton } from '../../ui/button.tsx';
+import { Input } from '../../ui/field.tsx';
+import { Modal } from '../../ui/modal.tsx';
+import { StatusLine } from '../../ui/notes.tsx';
+import { Page, PageHead, Toolbar } from '../../ui/page.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../../ui/placeholders.tsx';
+import { Select } from '../../ui/select.tsx';
+import { GuardScope, useGuardScope } from '../../ui/use-unsaved-changes-guard.ts';
 import { QuotationDraftList } from '../quotation/editor/quotation-draft-list.tsx';
+import { ChatDocumentCard } from './chat-document-card.tsx';
+import { documentCustomers, documentGroups } from './document-groups.ts';
+import styles from './documents-page.module.css';
+import { NewDocument } from './new-document.tsx';
+import { type OpenDocument, useDocumentWindow } from './use-document-window.tsx';
 
-/** What customers are offered, and what is still being worked out for them. */
-export function DocumentsPage() {
-  const { openQuotation } = useShell();
-  const { data: documents, error, isFetching, refetch } = useQuery(queries.documents({}));
-  const startButton = (
-    <Button kind="primary" onClick={() => openQuotation()}>
-      <Plus />
-      新建报价
-    </Button>
-  );
+interface DocumentsPageProps {
+  /** The documents of this customer alone. */
+  conversationId?: string;
+}
+
+/** What customers were offered and sent, and what is still being worked out for them. */
+export function DocumentsPage({ conversationId }: DocumentsPageProps) {
+  const isOfAll = conversationId === undefined;
+  const isExpiredOnly = useHealthFilter() === 'expired-quotes' && isOfAll;
+  const [filter, setFilter] = useState<DocumentFilter>({});
+  const [quotation, setQuotation] = useState<TradeDocument>();
+  const [started, setStarted] = useState<{ draftId?: string }>();
+  const [isSettingDefaults, setIsSettingDefaults] = useState(false);
+  const { openDocument, documentWindow } = useDocumentWindow();
+
+  // Who is led here to see the expired quotations sees all of them.
+  const [wasExpiredOnly, setWasExpiredOnly] = useState(isExpiredOnly);
+  if (isExpiredOnly !== wasExpiredOnly) {
+    setWasExpiredOnly(isExpiredOnly);
+    setFilter({});
+    setQuotation(undefined);
+  }
+
+  const list = useQuery(queries.documents({ ...filter, ...(conversationId && { conversationId }) }));
+  const { data: all = [] } = useQuery(queries.documents(isOfAll ? {} : undefined));
+  const today = documentDay();
+  const found = quotation && list.data ? quoteDocuments(list.data, quotation) : list.data;
+  const shown = isExpiredOnly ? found?.filter((document) => expiredSentQuote(document, today)) : found;
+  const choose = (changes: Record<keyof DocumentFilter, string> | Partial<Record<string, string>>) =>
+    setFilter(({ ...last }) => withoutEmpty({ ...last, ...changes }));
+
   return (
     <Page label="单据">
-      <PageHead title="单据" actions={documents?.length === 0 ? undefined : startButton} />
-      <QuotationDraftList onEdit={(initialDraftId) => openQuotation({ initialDraftId })} />
-      {error && <LoadError message={error.message} busy={isFetching} onRetry={refetch} />}
-      {!documents && !error && <SkeletonList />}
-      {documents?.length === 0 && (
-        <EmptyState
-          icon={<ReceiptText />}
-          title="还没有单据"
-          description="选客户和产品，核价后即可生成第一份报价单。"
-          action={startButton}
+      <PageHead
+        title="单据"
+        note="报价、PI、装箱单与合同 · 修改保留历史版本，删除后可恢复"
+        actions={
+          <>
+            <Button onClick={() => setIsSettingDefaults(true)}>单据默认</Button>
+            <Button kind="primary" onClick={() => setStarted({})}>
+              <Plus />
+              新建单据
+            </Button>
+          </>
+        }
+      />
+      {!filter.deleted && (
+        <QuotationDraftList
+          {...(conversationId && { conversationId })}
+          onEdit={(draftId) => setStarted({ draftId })}
         />
       )}
-      {documents && documents.length > 0 && <DocumentTable documents={documents} />}
+      {quotation && (
+        <p className="row" role="status">
+          {quotation.number} 的关联单据
+          <TextButton onClick={() => setQuotation(undefined)}>查看全部单据</TextButton>
+        </p>
+      )}
+      {isExpiredOnly && (
+        <p className="row" role="status">
+          只看已过期且仍为已发送的报价 · {shown?.length ?? 0} 份
+          <TextButton onClick={clearHealthFilter}>清除筛选</TextButton>
+        </p>
+      )}
+      <Toolbar>
+        <Select
+          form="filter"
+          aria-label="查看范围"
+          value={filter.deleted ? 'deleted' : ''}
+          onChange={({ target }) => setFilter({ ...filter, deleted: target.value !== '' })}
+        >
+          <option value="">全部单据</option>
+          <option value="deleted">已删除</option>
+        </Select>
+        <Select
+          form="filter"
+          aria-label="类型"
+          value={filter.type ?? ''}
+          onChange={({ target }) => choose({ type: target.value })}
+        >
+          <option value="">全部类型</option>
+          {Object.entries(documentTypeNames).map(([type, name]) => (
+            <option key={type} value={type}>
+              {name}
+            </option>
+          ))}
+        </Select>
+        {isOfAll && (
+          <Select
+            form="filter"
+            aria-label="客户"
+            value={filter.contactId ?? ''}
+            onChange={({ target }) => choose({ contactId: target.value })}
+          >
+            <option value="">全部客户</option>
+            {documentCustomers(all).map(([id, name]) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </Select>
+        )}
+        <span className={styles.day}>
+          <Input
+            type="date"
+            aria-label="起始日期"
+            value={filter.from ?? ''}
+            onChange={({ target }) => choose({ from: target.value })}
+          />
+        </span>
+        <span className="note">至</span>
+        <span className={styles.day}>
+          <Input
+            type="date"
+            aria-label="截止日期"
+            value={filter.to ?? ''}
+            onChange={({ target }) => choose({ to: target.value })}
+          />
+        </span>
+        <span className="note push" role="status">
+          {shown ? `${shown.length} 份单据` : '正在读取'}
+        </span>
+      </Toolbar>
+      {list.error && <LoadError message={list.error.message} busy={list.isFetching} onRetry={list.refetch} />}
+      {list.isPending && <SkeletonList rows={4} />}
+      {shown?.length === 0 && <EmptyState icon={<ReceiptText />} title="还没有符合筛选条件的单据" />}
+      {documentGroups(shown ?? [], filter.deleted ?? false).map(({ name, documents }) => (
+        <DocumentGroup
+          key={name}
+          name={name}
+          documents={documents}
+          all={all}
+          onOpen={openDocument}
+          onRelated={(next) => {
+            clearHealthFilter();
+            setFilter({});
+            setQuotation(next);
+          }}
+        />
+      ))}
+      {documentWindow}
+      {started && (
+        <Suspense fallback={<StatusLine busy>正在读取单据工作台…</StatusLine>}>
+          <NewDocument
+            {...(conversationId && { conversationId })}
+            {...(started.draftId && { initialDraftId: started.draftId })}
+            onClose={() => setStarted(undefined)}
+          />
+        </Suspense>
+      )}
+      {isSettingDefaults && <DefaultsWindow onClose={() => setIsSettingDefaults(false)} />}
     </Page>
   );
 }
 
-function DocumentTable({ documents }: { documents: readonly TradeDocument[] }) {
+/** An empty field filters nothing. */
+function withoutEmpty(filter: object): DocumentFilter {
+  return Object.fromEntries(Object.entries(filter).filter(([, value]) => value));
+}
+
+/** More cards than anybody looks through take long to draw. */
+const FIRST_CARDS = 60;
+
+interface DocumentGroupProps {
+  name: string;
+  documents: readonly TradeDocument[];
+  /** In which those that a quotation led to are looked for. */
+  all: readonly TradeDocument[];
+  onOpen: OpenDocument;
+  onRelated: (quotation: TradeDocument) => void;
+}
+
+function DocumentGroup({ name, documents, all, onOpen, onRelated }: DocumentGroupProps) {
+  const [isWhole, setIsWhole] = useState(false);
+  const rest = documents.length - FIRST_CARDS;
   return (
-    <Table aria-label="单据">
-      <thead>
-        <tr>
-          <th>编号</th>
-          <th>类型</th>
-          <th>客户</th>
-          <th>日期</th>
-          <th>金额</th>
-          <th>文件</th>
-        </tr>
-      </thead>
-      <tbody>
-        {documents.map(({ id, number, revision, type, payload }) => (
-          <tr key={id}>
-            <td>
-              {number} · V{revision}
-            </td>
-            <td>{documentTypeNames[type]}</td>
-            <td>
-              <LatinText text={payload.buyer.name} />
-            </td>
-            <td>{payload.issueDate}</td>
-            <td>
-              {payload.currency} {formatAmount(payload.total, payload.currency)}
-            </td>
-            <td>
-              <Link href={apiClient.documentPdfUrl(id)} download aria-label={`下载 ${number} 的 PDF`}>
-                PDF
-              </Link>
-            </td>
-          </tr>
+    <section className={styles.group} aria-label={name}>
+      <div className="row">
+        <h2 className="heading">{name}</h2>
+        <span className="note">{documents.length}</span>
+      </div>
+      <div className={styles.cards}>
+        {(isWhole ? documents : documents.slice(0, FIRST_CARDS)).map((document) => (
+          <ChatDocumentCard
+            key={document.id}
+            document={document}
+            onOpen={onOpen}
+            related={document.type === 'QUOTATION' ? quoteDocuments(all, document) : undefined}
+            onRelated={onRelated}
+          />
         ))}
-      </tbody>
-    </Table>
+      </div>
+      {!isWhole && rest > 0 && (
+        <div>
+          <Button onClick={() => setIsWhole(true)}>显示其余 {rest} 份</Button>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function DefaultsWindow({ onClose }: { onClose: () => void }) {
+  const { scope, mayLeave } = useGuardScope();
+  return (
+    <GuardScope value={scope}>
+      <Modal title="单据默认设置" width="wide" onClose={() => mayLeave() && onClose()}>
+        <DocumentDefaults />
+      </Modal>
+    </GuardScope>
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { DocumentLanguage } from '../../../shared/documents/document-types.ts';
 import {
   type PaymentTermId,
@@ -25,9 +25,13 @@ export function PaymentTermsField({ value, language, onChange, ...rest }: Paymen
   const choice = typed === value ? 'custom' : paymentTermSelection(value);
   const wording = choice === '' || choice === 'custom' ? value : paymentTermText(choice, language);
 
+  // Only when the language changes: a document that is just read stays as it was written.
+  const written = useRef(language);
   useEffect(() => {
+    if (written.current === language) return;
+    written.current = language;
     if (wording !== value) onChange(wording);
-  }, [wording, value]);
+  }, [language]);
 
   function choose(next: string) {
     setTyped(next === 'custom' ? '' : undefined);

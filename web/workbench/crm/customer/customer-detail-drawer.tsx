@@ -8,6 +8,7 @@ import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { onDemand } from '../../../ui/on-demand.tsx';
 import { LoadError } from '../../../ui/placeholders.tsx';
+import { useDocumentWindow } from '../../documents/use-document-window.tsx';
 import { type CustomerChat, CustomerDetail } from './customer-detail.tsx';
 
 const NewQuotation = onDemand(
@@ -23,6 +24,7 @@ interface CustomerDetailDrawerProps {
 export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDrawerProps) {
   const profile = useQuery({ ...queries.crmCustomer(customerId), retry: false });
   const openConversation = useOpenConversation();
+  const { openDocument, documentWindow } = useDocumentWindow();
   const open = useMutation({
     async mutationFn({ chat, messageId }: { chat: CustomerChat; messageId?: string | undefined }) {
       await openConversation(await conversationOf(chat), messageId);
@@ -60,11 +62,20 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
           isOpening={open.isPending}
           onOpen={(chat, messageId) => open.mutate({ chat, messageId })}
           onQuote={quote.mutate}
+          onDocument={openDocument}
         />
       )}
+      {documentWindow}
       {quote.data && (
         <Suspense>
-          <NewQuotation conversationId={quote.data} onClose={quote.reset} onCreated={quote.reset} />
+          <NewQuotation
+            conversationId={quote.data}
+            onClose={quote.reset}
+            onCreated={(document) => {
+              quote.reset();
+              openDocument(document);
+            }}
+          />
         </Suspense>
       )}
     </Modal>

@@ -33,6 +33,7 @@ interface CustomerDetailProps {
   isOpening: boolean;
   onOpen: (chat: CustomerChat, messageId?: string) => void;
   onQuote: (chat: CustomerChat) => void;
+  onDocument: (documentId: string) => void;
 }
 
 const origins: Record<string, string> = {
@@ -42,7 +43,8 @@ const origins: Record<string, string> = {
   history_sync: '导入 · 历史同步',
 };
 
-export function CustomerDetail({ profile, isOpening, onOpen, onQuote }: CustomerDetailProps) {
+export function CustomerDetail(props: CustomerDetailProps) {
+  const { profile, isOpening, onOpen, onQuote, onDocument } = props;
   const { customer, contacts, conversations, documents, aiSuggestion } = profile;
   const accounts = useAccounts();
   const [shown, setShown] = useState<'follow-up' | 'documents'>();
@@ -142,10 +144,17 @@ export function CustomerDetail({ profile, isOpening, onOpen, onQuote }: Customer
           />
         </>
       )}
-      <CustomerTimeline customerId={customer.id} onConversation={onConversation} />
+      <CustomerTimeline customerId={customer.id} onConversation={onConversation} onDocument={onDocument} />
       {shown === 'follow-up' && <FollowUpEntryForm profile={profile} onClose={() => setShown(undefined)} />}
       {shown === 'documents' && (
-        <CustomerDocuments documents={documents} onClose={() => setShown(undefined)} />
+        <CustomerDocuments
+          documents={documents}
+          onOpen={(id) => {
+            setShown(undefined);
+            onDocument(id);
+          }}
+          onClose={() => setShown(undefined)}
+        />
       )}
     </>
   );

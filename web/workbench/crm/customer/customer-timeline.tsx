@@ -15,10 +15,11 @@ import styles from './customer-timeline.module.css';
 interface CustomerTimelineProps {
   customerId: string;
   onConversation: (conversationId: string, messageId?: string) => void;
+  onDocument: (documentId: string) => void;
 }
 
 /** Everything that happened with a customer, the newest first. */
-export function CustomerTimeline({ customerId, onConversation }: CustomerTimelineProps) {
+export function CustomerTimeline({ customerId, onConversation, onDocument }: CustomerTimelineProps) {
   const timeline = useInfiniteQuery({ ...queries.customerTimeline(customerId), retry: false });
   const [shown, setShown] = useState<TimelineEntry>();
   const { data, error, isPending, isFetching, isFetchingNextPage, hasNextPage } = timeline;
@@ -41,6 +42,7 @@ export function CustomerTimeline({ customerId, onConversation }: CustomerTimelin
             key={entry.id}
             entry={entry}
             onConversation={onConversation}
+            onDocument={onDocument}
             onShow={() => setShown(entry)}
           />
         ))}
@@ -68,11 +70,12 @@ export function CustomerTimeline({ customerId, onConversation }: CustomerTimelin
 interface EntryProps {
   entry: TimelineEntry;
   onConversation: CustomerTimelineProps['onConversation'];
+  onDocument: CustomerTimelineProps['onDocument'];
   onShow: () => void;
 }
 
-function Entry({ entry, onConversation, onShow }: EntryProps) {
-  const { kind, title, accountName, at, conversationId, messageId } = entry;
+function Entry({ entry, onConversation, onDocument, onShow }: EntryProps) {
+  const { kind, title, accountName, at, conversationId, messageId, documentId } = entry;
   const isNoted = kind === 'followup' || kind === 'task';
   const state = stateOf(entry);
   return (
@@ -99,6 +102,7 @@ function Entry({ entry, onConversation, onShow }: EntryProps) {
             {kind === 'message' ? '回到这条消息' : '回到来源会话'}
           </TextButton>
         )}
+        {documentId && <TextButton onClick={() => onDocument(documentId)}>查看单据</TextButton>}
         {isNoted && <TextButton onClick={onShow}>查看原记录</TextButton>}
       </p>
     </li>

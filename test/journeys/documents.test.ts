@@ -1,0 +1,150 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
+import type { TradeDocument } from '../../shared/documents/document-types.ts';
+import type { Message } from '../../shared/types.ts';
+import { accessibilityFaults } from '../builders/accessibility.ts';
+import { addProduct, api, press } from '../builders/page-steps.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const address = '?view=quotes&tab=documents';
+const list = (page: Page) => api<TradeDocument[]>(page, 'GET', 'documents');
+const titled = (page: Page, number: string) =>
+  page.getByRole('dialog').getByRole('heading', { name: number, exact: true }).waitFor();
+
+/** Of what a sale needs nothing is missing. */
+async function fillDefaults(page: Page) {
+  const defaults = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
+  await api(page, 'PUT', 'documents/defaults', {
+    ...defaults,
+    seller: { name: 'Acme Export', address: '1 Harbour Road, Ningbo', contact: 'sales@acme.example' },
+    leadTime: '30 days',
+    settlementInstructions: 'Bank data follow by letter',
+  });
+}
+
+/** From the product to the quotation that the customer may read. */
+async function quote(page: Page, model: string) {
+  await fillDefaults(page);
+  await addProduct(page, model);
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
+  await page.getByLabel(`选择 ${model}`).check();
+  await page.getByLabel('送到哪里').selectOption('factory');
+  await page.getByLabel('报价币种').selectOption('CNY');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await press(page, '去核价');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.insertText('60');
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
+  const [quotation] = await list(page);
+  if (!quotation) throw new Error('There is no quotation.');
+  return quotation;
+}
+
+async function startFrom(page: Page, number: string, step: string) {
+  const card = page.getByRole('article', { name: number, exact: true });
+  const more = card.getByRole('button', { name: '更多操作' });
+  if ((await more.getAttribute('aria-expanded')) !== 'true') await more.click();
+  await card.getByRole('button', { name: step }).click();
+}
+
+test('a sale goes from the product to the quotation and the invoice in the chat, then to packing list and contract', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(address);
+  const { id, number, payload } = await quote(page, 'S-1');
+  expect(payload.lines).toMatchObject([{ unitPrice: 60, quantity: 100, incoterm: 'EXW' }]);
+
+  // A new price is asked about, a new quantity has to be worked out.
+  await page.getByLabel('单价', { exact: true }).fill('61');
+  await press(page, '保存修改');
+  await page.getByText(/第 1 行：建议价 .* → 本次 61 CNY/).waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await press(page, '确认此价格');
+  await titled(page, `${number}_R2`);
+  await page.getByLabel('数量', { exact: true }).fill('250');
+  await press(page, '保存修改');
+  await press(page, '回工作台重算');
+  await expect.poll(() => page.getByLabel('S-1 报价数量').inputValue()).toBe('250');
+  await press(page, '收起并继续聊天');
+  await press(page, '关闭');
+  await press(page, '放弃本次修改');
+
+  await page
+    .getByRole('article', { name: `${number}_R2` })
+    .getByText('查看详情')
+    .click();
+  await press(page, '发送摘要 + PDF');
+  const shown = await page.getByRole('region', { name: '客户将看到以下内容' }).locator('pre').textContent();
+  await press(page, '确认发送摘要 + PDF');
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
+  await press(page, '关闭');
+  const sent = (await list(page)).find((document) => document.revision === 2);
+  const messages = await page.evaluate(async (conversationId) => {
+    const response = await fetch(`/quendral/api/v1/conversations/${conversationId}/messages`);
+    return response.json() as Promise<Message[]>;
+  }, sent?.conversationId);
+  const carrier = messages.find((message) => message.id === sent?.messageId);
+  expect(carrier).toMatchObject({ body: shown, media: { fileName: `${number}_R2.pdf` } });
+
+  // The invoice is made, and only the answer gets lost.
+  await startFrom(page, `${number}_R2`, '转 PI');
+  await page.getByText('NEW PI').waitFor();
+  await page.route('**/convert', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await press(page, '生成草稿');
+  const retry = page.getByRole('button', { name: '重试并恢复保存结果' });
+  await retry.waitFor();
+  expect(await page.getByRole('button', { name: '关闭', exact: true }).isDisabled()).toBe(true);
+  await page.unroute('**/convert');
+  await retry.click();
+  await retry.waitFor({ state: 'detached' });
+  const invoices = (await list(page)).filter(({ type }) => type === 'PI');
+  expect(invoices).toHaveLength(1);
+  const invoice = invoices[0]?.number ?? '';
+  await titled(page, invoice);
+  await press(page, '发送摘要 + PDF');
+  await press(page, '确认发送摘要 + PDF');
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
+  await press(page, '关闭');
+
+  for (const step of ['生成装箱单', '生成合同']) {
+    await startFrom(page, invoice, step);
+    await press(page, '生成草稿');
+    await page.getByRole('dialog').getByText('已保存', { exact: true }).waitFor();
+    await press(page, '关闭');
+  }
+  const all = await list(page);
+  expect(all.map(({ type }) => type)).toEqual(['CONTRACT', 'PL', 'PI', 'QUOTATION', 'QUOTATION']);
+  expect(all.find((document) => document.id === id)).toMatchObject({ status: 'draft', payload });
+});
+
+test('what another window does to defaults and documents costs the user nothing that they typed', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(address);
+  const { id, number } = await quote(page, 'S-2');
+  await page.getByLabel('交货期 / Lead Time').fill('45 days');
+  await api(page, 'DELETE', `documents/${id}`);
+  await press(page, '保存修改');
+  await press(page, '恢复单据');
+  await page.getByText('单据已删除，请先恢复').first().waitFor({ state: 'detached' });
+  await press(page, '保存修改');
+  await titled(page, `${number}_R2`);
+  expect((await list(page))[0]?.payload.leadTime).toBe('45 days');
+  await press(page, '关闭');
+
+  await press(page, '单据默认');
+  await page.getByLabel('默认装运港').fill('Ningbo');
+  const stored = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
+  await api(page, 'PUT', 'documents/defaults', { ...stored, loadingPort: 'Shanghai', swift: 'BKNBCN2N' });
+  await press(page, '保存单据默认');
+  await page.getByText('设置已在另一处修改').waitFor();
+  expect(await page.getByLabel('默认装运港').inputValue()).toBe('Ningbo');
+  await expect.poll(() => page.getByLabel('默认SWIFT').inputValue()).toBe('BKNBCN2N');
+  expect(await accessibilityFaults(page)).toEqual([]);
+});

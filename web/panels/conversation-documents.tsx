@@ -1,0 +1,62 @@
+import { useQuery } from '@tanstack/react-query';
+import { FileText } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import { queries } from '../api/query-table.ts';
+import { usePolling } from '../api/use-polling.ts';
+import { Button } from '../ui/button.tsx';
+import { Modal } from '../ui/modal.tsx';
+import { StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
+import { ChatDocumentCard } from '../workbench/documents/chat-document-card.tsx';
+import { useDocumentWindow } from '../workbench/documents/use-document-window.tsx';
+
+const DocumentsPage = onDemand(
+  async () => (await import('../workbench/documents/documents-page.tsx')).DocumentsPage,
+);
+
+function useConversationDocuments(conversationId: string) {
+  const refetchInterval = usePolling(15_000);
+  return useQuery({ ...queries.documents({ conversationId }), refetchInterval });
+}
+
+/** How many documents a customer has, and the way to them. */
+export function ConversationDocuments({ conversationId }: { conversationId: string }) {
+  const { data } = useConversationDocuments(conversationId);
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <Button size="small" kind="plain" onClick={() => setIsOpen(true)}>
+        <FileText />
+        单据 {data?.length ?? '—'}
+      </Button>
+      {isOpen && (
+        <Modal title="客户单据" width="document" filled onClose={() => setIsOpen(false)}>
+          <Suspense fallback={<StatusLine busy>正在读取客户单据…</StatusLine>}>
+            <DocumentsPage conversationId={conversationId} />
+          </Suspense>
+        </Modal>
+      )}
+    </>
+  );
+}
+
+interface MessageDocumentsProps {
+  conversationId: string;
+  messageId: string;
+}
+
+/** The documents that a message carried, under it. */
+export function MessageDocuments({ conversationId, messageId }: MessageDocumentsProps) {
+  const { data } = useConversationDocuments(conversationId);
+  const { openDocument, documentWindow } = useDocumentWindow();
+  return (
+    <>
+      {data
+        ?.filter((document) => document.messageId === messageId)
+        .map((document) => (
+          <ChatDocumentCard key={document.id} document={document} onOpen={openDocument} />
+        ))}
+      {documentWindow}
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import {
+  type DocumentSettings,
+  documentDefaultsSchema,
+} from '../../../shared/documents/document-defaults.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { refreshDocuments } from '../../api/refresh.ts';
+import { useSectionForm } from '../business/use-section-form.ts';
+
+/** As they are typed: the number of days may be missing. */
+type TypedSettings = Omit<DocumentSettings, 'validityDays'> & { validityDays: number | null };
+
+/** Some of the document defaults in a form. Only what was changed is written, and refused if others changed it. */
+export function useDocumentSettingsForm(
+  settings: DocumentSettings,
+  prepare: (typed: TypedSettings) => TypedSettings = (typed) => typed,
+) {
+  return useSectionForm<DocumentSettings, DocumentSettings, TypedSettings>({
+    settings,
+    queryKey: queryKeys.documentDefaults,
+    sectionOf: (stored) => stored,
+    schema: documentDefaultsSchema,
+    save: (section, expected) => apiClient.saveDocumentDefaults(section, expected as DocumentSettings),
+    refresh: refreshDocuments,
+    prepare,
+  });
+}

@@ -1,0 +1,170 @@
+import { ChevronDown, FileText } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import { documentTypeNames, type TradeDocument } from '../../../shared/documents/document-types.ts';
+import { formatAmount } from '../../../shared/documents/price-format.ts';
+import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { Button, ExternalLink } from '../../ui/button.tsx';
+import { LatinText } from '../../ui/latin-text.tsx';
+import { onDemand } from '../../ui/on-demand.tsx';
+import styles from './chat-document-card.module.css';
+import { DocumentDeleteRestore } from './document-delete-restore.tsx';
+import { DocumentStatusBadge } from './document-status.tsx';
+import type { OpenDocument } from './use-document-window.tsx';
+
+const NewQuotation = onDemand(
+  async () => (await import('../quotation/editor/new-quotation.tsx')).NewQuotation,
+);
+
+interface ChatDocumentCardProps {
+  document: TradeDocument;
+  onOpen: OpenDocument;
+  /** The invoices, packing lists and contracts that a quotation led to, where a list can show them alone. */
+  related?: readonly TradeDocument[] | undefined;
+  onRelated?: (quotation: TradeDocument) => void;
+}
+
+/** A trade document in short: what it is, how it stands, and where it leads to. */
+export function ChatDocumentCard({ document, onOpen, related, onRelated }: ChatDocumentCardProps) {
+  const { type, number, revision, payload } = document;
+  const [isMoreOpen, setIsMoreOpen] = useState(false);
+  const { days, expired, expiring } = documentValidity(document);
+  const terms = [...new Set(payload.lines.map(({ incoterm }) => incoterm))].join(' / ');
+  const sum =
+    type === 'PL'
+      ? `${payload.totalCartons} CTNS · ${payload.totalCbm} CBM`
+      : `${payload.currency} ${formatAmount(payload.total, payload.currency)}`;
+  const tone = expired ? 'text-bad' : expiring ? 'text-attention' : '';
+  return (
+    <article className={styles.card} aria-label={number}>
+      <header className="spread">
+        <span className="row">
+          <FileText />
+          {documentTypeNames[type]}
+        </span>
+        <DocumentStatusBadge document={document} />
+      </header>
+      <div>
+        <h3 className="heading">
+          <LatinText text={`${number} · V${revision}`} />
+        </h3>
+        <p className="row" title={payload.buyer.name}>
+          <span className="clip">
+            <LatinText text={payload.buyer.name} />
+          </span>
+          <span className="no-wrap">
+            <LatinText text={`· ${terms}`} />
+          </span>
+        </p>
+      </div>
+      <div>
+        <p className="soft">
+          <LatinText text={`${payload.lines.length} 项 · ${sum}`} />
+        </p>
+        <p className={`note ${tone}`}>
+          <LatinText
+            text={`有效期 ${payload.validUntil} · ${expired ? `已过期 ${-days}` : `剩余 ${days}`} 天`}
+          />
+        </p>
+      </div>
+      <footer className="row">
+        <Button size="small" onClick={() => onOpen(document)}>
+          查看详情
+        </Button>
+        <Button
+          size="small"
+          kind="plain"
+          aria-expanded={isMoreOpen}
+          onClick={() => setIsMoreOpen(!isMoreOpen)}
+        >
+          更多操作
+          <ChevronDown />
+        </Button>
+      </footer>
+      {isMoreOpen && (
+        <div className={styles.more}>
+          {related && related.length > 0 && (
+            <Button size="small" onClick={() => onRelated?.(document)}>
+              单据 {related.length}
+            </Button>
+          )}
+          {!document.deletedAt && (
+            <NextSteps document={document} onOpen={onOpen} isShort={related !== undefined} />
+          )}
+          <DocumentDeleteRestore document={document} size="small" />
+        </div>
+      )}
+    </article>
+  );
+}
+
+interface NextStepsProps {
+  document: TradeDocument;
+  onOpen: OpenDocument;
+  /** In a list that has room for few words. */
+  isShort: boolean;
+}
+
+function NextSteps({ document, onOpen, isShort }: NextStepsProps) {
+  const { id, type, status } = document;
+  const [isRenewing, setIsRenewing] = useState(false);
+  const expiry = quotationExpiryMessage(document);
+  const isQuotation = type === 'QUOTATION';
+  return (
+    <>
+      {expiry ? (
+        <Button size="small" disabled title={expiry}>
+          查看 PDF
+        </Button>
+      ) : (
+        <ExternalLink form="button" size="small" href={apiClient.documentPdfUrl(id)}>
+          查看 PDF
+        </ExternalLink>
+      )}
+      <Button size="small" onClick={() => onOpen(document)}>
+        {isShort ? '修改' : '修改 / 查看'}
+      </Button>
+      {status !== 'void' && (
+        <>
+          {isQuotation && (
+            <Button
+              size="small"
+              disabled={expiry !== ''}
+              title={expiry || undefined}
+              onClick={() => onOpen(document, 'PI')}
+            >
+              {isShort ? '转 PI' : '转形式发票'}
+            </Button>
+          )}
+          {expiry && (
+            <Button size="small" kind="primary" onClick={() => setIsRenewing(true)}>
+              续报
+            </Button>
+          )}
+          {((isQuotation && !expiry) || type === 'PI') && (
+            <Button size="small" onClick={() => onOpen(document, 'PL')}>
+              生成装箱单
+            </Button>
+          )}
+          {type === 'PI' && (
+            <Button size="small" onClick={() => onOpen(document, 'CONTRACT')}>
+              生成合同
+            </Button>
+          )}
+        </>
+      )}
+      {isRenewing && (
+        <Suspense>
+          <NewQuotation
+            sourceDocumentId={id}
+            onClose={() => setIsRenewing(false)}
+            onCreated={(created) => {
+              setIsRenewing(false);
+              onOpen(created);
+            }}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,245 @@
+import { useEffect, useRef } from 'react';
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
+import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { ActionBar } from '../../ui/action-bar.tsx';
+import { Button, ExternalLink, Link } from '../../ui/button.tsx';
+import { AlertLine, Remark } from '../../ui/notes.tsx';
+import { useKeptFocus } from '../../ui/use-kept-focus.ts';
+import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
+import { DocumentCompletenessDialog } from './completeness-dialog.tsx';
+import { DocumentDeleteRestore } from './document-delete-restore.tsx';
+import styles from './document-editor.module.css';
+import { DocumentHead } from './document-head.tsx';
+import { DocumentLines } from './document-lines.tsx';
+import { DocumentTerms } from './document-terms.tsx';
+import { PriceReviewPanel } from './price-review-panel.tsx';
+import { QuotationVersionChain } from './quotation-version-chain.tsx';
+import { SendConfirmation } from './send-confirmation.tsx';
+import { UnconfirmedSendPanel } from './unconfirmed-send-panel.tsx';
+import { useDocumentEditing } from './use-document-editing.ts';
+
+/** What the window around the editor has to know of it. */
+export interface EditingState {
+  /** Absent while a conversion is not saved. */
+  document: TradeDocument | undefined;
+  isDirty: boolean;
+  isBusy: boolean;
+}
+
+interface DocumentEditorProps {
+  source: TradeDocument;
+  type: DocumentType;
+  initial: DocumentPayload;
+  isConversion: boolean;
+  /** Shows the other versions at once. */
+  opensHistory: boolean;
+  onState: (state: EditingState) => void;
+  onView: (document: TradeDocument) => void;
+  /** Prices the document again in the workbench. */
+  onRequote: (document: TradeDocument) => void;
+  /** The same, with what was changed here. */
+  onRecalculate: (edited: DocumentPayload) => void;
+  onClose: () => void;
+  onDeleted: () => void;
+}
+
+/** A trade document as its customer reads it: changed, checked, downloaded and sent. */
+export function DocumentEditor(props: DocumentEditorProps) {
+  const { source, type, initial, isConversion, opensHistory, onState, onView, onRequote } = props;
+  const { onRecalculate, onClose, onDeleted } = props;
+  const editing = useDocumentEditing({ source, type, initial, isConversion });
+  const { payload, stored, question, isNew, isDirty, isBusy, isLocked, save, send } = editing;
+  const isHistoryShown = opensHistory !== editing.isHistoryOpen;
+
+  useEffect(
+    () => onState({ document: isNew ? undefined : stored, isDirty, isBusy }),
+    [onState, isNew, stored, isDirty, isBusy],
+  );
+  useUnsavedChangesGuard(isDirty, isBusy, '单据');
+  const fields = useRef<HTMLFieldSetElement>(null);
+  useKeptFocus(fields, isLocked);
+
+  const isVoid = stored.status === 'void';
+  const isDeleted = stored.deletedAt !== null;
+  const expiry = isNew ? '' : quotationExpiryMessage(stored);
+  const validity = documentValidity(stored);
+  const isRenewable = type === 'QUOTATION' && !isConversion && (validity.expired || validity.expiring);
+  const isUncertain = stored.status === 'uncertain' || (stored.status === 'failed' && !stored.canRetry);
+  const canSend = !isNew && !isDirty && !isDeleted && !isVoid && !isUncertain && stored.status !== 'sent';
+  const isReadOnce = '已过期，仅供历史核对；下载已保存快照';
+
+  function cancel() {
+    if (confirm(`作废 ${stored.number}？已发送的消息不会撤回。`)) editing.cancel.mutate();
+  }
+
+  return (
+    <div className={styles.editor}>
+      <div className={styles.body}>
+        {editing.isUnconfirmed && (
+          <div role="alert">
+            <Remark tone="bad">
+              <div className="row wrap">
+                <p className="grow">
+                  保存结果尚未确认，当前填写已保留。请恢复连接后先重试同一次保存，再关闭；系统会返回已生成的单据，避免重复生成。
+                </p>
+                <Button busy={save.isPending} onClick={editing.retrySave}>
+                  重试并恢复保存结果
+                </Button>
+              </div>
+            </Remark>
+          </div>
+        )}
+        {editing.isDeletedElsewhere && (
+          <Remark tone="attention">单据已删除，请先恢复；当前填写仍保留。</Remark>
+        )}
+        <header className="row wrap">
+          <p className="grow note">
+            {isNew && <span className="strong">NEW {type} · </span>}
+            保存为独立快照；编辑后保存会创建新修订，不覆盖历史。
+          </p>
+          {!isNew && !isDirty && !isDeleted && (
+            <ExternalLink
+              form="button"
+              size="small"
+              href={apiClient.documentPdfUrl(stored.id)}
+              title={expiry && isReadOnce}
+            >
+              {expiry ? '历史 PDF' : 'PDF'}
+            </ExternalLink>
+          )}
+          {!isNew && (
+            <Button
+              size="small"
+              busy={editing.copy.isPending}
+              disabled={isDirty || isBusy || isDeleted}
+              title={isDirty ? '请先保存当前修改' : undefined}
+              onClick={() => editing.copy.mutate()}
+            >
+              复制新单
+            </Button>
+          )}
+        </header>
+        <fieldset ref={fields} className={styles.fields} disabled={isLocked} aria-label="单据内容">
+          <DocumentHead payload={payload} edit={editing.edit} />
+          <DocumentLines editing={editing} />
+          <DocumentTerms type={type} payload={payload} edit={editing.edit} />
+        </fieldset>
+        {isRenewable && (
+          <div role="status">
+            <Remark tone="attention">
+              <div className="row wrap">
+                <p className="grow">
+                  {expiry ? `${expiry}。` : '此单即将到期。'}
+                  已保存快照可下载，仅供历史核对。续报将带入原参数，确认价格后生成新版本。
+                </p>
+                <Button disabled={isBusy || isDirty || isVoid || isDeleted} onClick={() => onRequote(stored)}>
+                  一键续报
+                </Button>
+              </div>
+            </Remark>
+          </div>
+        )}
+        {isUncertain && !isNew && (
+          <UnconfirmedSendPanel key={stored.id} document={stored} verify={editing.verify} onLeave={onClose} />
+        )}
+        {question?.step === 'prices' && (
+          <PriceReviewPanel
+            review={question.review}
+            currency={payload.currency}
+            busy={editing.isLocked}
+            onRecalculate={() => onRecalculate(payload)}
+            onConfirm={(confirmation) => save.mutate({ edited: question.edited, confirmation })}
+          />
+        )}
+        {isHistoryShown && <QuotationVersionChain document={stored} onView={onView} onRequote={onRequote} />}
+        {question?.step === 'missing' && (
+          <DocumentCompletenessDialog
+            issues={question.issues}
+            busy={isBusy}
+            onBack={() => editing.ask(undefined)}
+            onContinue={() => editing.goOnWithout(question.edited)}
+          />
+        )}
+        {question?.step === 'send' && (
+          <SendConfirmation
+            document={stored}
+            expiry={expiry}
+            isSending={send.isPending}
+            onBack={() => editing.ask(undefined)}
+            onSend={() => send.mutate()}
+          />
+        )}
+      </div>
+      {editing.fault && (
+        <div className={styles.faults}>
+          <AlertLine>{editing.fault}</AlertLine>
+          {editing.isToRecalculate && (
+            <Button size="small" disabled={isBusy} onClick={() => onRecalculate(payload)}>
+              回工作台重算
+            </Button>
+          )}
+        </div>
+      )}
+      <ActionBar
+        status={<span role="status">{save.isPending ? '保存中…' : isDirty ? '有未保存修改' : '已保存'}</span>}
+      >
+        {!isNew && (
+          <Button
+            kind="plain"
+            aria-expanded={isHistoryShown}
+            onClick={() => editing.setIsHistoryOpen(!editing.isHistoryOpen)}
+          >
+            历史版本
+          </Button>
+        )}
+        {isDirty && (
+          <Button kind="plain" disabled title="请先保存当前修改，再导出该版本">
+            导出 XLSX
+          </Button>
+        )}
+        {!isDirty && !isDeleted && (
+          <Link
+            form="button"
+            kind="plain"
+            href={apiClient.documentXlsxUrl(stored.id)}
+            title={expiry && isReadOnce}
+            download
+          >
+            {expiry ? '下载历史 XLSX' : '导出 XLSX'}
+          </Link>
+        )}
+        {!isDirty && !isVoid && !isDeleted && (
+          <Button kind="plain" busy={editing.cancel.isPending} disabled={isLocked} onClick={cancel}>
+            作废
+          </Button>
+        )}
+        {!isNew && (
+          <DocumentDeleteRestore document={stored} kind="plain" disabled={isBusy} onDeleted={onDeleted} />
+        )}
+        <Button disabled={isBusy} onClick={onClose}>
+          关闭
+        </Button>
+        <Button
+          kind={isDirty && !question ? 'primary' : undefined}
+          busy={save.isPending}
+          disabled={isLocked || !isDirty}
+          onClick={editing.startSaving}
+        >
+          {save.isPending ? '保存中…' : isNew ? '生成草稿' : '保存修改'}
+        </Button>
+        {canSend && (
+          <Button
+            kind={question ? undefined : 'primary'}
+            disabled={isLocked || expiry !== ''}
+            title={expiry || undefined}
+            onClick={() => editing.ask({ step: 'send' })}
+          >
+            发送摘要 + PDF
+          </Button>
+        )}
+      </ActionBar>
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { documentValidity } from '../../../shared/documents/validity.ts';
+
+const groupNames = ['草稿', '已发送', '即将到期', '已过期', '其他'] as const;
+
+interface DocumentGroup {
+  name: string;
+  documents: TradeDocument[];
+}
+
+/** By what has to be done with them; empty groups are left out. */
+export function documentGroups(documents: readonly TradeDocument[], isDeletedView: boolean): DocumentGroup[] {
+  const groups = isDeletedView
+    ? [{ name: '已删除', documents: [...documents] }]
+    : groupNames.map((name) => ({
+        name,
+        documents: documents.filter((document) => groupOf(document) === name),
+      }));
+  return groups.filter((group) => group.documents.length > 0);
+}
+
+function groupOf(document: TradeDocument): (typeof groupNames)[number] {
+  const { status } = document;
+  if (status === 'void' || status === 'failed' || status === 'sending') return '其他';
+  const { expired, expiring } = documentValidity(document);
+  if (expired) return '已过期';
+  if (expiring) return '即将到期';
+  return status === 'sent' ? '已发送' : '草稿';
+}
+
+/** The customers of the documents, the newest first, each by the oldest name that a document has for them. */
+export function documentCustomers(documents: readonly TradeDocument[]): [contactId: string, name: string][] {
+  return [...new Map(documents.map(({ contactId, payload }) => [contactId, payload.buyer.name]))];
+}

@@ -1,0 +1,207 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import {
+  type DocumentLine,
+  type DocumentPayload,
+  normalizeDocument,
+} from '../../../shared/documents/document-payload.ts';
+import type { ConvertedType, DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
+import { type DocumentIssue, documentMissingInfo } from '../../../shared/documents/missing-information.ts';
+import { changedLine } from '../../../shared/documents/packing-figures.ts';
+import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
+import { apiClient } from '../../api/api-client.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queryKeys } from '../../api/query-keys.ts';
+import { queries } from '../../api/query-table.ts';
+import { refreshDocuments } from '../../api/refresh.ts';
+import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
+import { ApiError } from '../../api/request.ts';
+
+interface DocumentEditingNeeds {
+  /** Stays as it is: a save makes a new document or a new revision. */
+  source: TradeDocument;
+  /** What the source is converted into, or its own type. */
+  type: DocumentType;
+  initial: DocumentPayload;
+  isConversion: boolean;
+}
+
+/** What the user is asked before their last press goes on. */
+type Question =
+  | { step: 'missing'; edited: DocumentPayload; issues: DocumentIssue[] }
+  | { step: 'prices'; edited: DocumentPayload; review: PricingReviewSummary }
+  | { step: 'send' };
+
+interface Save {
+  edited: DocumentPayload;
+  confirmation?: EditConfirmation;
+}
+
+/** The working copy of a document, the stored one that it belongs to, and all that can be done with both. */
+export function useDocumentEditing({ source, type, initial, isConversion }: DocumentEditingNeeds) {
+  const [payload, setPayload] = useState(initial);
+  const [isDirty, setIsDirty] = useState(isConversion);
+  const [storedId, setStoredId] = useState(source.id);
+  const [question, setQuestion] = useState<Question>();
+  const [fault, setFault] = useState('');
+  /** How often a conversion was saved without an answer. */
+  const [unanswered, setUnanswered] = useState(0);
+  const [isHistoryOpen, setIsHistoryOpen] = useState(false);
+  const [conversionRequest] = useState(() => new RepeatableRequest());
+
+  // Read again after every write, here or elsewhere: what became of a send shows by itself.
+  const {
+    data = source,
+    error,
+    errorUpdatedAt,
+  } = useQuery({ ...queries.document(storedId), initialData: source });
+  const isGone = error instanceof ApiError && error.code === 'DOCUMENT_DELETED';
+  const isDeletedElsewhere = isGone && !data.deletedAt;
+  const stored = isDeletedElsewhere ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data;
+  const isNew = isConversion && storedId === source.id;
+
+  function takeOver(next: TradeDocument) {
+    queryClient.setQueryData(queryKeys.document(next.id), next);
+    setStoredId(next.id);
+  }
+  function takeOverWhole(next: TradeDocument) {
+    takeOver(next);
+    setPayload(next.payload);
+    setIsDirty(false);
+    setQuestion(undefined);
+    setUnanswered(0);
+  }
+  /** Without an answer the user has to see what there is before they may do it again. */
+  function refreshAfter(_: unknown, error: Error | null) {
+    const refreshed = refreshDocuments();
+    return error ? refreshed : undefined;
+  }
+
+  const save = useMutation({
+    mutationFn: ({ edited, confirmation }: Save) =>
+      isNew
+        ? apiClient.convertDocument(
+            source.id,
+            type as ConvertedType,
+            edited,
+            confirmation,
+            conversionRequest.idFor([edited, confirmation]),
+          )
+        : apiClient.reviseDocument(storedId, edited, confirmation),
+    onSuccess: takeOverWhole,
+    onError(error) {
+      const isUnknown = isOutcomeUnknown(error);
+      if (isNew) setUnanswered((count) => (isUnknown ? count + 1 : 0));
+      else if (isUnknown) setIsHistoryOpen(true);
+    },
+    onSettled: refreshAfter,
+  });
+  const review = useMutation({
+    mutationFn: (edited: DocumentPayload) => apiClient.documentPricingReview(storedId, edited),
+    onSuccess(found, edited) {
+      if (found.changed || found.paymentReview) setQuestion({ step: 'prices', edited, review: found });
+      else save.mutate({ edited });
+    },
+    // The document may be another by now.
+    onError: refreshDocuments,
+  });
+  const send = useMutation({
+    mutationFn: () => apiClient.sendDocument(storedId),
+    onSuccess: takeOver,
+    async onSettled(_, error) {
+      await refreshAfter(_, error);
+      setQuestion(undefined);
+    },
+  });
+  const copy = useMutation({
+    mutationFn: () => apiClient.copyDocument(storedId),
+    onSuccess: takeOverWhole,
+    onSettled: refreshAfter,
+  });
+  const cancel = useMutation({
+    mutationFn: () => apiClient.voidDocument(storedId),
+    onSuccess(next) {
+      takeOver(next);
+      setQuestion(undefined);
+    },
+    onSettled: refreshAfter,
+  });
+  const verify = useMutation({
+    mutationFn: (note: string) => apiClient.verifyDocumentNotSent(storedId, note),
+    onSuccess: takeOver,
+    onSettled: refreshAfter,
+  });
+  const actions = [save, review, send, copy, cancel, verify];
+  const isRunning = actions.some(({ isPending }) => isPending);
+
+  function edit(changes: Partial<DocumentPayload>) {
+    setPayload((last) => ({ ...last, ...changes }));
+    setIsDirty(true);
+    setQuestion(undefined);
+    setFault('');
+    for (const action of actions) action.reset();
+  }
+
+  /** With the totals that follow from the lines; nothing while a field holds what no document can say. */
+  const edited = normalized(payload);
+  const refusal = [save, review].map(({ error }) => error).find((error) => error instanceof ApiError);
+
+  return {
+    payload,
+    /** As it would be saved. */
+    preview: edited ?? payload,
+    stored,
+    type,
+    isNew,
+    isDirty,
+    isDeletedElsewhere,
+    question,
+    ask: setQuestion,
+    isHistoryOpen,
+    setIsHistoryOpen,
+    fault: fault || [save, send, copy, cancel, review].find(({ error }) => error)?.error?.message,
+    /** Quantities, units and routes are priced in the workbench. */
+    isToRecalculate: ['QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'].includes(refusal?.code ?? ''),
+    /** The conversion may have been saved: only the same request tells, and makes no second document. */
+    isUnconfirmed: unanswered > 0,
+    /** Nothing leads away meanwhile. Who tried a lost save again in vain may go. */
+    isBusy: isRunning || unanswered === 1,
+    isLocked:
+      isRunning ||
+      unanswered > 0 ||
+      stored.deletedAt !== null ||
+      (!isNew && ['void', 'sending'].includes(stored.status)),
+    save,
+    send,
+    copy,
+    cancel,
+    verify,
+    edit,
+    editLine(index: number, changes: Partial<DocumentLine>) {
+      const changed = (line: DocumentLine, place: number) =>
+        place === index ? changedLine(line, changes) : line;
+      edit({ lines: payload.lines.map(changed) });
+    },
+    startSaving() {
+      if (!edited) return setFault('请检查数量、金额和日期，所有数值须有效且非负。');
+      setFault('');
+      const issues = documentMissingInfo({ ...edited, type });
+      if (issues.length > 0) setQuestion({ step: 'missing', edited, issues });
+      else review.mutate(edited);
+    },
+    goOnWithout(checked: DocumentPayload) {
+      setQuestion(undefined);
+      review.mutate(checked);
+    },
+    retrySave: () => save.variables && save.mutate(save.variables),
+  };
+}
+export type DocumentEditing = ReturnType<typeof useDocumentEditing>;
+
+function normalized(payload: DocumentPayload): DocumentPayload | undefined {
+  try {
+    return normalizeDocument(payload);
+  } catch {
+    return undefined;
+  }
+}
