@@ -44,6 +44,9 @@ const eventColumns = `e.id, e.customer_id AS "customerId", e.account_id AS "acco
   e.conversation_id AS "conversationId", e.kind, e.source, e.result, e.occurred_at AS "occurredAt",
   e.created_at AS "createdAt", e.quote_id AS "quoteId", e.source_key AS "sourceKey"`;
 
+const messageColumns = `${eventColumns}, NULL AS "quoteNumber", NULL AS "quoteRootId", NULL AS "documentType",
+  NULL AS payload`;
+
 /** Without those of revoked messages, the oldest first. */
 async function readEvents(
   handle: DatabaseTransaction,
@@ -51,17 +54,17 @@ async function readEvents(
   accountId: string | null,
   { since, now }: MessageWindow,
 ): Promise<CustomerEvent[]> {
-  const from = dbTime(Math.min(Date.parse(since), now));
-  const { rows: recent } = await handle.query<EventRow>(
+  const from = Math.min(Date.parse(since), now);
+  const { rows: noted } = await handle.query<EventRow>(
     `SELECT ${eventColumns}, d.number AS "quoteNumber", d.root_id AS "quoteRootId", d.type AS "documentType",
        d.payload_json AS payload
      FROM followup_events e
      JOIN channel_accounts a ON a.id = e.account_id
      LEFT JOIN workbench_documents d ON d.id = e.quote_id AND d.account_id = e.account_id
-     WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR e.account_id = $2)
-       AND (NOT ${isMessage('e')} OR e.occurred_at >= $3)`,
-    [owner, accountId, from],
+     WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR e.account_id = $2) AND NOT ${isMessage('e')}`,
+    [owner, accountId],
   );
+  const recent = [...noted, ...(await readRecentMessages(handle, owner, accountId, { from, now }))];
   const { rows: revoked } = await handle.query<{ id: string }>(
     `SELECT m.id FROM messages m JOIN channel_accounts a ON a.id = m.account_id
      WHERE m.revoked_at IS NOT NULL AND a.owner_user_id = $1 AND ($2::text IS NULL OR m.account_id = $2)`,
@@ -73,7 +76,7 @@ async function readEvents(
     const messageId = sourceKey?.slice(sourceKey.lastIndexOf(':') + 1);
     return !messageId || !revokedIds.has(messageId);
   });
-  return [...standing, ...(await readLastMessages(handle, owner, accountId, from))]
+  return [...standing, ...(await readLastMessages(handle, owner, accountId, dbTime(from)))]
     .map(({ sourceKey, payload, ...event }) => ({ ...event, ...moneyOf(payload) }))
     .sort(
       (a, b) =>
@@ -83,7 +86,36 @@ async function readEvents(
     );
 }
 
-/** The last that each customer wrote in each conversation before a time, and the last that the owner did. */
+/** A busy owner has thousands in two months: in parts, none of which holds up a message that comes in. */
+const PARTS = 8;
+
+async function readRecentMessages(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountId: string | null,
+  { from, now }: { from: number; now: number },
+): Promise<EventRow[]> {
+  const parts: EventRow[][] = [];
+  for (let part = 0; part < PARTS; part++) {
+    const bound = (index: number) => dbTime(Math.round(from + ((now - from) / PARTS) * index));
+    // Clocks of phones run ahead: the last part has no end.
+    const isLast = part === PARTS - 1;
+    const { rows } = await handle.query<EventRow>(
+      `SELECT ${messageColumns}
+       FROM followup_events e JOIN channel_accounts a ON a.id = e.account_id
+       WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR e.account_id = $2) AND ${isMessage('e')}
+         AND e.occurred_at >= $3 ${isLast ? '' : 'AND e.occurred_at < $4'}`,
+      [owner, accountId, bound(part), ...(isLast ? [] : [bound(part + 1)])],
+    );
+    parts.push(rows);
+  }
+  return parts.flat();
+}
+
+/**
+ * The last that each customer wrote in each conversation before a time, and the last that the owner did. The call keeps
+ * PostgreSQL from looking them up by account and time, at which many may stand together.
+ */
 async function readLastMessages(
   handle: DatabaseTransaction,
   owner: string,
@@ -91,7 +123,7 @@ async function readLastMessages(
   before: DatabaseTimestamp,
 ): Promise<EventRow[]> {
   const { rows } = await handle.query<EventRow>(
-    `SELECT ${eventColumns}, NULL AS "quoteNumber", NULL AS "quoteRootId", NULL AS "documentType", NULL AS payload
+    `SELECT ${messageColumns}
      FROM (
        SELECT n.customer_id, n.account_id, n.conversation_id, n.kind, MAX(n.occurred_at) AS at
        FROM followup_events n JOIN channel_accounts a ON a.id = n.account_id
@@ -100,7 +132,7 @@ async function readLastMessages(
            SELECT concat(r.direction, ':', r.id) FROM messages r WHERE r.revoked_at IS NOT NULL)
        GROUP BY n.customer_id, n.account_id, n.conversation_id, n.kind) newest
      JOIN followup_events e ON e.customer_id = newest.customer_id AND e.occurred_at = newest.at
-       AND e.account_id = newest.account_id AND e.kind = newest.kind
+       AND concat(e.account_id, '') = newest.account_id AND e.kind = newest.kind
        AND COALESCE(e.conversation_id, '') = COALESCE(newest.conversation_id, '')`,
     [owner, accountId, before],
   );

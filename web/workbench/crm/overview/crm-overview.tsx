@@ -1,6 +1,6 @@
 import { type UseQueryResult, useMutation, useQuery } from '@tanstack/react-query';
 import { RefreshCw, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { TimeRange } from '../../../../shared/crm/analytics.ts';
 import {
   type ActivityMetric,
@@ -54,6 +54,8 @@ export function CrmOverview({ period, range, accountId }: CrmOverviewProps) {
   const chat = useOpenCustomerChat();
   const complete = useMutation({ mutationFn: completeWork, onSettled: refreshCustomerWork });
   const completed = complete.isSuccess ? complete.variables : undefined;
+  // It speaks of a list that is no longer shown.
+  useEffect(complete.reset, [accountId, range?.start, range?.end]);
 
   const all = [...Object.values(activity), ...Object.values(current), work, trend];
   const times = all.flatMap(({ dataUpdatedAt }) => dataUpdatedAt || []);
