@@ -8,6 +8,7 @@ import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { systemClock } from '../../../tools/clock.ts';
 import { callRoutes } from '../../routes/calls.ts';
 import { CallTranscribeService } from './call-transcribe-service.ts';
+import { cleanTranscript } from './transcript-text.ts';
 
 const zhPrompt = expect.stringMatching(/^以下是普通话的句子。以下.*尾款。$/);
 const enPrompt = expect.stringMatching(/^Business call.*balance\.$/);
@@ -113,16 +114,6 @@ test.each<[string, object[], object, object[], object]>([
     [{ language: 'es' }],
     { text: 'Hola', language: 'es' },
   ],
-  ['noise', [{ text: '[BLANK_AUDIO]' }], { language: 'es' }, [{}], { text: '' }],
-  ['a note', [{ text: '（音乐）' }], { language: 'es' }, [{}], { text: '' }],
-  [
-    'a word without end',
-    [{ text: 'Wait wait, wait wait wait wait...' }],
-    { language: 'es' },
-    [{}],
-    { text: '' },
-  ],
-  ['a word five times', [{ text: 'no no no no no' }], { language: 'es' }, [{}], { text: 'no no no no no' }],
 ])('%s', async (_, answers, audio, requests, transcript) => {
   const { speech, say } = await buildCalls({ answers });
   expect(await say(audio)).toMatchObject(transcript);
@@ -131,6 +122,16 @@ test.each<[string, object[], object, object[], object]>([
   for (const [index, request] of requests.entries()) {
     expect('prompt' in (fields[index] ?? {})).toBe('prompt' in request || fields[index]?.language === 'zh');
   }
+});
+
+test.each([
+  ['[BLANK_AUDIO]', ''],
+  ['（音乐）', ''],
+  ['Wait wait, wait\nwait wait wait...', ''],
+  ['no no no no no', 'no no no no no'],
+  ['(music) Hello', '(music) Hello'],
+])('%j holds the words %j', (text, words) => {
+  expect(cleanTranscript(text)).toBe(words);
 });
 
 test('pieces are written down one after another, whatever becomes of those before', async () => {
@@ -167,7 +168,7 @@ test('a server that does not start says why', async () => {
     [{}, { model: '/nowhere/ggml-tiny.bin' }, '没找到模型文件：/nowhere/ggml-tiny.bin'],
     [{}, { binary: import.meta.filename }, /^whisper-server 启动失败：.*EACCES/],
     [{ exit: 3 }, {}, 'whisper-server 退出（code 3）'],
-    [{ exit: 3, stderr: 'loading\nno such model\n' }, {}, 'no such model'],
+    [{ exit: 3, stderr: 'loading\nno such model\n' }, {}, 'whisper-server 退出（code 3）：no such model'],
     [{ exit: 0 }, {}, 'whisper-server 没起来'],
   ] as const) {
     const { calls } = await buildCalls(script, given);

@@ -164,16 +164,15 @@ export class SpeechServer {
       lastLine =
         chunk
           .trim()
-          .split(/[\r\n]+/)
-          .at(-1)
-          ?.trim()
-          .slice(0, 300) || lastLine;
-      this.#lastError = lastLine;
+          .split(/\s*[\r\n]\s*/)
+          .at(-1) || lastLine;
+      this.#lastError = lastLine.slice(0, 300);
     });
-    child.once('error', ({ message }) => this.#forget(child, `whisper-server 启动失败：${message}`));
+    child.on('error', ({ message }) => this.#forget(child, `whisper-server 启动失败：${message}`));
     child.once('close', (code) => {
-      const exit = code ? `whisper-server 退出（code ${code}）` : '';
-      this.#forget(child, code === NOT_STARTED ? `whisper-server 启动失败：${lastLine}` : lastLine || exit);
+      const end = code === NOT_STARTED ? '启动失败' : `退出（code ${code}）`;
+      const reason = [code !== 0 && `whisper-server ${end}`, lastLine].filter(Boolean).join('：');
+      this.#forget(child, reason.slice(0, 300));
     });
     return child;
   }
