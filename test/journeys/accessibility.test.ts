@@ -35,11 +35,17 @@ const addressBook: Walk = {
   本地备注: [close, press('通讯录管理')],
 };
 
+const workbench: Walk = {
+  请选择单据类型: [press('报价'), press('新建单据')],
+  选中的产品在这里逐个核价: [press('报价单')],
+};
+
 describe.each(themes)('in the colours "%s" everyone can use', (theme) => {
   test.each([
     ['the chat', chat],
     ['what opens beside it', aroundTheChat],
     ['the address book', addressBook],
+    ['a new quotation', workbench],
   ])('%s', async (_, walk) => {
     const { faults } = await takeWalk(walk, theme);
     expect([...faults]).toEqual([]);

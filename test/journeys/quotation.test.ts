@@ -7,6 +7,7 @@ import { addProduct, api, press } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const documents = '?view=quotes&tab=documents';
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 
 /** The answers to these requests get lost on their way back, after the server did what they asked. */
 async function loseAnswers(page: Page, method: string, work: () => Promise<unknown>) {
@@ -66,7 +67,7 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
 test('confirmed prices become one quotation, asked about twice below the floor', async () => {
   const { open } = await openWorkbench();
   const page = await open(documents);
-  await addProduct(page, 'Q-1');
+  const { id, createdAt, updatedAt, ...product } = await addProduct(page, 'Q-1');
   await press(page, '新建单据');
   await press(page, '报价单');
   await page.getByLabel('报价客户').selectOption({ index: 1 });
@@ -78,6 +79,7 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   const preview = page.getByRole('button', { name: '预览客户报价' });
   await page.getByText('核算已完成，请确认本次价格').waitFor();
   await press(page, '去核价');
+  expect(await field(page, '本次报价单价').and(page.locator(':focus')).count()).toBe(1);
   expect(await preview.isDisabled()).toBe(true);
   await page.keyboard.press('Control+A');
   await page.keyboard.insertText('20');
@@ -85,6 +87,16 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   await preview.click();
   await page.getByText('有几项还没填，可以补好再生成').waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);
+  await press(page, '仍然生成');
+
+  // Meanwhile the product costs more: nobody has answered for that price.
+  await api(page, 'PUT', `products/${id}`, { ...product, exwPrice: 30 });
+  await press(page, '确认低于底线保存');
+  await page.getByText('建议价已变化，请重新核算并确认此价格').waitFor();
+  await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
+  await field(page, '本次报价单价').fill('20');
+  await press(page, '确认此价格');
+  await preview.click();
   await press(page, '仍然生成');
 
   // The quotation is made, and only its answer gets lost.

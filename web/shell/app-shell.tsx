@@ -9,6 +9,7 @@ import { SendQueueGate } from '../notices/send-queue-gate.tsx';
 import { SendingNotices } from '../notices/sending-notices.tsx';
 import { UpdateNotice } from '../notices/update-notice.tsx';
 import { ModelReadinessProvider } from '../settings/ai-models/model-readiness-provider.tsx';
+import { Modal } from '../ui/modal.tsx';
 import { useLayer, useReturnFocus } from '../ui/modal-stack.ts';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
@@ -90,7 +91,13 @@ function Quotation() {
   const { openDocument, documentWindow } = useDocumentWindow();
   if (!quotation) return documentWindow;
   return (
-    <Suspense fallback={<StatusLine busy>正在打开报价面板…</StatusLine>}>
+    <Suspense
+      fallback={
+        <Modal title="报价工作台" width="workbench" onClose={closeQuotation}>
+          <StatusLine busy>正在打开报价面板…</StatusLine>
+        </Modal>
+      }
+    >
       <NewQuotation
         {...quotation}
         onClose={closeQuotation}

@@ -20,7 +20,7 @@ export interface ClientRoute {
 const chat: ClientRoute = {
   page: 'chat',
   customerTab: 'overview',
-  quoteTab: 'products',
+  quoteTab: 'documents',
   settingsSection: 'accounts',
   anchor: '',
 };

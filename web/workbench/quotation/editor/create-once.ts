@@ -11,20 +11,21 @@ const LEEWAY_MS = 60_000;
  * a quotation of the same customer that says the same and is just as old is taken for it.
  */
 export function quotationMaker(): (request: QuotationRequest) => Promise<TradeDocument> {
-  let unanswered: { text: string; since: number } | undefined;
+  /** By what they offer: since when they may exist. */
+  const unanswered = new Map<string, number>();
 
   return async (request) => {
-    const text = JSON.stringify(request);
-    if (unanswered?.text === text) {
-      const made = await madeSince(unanswered.since, request);
+    const offer = offerOf(request);
+    const since = unanswered.get(offer) ?? Date.now();
+    if (unanswered.has(offer)) {
+      const made = await madeSince(since, request);
       if (made) return made;
     }
-    const since = Date.now();
     try {
       return await apiClient.createQuotation(request);
     } catch (error) {
       if (!isOutcomeUnknown(error)) throw error;
-      unanswered = { text, since: unanswered?.text === text ? unanswered.since : since };
+      unanswered.set(offer, since);
       const made = await madeSince(since, request).catch(() => undefined);
       if (made) return made;
       throw error;
@@ -32,14 +33,17 @@ export function quotationMaker(): (request: QuotationRequest) => Promise<TradeDo
   };
 }
 
+function offerOf({ conversationId, currency, lines }: QuotationRequest): string {
+  const offered = lines.map(({ productId, qty, confirmation }) => [productId, qty, confirmation.quotedPrice]);
+  return JSON.stringify([conversationId, currency, offered]);
+}
+
 async function madeSince(since: number, request: QuotationRequest): Promise<TradeDocument | undefined> {
-  const { conversationId, lines } = request;
+  const { conversationId } = request;
   const quotations = await apiClient.documents({ conversationId, type: 'QUOTATION' });
-  const wanted = lines.map(({ productId, qty, confirmation }) => [productId, qty, confirmation.quotedPrice]);
-  return quotations.find(
-    ({ createdAt, payload }) =>
-      Date.parse(createdAt) > since - LEEWAY_MS &&
-      JSON.stringify(payload.lines.map((line) => [line.productId, line.quantity, line.unitPrice])) ===
-        JSON.stringify(wanted),
-  );
+  return quotations.find(({ createdAt, payload }) => {
+    const offered = payload.lines.map((line) => [line.productId, line.quantity, line.unitPrice]);
+    const offer = JSON.stringify([conversationId, payload.currency, offered]);
+    return Date.parse(createdAt) > since - LEEWAY_MS && offer === offerOf(request);
+  });
 }

@@ -175,7 +175,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
                   deliveryPlace={work.deliveryPlace}
                   deliveryAddress={deal.destination}
                   incoterm={known.defaults?.incoterm}
-                  paymentTerms={deal.payment}
+                  paymentTerms={deal.paymentTerms}
                   customerId={work.conversationId ?? undefined}
                   change={change}
                   onPrice={takePrice}

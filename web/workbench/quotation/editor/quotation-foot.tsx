@@ -32,7 +32,8 @@ export function QuotationFoot(props: QuotationFootProps) {
   const { work, deal, prices, saving, creation, closeFault, onClose, onReopen, onDeleted } = props;
   const { stored, isSaving } = saving;
   const isBusy = isSaving || creation.isPending;
-  const fault = closeFault || saving.error?.message || creation.error?.message;
+  const reason = (saving.error ?? creation.error)?.message ?? '';
+  const fault = closeFault + reason;
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
   return (
     <>

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { QuotationDraft, QuotationDraftInput } from '../../../../shared/quotation/quotation-draft.ts';
 import { refreshQuotationDrafts } from '../../../api/refresh.ts';
 import { checkedDraft, DraftKeeper, quotationDraftFingerprint } from './draft-keeper.ts';
+import { readAfterRefusal } from './read-after-refusal.ts';
 
 /** So long after the last key press. */
 const REST_MS = 1600;
@@ -23,6 +24,7 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
   const [keeper] = useState(() => new DraftKeeper(draft));
   const save = useMutation({
     mutationFn: (typed: QuotationDraftInput) => keeper.save(typed),
+    onError: readAfterRefusal,
     onSuccess(saved) {
       onSaved(saved);
       void refreshQuotationDrafts();

@@ -5,6 +5,7 @@ import type { QuotationRequest } from '../../../../shared/quotation/quotation-re
 import { refreshDocuments } from '../../../api/refresh.ts';
 import { quotationMaker } from './create-once.ts';
 import { type ConfirmedPrices, creationRequest, missingInformation } from './creation-request.ts';
+import { readAfterRefusal } from './read-after-refusal.ts';
 import type { Deal, Known, Work } from './working-state.ts';
 
 interface QuotationCreationNeeds {
@@ -27,6 +28,7 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
       await saveDraft().catch(() => {});
       return makeOnce(request);
     },
+    onError: readAfterRefusal,
     // Also after a failure: without an answer the quotation may be there all the same.
     onSettled: refreshDocuments,
   });

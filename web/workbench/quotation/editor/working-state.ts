@@ -1,7 +1,7 @@
 import type { Currency } from '../../../../shared/currencies.ts';
 import type { DocumentSettings } from '../../../../shared/documents/document-defaults.ts';
 import type { DocumentLanguage } from '../../../../shared/documents/document-types.ts';
-import { paymentForLanguage } from '../../../../shared/documents/payment-terms.ts';
+import { paymentForLanguage, paymentTermSelection } from '../../../../shared/documents/payment-terms.ts';
 import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
 import { shipmentPacking } from '../../../../shared/pricing/packing.ts';
 import type { Product } from '../../../../shared/products/product.ts';
@@ -108,12 +108,16 @@ export function dealOf(work: Work, { defaults, products, ownOrigins }: Known) {
   const factory = factories.length > 1 ? '' : (factories[0] ?? ownFactory);
   const language = work.language ?? defaults?.language ?? 'en';
   const packing = shipmentPacking(lines.map(({ product, qty }) => ({ product, quantity: qty ?? 0 })));
+  const payment = terms.payment ?? paymentForLanguage(defaults?.payment ?? '', language);
+  const choice = paymentTermSelection(payment);
   return {
     currency: work.currency ?? defaults?.currency ?? 'USD',
     language,
     destination:
       work.destination ?? (deliveryLocations[deliveryPlace] || (deliveryPlace === 'factory' ? factory : '')),
-    payment: terms.payment ?? paymentForLanguage(defaults?.payment ?? '', language),
+    payment,
+    /** The same in any language of the document. */
+    paymentTerms: choice === 'custom' ? payment : choice,
     lines,
     /** Where the chosen products come from. */
     factories,

@@ -72,7 +72,9 @@ function ReferredChat({ conversationId, source, onApply }: ReferredChatProps) {
   const standing = messages.data?.filter(({ revokedAt }) => !revokedAt);
   const shown = standing
     ?.filter((message) => !search.trim() || messageSearchExcerpt(message, search))
-    .slice(-SHOWN);
+    .slice(-SHOWN)
+    // What was said last is what the quotation is about.
+    .reverse();
   const pickedMessage = standing?.find(({ id }) => id === picked?.messageId);
   const address = picked?.address.trim();
 

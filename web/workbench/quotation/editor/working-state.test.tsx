@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import {
+  dealOf,
+  emptyWork,
+  type Known,
+  type ListedProduct,
+  type Work,
+  withCustomer,
+  withDeliveryPlace,
+  withDesignatedBuyer,
+  withDestination,
+} from './working-state.ts';
+
+const from = (id: string, default_origin: string) => ({ id, default_origin }) as ListedProduct;
+const known: Known = {
+  defaults: undefined,
+  products: [from('a', '永康'), from('b', '永康 '), from('c', '宁波')],
+  ownOrigins: [{ address: '上海', isDefault: true }],
+  company: '',
+};
+const destination = (work: Work) => dealOf(work, known).destination;
+const turnTo = (work: Work, place: Work['deliveryPlace']) =>
+  withDeliveryPlace(work, place, destination(work));
+
+test('each place of delivery keeps its own address, until another customer is chosen', () => {
+  const toPort = withDestination(turnTo(emptyWork('x'), 'destinationPort'), 'Hamburg');
+  const toDoor = withDestination(turnTo(toPort, 'door'), 'Berlin');
+  expect(destination(turnTo(toDoor, 'destinationPort'))).toBe('Hamburg');
+  expect(destination(turnTo(turnTo(toDoor, 'destinationPort'), 'door'))).toBe('Berlin');
+
+  const other = withCustomer(withDesignatedBuyer(toDoor, true), 'y');
+  expect([destination(other), destination(turnTo(other, 'destinationPort')), other.terms]).toEqual([
+    '',
+    '',
+    {},
+  ]);
+});
+
+test.each([
+  ['the factory of all products', ['a', 'b'], '永康'],
+  ['none while they come from several', ['a', 'c'], ''],
+  ['the owner’s own when no product tells', ['gone'], '上海'],
+])('goods are fetched at %s', (_, products, address) => {
+  expect(destination(turnTo(emptyWork('x', products), 'factory'))).toBe(address);
+});
