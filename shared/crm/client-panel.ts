@@ -1,3 +1,5 @@
+import type { Currency } from '../currencies.ts';
+import type { DocumentStatus, DocumentType } from '../documents/document-types.ts';
 import type { CustomerClassification, TaskMetadata } from './crm-workflow.ts';
 import type { SalesSum } from './sales-records.ts';
 
@@ -23,13 +25,13 @@ export interface ClientTask {
 /** A trade document without what only the owner may know of it. */
 export interface LedgerDocument {
   id: string;
-  type: string;
+  type: DocumentType;
   number: string;
   revision: number;
   rootId: string;
   createdAt: string;
-  status: string;
-  currency: string | null;
+  status: DocumentStatus;
+  currency: Currency | null;
   total: number | null;
   payment: string;
   lines: { model: string; incoterm: string; unitPrice: number; quantity: number; unit: string }[];

@@ -4,6 +4,8 @@ import { Suspense } from 'react';
 import { useAccounts } from '../api/queries.ts';
 import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
+import { ClientPanelButton, ClientPanelFrame } from '../panels/crm/client-panel-frame.tsx';
+import { useClientPanelLayout } from '../panels/crm/use-client-panel-layout.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Button } from '../ui/button.tsx';
 import { StatusLine } from '../ui/notes.tsx';
@@ -49,8 +51,14 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
   });
   const { highlightedIds, highlight } = useHighlightedMessages(open?.id, messages.data);
 
+  const { container, ...clientPanel } = useClientPanelLayout(open?.id);
+
   return (
-    <div className={styles.chat} data-list={isListOpen && centerView === 'messages' ? 'open' : undefined}>
+    <div
+      ref={container}
+      className={styles.chat}
+      data-list={isListOpen && centerView === 'messages' ? 'open' : undefined}
+    >
       <ConversationPane
         account={account}
         conversations={conversations}
@@ -70,6 +78,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
               messages={messages}
               highlightedIds={highlightedIds}
               onBack={openList}
+              actions={<ClientPanelButton {...clientPanel} />}
             />
           ) : (
             !conversations.isLoading && <NothingOpen hasAccounts={accounts?.length !== 0} />
@@ -81,6 +90,14 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
           </Suspense>
         </PreservedView>
       </div>
+      <PreservedView name="client-panel" active={centerView === 'messages'}>
+        <ClientPanelFrame
+          layout={clientPanel}
+          conversation={open}
+          messages={messages.data}
+          onMessage={highlight}
+        />
+      </PreservedView>
     </div>
   );
 }

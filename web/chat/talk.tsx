@@ -1,6 +1,6 @@
 import { type UseQueryResult, useMutation } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { type ReactNode, Suspense, useState } from 'react';
 import type { WorkflowPatch } from '../../shared/conversations/conversation-inputs.ts';
 import { importedChatNote, isImportedChat } from '../../shared/conversations/imported-chat.ts';
 import type { Account, Conversation, Message } from '../../shared/types.ts';
@@ -40,10 +40,20 @@ interface TalkProps {
   messages: UseQueryResult<Message[]>;
   highlightedIds: readonly string[];
   onBack: () => void;
+  /** Stand at the right of the head. */
+  actions: ReactNode;
 }
 
 /** The open conversation; made anew for each. */
-export function Talk({ account, conversation, choice, messages, highlightedIds, onBack }: TalkProps) {
+export function Talk({
+  account,
+  conversation,
+  choice,
+  messages,
+  highlightedIds,
+  onBack,
+  actions,
+}: TalkProps) {
   const { id, contactName, contactPhone, contactAvatarUrl, providerConversationId } = conversation;
   const { data: capabilities } = useCapabilities();
   const [nextStepFor, setNextStepFor] = useState<Message>();
@@ -93,6 +103,7 @@ export function Talk({ account, conversation, choice, messages, highlightedIds, 
         </span>
         <ReceptionStatusControl key={id} account={account} conversationId={id} />
         <ConversationDocuments conversationId={id} />
+        {actions}
       </header>
       {messages.error && (
         <div className={styles.failed} data-alone={!messages.data || undefined}>

@@ -78,10 +78,10 @@ export class Outbox {
     });
   }
 
-  /** Puts a draft behind what is being written. */
-  insert(draft: string, aiDraftRunId: string): void {
-    this.type(joinLines(this.#state.text.replace(/\n$/, ''), draft));
-    this.#change({ aiDraftRunId });
+  /** Puts a text behind what is being written; one that a model drafted comes with its run. */
+  insert(text: string, aiDraftRunId?: string): void {
+    this.type(joinLines(this.#state.text.replace(/\n$/, ''), text));
+    if (aiDraftRunId) this.#change({ aiDraftRunId });
   }
 
   /** From here on the text is the user's own. */

@@ -16,8 +16,8 @@ interface ModalProps {
   active?: boolean;
   /** Nothing closes it while what it started is running. */
   locked?: boolean;
-  /** A drawer stands at the right edge and leaves the list behind it in sight. */
-  width?: 'small' | 'medium' | 'large' | 'wide' | 'document' | 'workbench' | 'drawer';
+  /** A drawer stands at the right edge and leaves the list behind it in sight; a panel is a narrow one. */
+  width?: 'small' | 'medium' | 'large' | 'wide' | 'document' | 'workbench' | 'drawer' | 'panel';
   /** The content fills the window up to its edges, and scrolls by itself. */
   filled?: boolean;
   /** Makes the content a form. */

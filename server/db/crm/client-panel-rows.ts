@@ -62,13 +62,11 @@ async function readLedger(
   );
   return rows.flatMap(({ payload, details, ...document }) => {
     if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
-    const { currency, total, payment, lines = [] } = JSON.parse(payload);
+    const { currency = null, total = null, payment = '', lines = [] } = JSON.parse(payload);
     return {
       ...document,
       revision: Number(document.revision),
-      currency: typeof currency === 'string' ? currency : null,
-      total: typeof total === 'number' ? total : null,
-      payment: typeof payment === 'string' ? payment : '',
+      ...{ currency, total, payment },
       lines: lines.map(({ model, incoterm, unitPrice, quantity, unit }: LedgerDocument['lines'][number]) => ({
         ...{ model, incoterm, unitPrice, quantity, unit },
       })),

@@ -90,7 +90,8 @@ export async function controlClientTask(
       (task.done === (nextActionStatus === 'completed') &&
         sameAction(task, { text: nextAction, dueAt: stepDueAt }));
     if (isNextStep) {
-      await changeNextStep(needs, owner, conversationId, { nextActionStatus: 'completed' }, { reason });
+      const ended = { nextAction, nextActionStatus: 'completed' } as const;
+      await changeNextStep(needs, owner, conversationId, ended, { reason });
     }
     if (task) await storeOf(needs).closeClientTask(owner, id);
   }
@@ -113,10 +114,11 @@ async function taskOf(needs: TaskNeeds, owner: string, conversation: Conversatio
   return tasks.find((task) => task.id === id);
 }
 
+/** What was only suggested so far becomes the user's own step with its first change, so its text comes along. */
 async function editNextStep(
   needs: TaskNeeds,
   owner: string,
-  { id, dueAt, nextActionStatus }: Conversation,
+  { id, nextAction, dueAt, nextActionStatus }: Conversation,
   { text, done, dueAt: newDueAt, reason = '业务员修改下一步' }: ClientTaskPatch,
 ): Promise<void> {
   if (text === undefined && done === undefined && newDueAt === undefined) {
@@ -128,7 +130,7 @@ async function editNextStep(
     owner,
     id,
     {
-      ...(text !== undefined && { nextAction: text }),
+      nextAction: text ?? nextAction,
       ...(newDueAt !== undefined && { dueAt: newDueAt }),
       ...(done !== undefined && { nextActionStatus: done ? 'completed' : 'pending' }),
     },

@@ -1,0 +1,64 @@
+import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
+import { sameAction } from '../../../shared/conversations/task-mirror.ts';
+import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
+import type { Conversation, Message } from '../../../shared/types.ts';
+import { formatLocalClock, formatLocalDay } from '../../format/dates.ts';
+
+/** "2025/3/18 08:31" in the time zone of this computer. */
+export function timeText(instant: string): string {
+  return `${formatLocalDay(instant)} ${formatLocalClock(instant)}`;
+}
+
+const hasLeft = new Set<string>(['sent', 'delivered', 'read', 'accepted']);
+
+/** The last that was really said, by either side. */
+export function lastContact(messages: readonly Message[]): Message | undefined {
+  return messages.findLast(
+    ({ direction, status, revokedAt, imported }) =>
+      !revokedAt && !imported && (direction === 'inbound' || hasLeft.has(status)),
+  );
+}
+
+/** Something to do, as the panel shows it: a task, or the conversation's own next step. */
+export type PanelTask = Pick<ClientTask, 'id' | 'text' | 'dueAt' | 'metadata'> & { isNextStep?: boolean };
+
+/** A next step that a task stands for already is the same thing to do. */
+export function openTasks(
+  { id, nextAction, dueAt, nextActionStatus }: Conversation,
+  tasks: readonly ClientTask[],
+): PanelTask[] {
+  const open = tasks.filter(({ done }) => !done);
+  const step = { text: nextAction, dueAt };
+  const isAlone =
+    nextAction.trim() !== '' &&
+    nextActionStatus === 'pending' &&
+    !open.some((task) => task.id === id || sameAction(task, step));
+  return isAlone ? [...open, { id, ...step, isNextStep: true }] : open;
+}
+
+/** Only what a person has set or confirmed can be late. */
+export function isLate({ dueAt, metadata, isNextStep }: PanelTask, now: number): boolean {
+  return dueAt !== null && Boolean(isNextStep || metadata?.confirmed) && Date.parse(dueAt) < now;
+}
+
+const stageSources = {
+  contact_override: '联系人人工设置',
+  conversation_override: '会话人工设置',
+  rules: '规则建议',
+  ai: 'AI 建议',
+  none: '暂无来源',
+};
+
+/** How far the sale is, who says so, and whether a person did. */
+export function progressText(
+  snapshot: ClientPanelSnapshot | undefined,
+  sources: Parameters<typeof resolveSalesStage>[0],
+): string {
+  const { stage, rawValue, confirmed, source } = resolveSalesStage(sources);
+  const isSystem = snapshot?.classification.kind === 'system';
+  return [
+    isSystem ? '不进入销售漏斗' : (stage ?? rawValue ?? '未确认'),
+    confirmed ? '人工确认' : '待人工确认',
+    stageSources[source],
+  ].join(' · ');
+}

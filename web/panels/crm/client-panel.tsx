@@ -1,0 +1,91 @@
+import { Suspense, useState } from 'react';
+import type { Conversation, Message } from '../../../shared/types.ts';
+import { AliasHeading } from '../../contacts/alias-heading.tsx';
+import { Avatar } from '../../ui/avatar.tsx';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { onDemand } from '../../ui/on-demand.tsx';
+import { LoadError } from '../../ui/placeholders.tsx';
+import { Tabs } from '../../ui/tabs.tsx';
+import type { PanelTask } from './client-facts.ts';
+import styles from './client-panel.module.css';
+import { OverviewTab } from './overview-tab.tsx';
+import { QuotesTab } from './quotes-tab.tsx';
+import { TaskDueDialog } from './task-due-dialog.tsx';
+import { TasksTab } from './tasks-tab.tsx';
+import { TimelineTab } from './timeline-tab.tsx';
+import { useClientPanel } from './use-client-panel.ts';
+
+const CustomerDetailDrawer = onDemand(
+  async () => (await import('../../workbench/crm/customer/customer-detail-drawer.tsx')).CustomerDetailDrawer,
+);
+
+const tabs = [
+  { value: 'overview', label: '概览' },
+  { value: 'tasks', label: '待办' },
+  { value: 'quotes', label: '报价' },
+  { value: 'timeline', label: '时间线' },
+] as const;
+
+interface ClientPanelProps {
+  conversation: Conversation;
+  messages: readonly Message[];
+  onMessage: (messageId: string) => void;
+}
+
+/** Who the customer is, what was promised, offered and sold. Made anew for each conversation. */
+export function ClientPanel({ conversation, messages, onMessage }: ClientPanelProps) {
+  const { contactName, providerConversationId, contactAvatarUrl } = conversation;
+  const client = useClientPanel(conversation);
+  const { panel, snapshot, saving } = client;
+  const [tab, setTab] = useState<(typeof tabs)[number]['value']>('overview');
+  const [newTask, setNewTask] = useState('');
+  const [blocker, setBlocker] = useState<string>();
+  /** The task whose due time is being set; null for a new one. */
+  const [scheduled, setScheduled] = useState<PanelTask | null>();
+  const [isCustomerOpen, setIsCustomerOpen] = useState(false);
+  const openCustomer = snapshot?.customerId ? () => setIsCustomerOpen(true) : undefined;
+
+  return (
+    <div className={styles.content}>
+      <div className="row">
+        <Avatar name={contactName} jid={providerConversationId} url={contactAvatarUrl} size={32} />
+        <AliasHeading conversation={conversation} />
+      </div>
+      <Tabs
+        label="客户摘要标签"
+        value={tab}
+        onChange={(chosen) => {
+          setTab(chosen);
+          saving.reset();
+        }}
+        tabs={[...tabs]}
+      >
+        <div className={styles.tab}>
+          {panel.error && (
+            <LoadError message={panel.error.message} busy={panel.isFetching} onRetry={panel.refetch} />
+          )}
+          {!panel.error && saving.error && <AlertLine>{saving.error.message}</AlertLine>}
+          {!panel.error && saving.isSuccess && <StatusLine tone="good">已保存</StatusLine>}
+          {tab === 'overview' && (
+            <OverviewTab {...{ client, messages, onMessage, blocker }} onBlocker={setBlocker} />
+          )}
+          {tab === 'tasks' && (
+            <TasksTab {...{ client, newTask }} onNewTask={setNewTask} onSchedule={setScheduled} />
+          )}
+          {tab === 'quotes' && (
+            <QuotesTab client={client} onCustomer={openCustomer} onNewTask={() => setScheduled(null)} />
+          )}
+          {tab === 'timeline' && <TimelineTab client={client} onCustomer={openCustomer} />}
+        </div>
+      </Tabs>
+      {scheduled !== undefined && (
+        <TaskDueDialog client={client} task={scheduled} onClose={() => setScheduled(undefined)} />
+      )}
+      {isCustomerOpen && snapshot?.customerId && (
+        <Suspense>
+          <CustomerDetailDrawer customerId={snapshot.customerId} onClose={() => setIsCustomerOpen(false)} />
+        </Suspense>
+      )}
+    </div>
+  );
+}

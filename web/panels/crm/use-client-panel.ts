@@ -1,0 +1,32 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import type { ClientPanelSnapshot } from '../../../shared/crm/client-panel.ts';
+import type { Conversation } from '../../../shared/types.ts';
+import { queryClient } from '../../api/query-client.ts';
+import { queries } from '../../api/query-table.ts';
+import { refreshCustomerWork } from '../../api/refresh.ts';
+import { usePolling } from '../../api/use-polling.ts';
+
+/** What the panel knows of one conversation, and the one way to change it. */
+export function useClientPanel(conversation: Conversation) {
+  const options = queries.clientPanel(conversation.id);
+  const panel = useQuery({ ...options, refetchInterval: usePolling(15_000) });
+  const saving = useMutation({
+    mutationFn: (change: () => Promise<ClientPanelSnapshot>) => change(),
+    onSuccess: (answer) => queryClient.setQueryData(options.queryKey, answer),
+    // Also after a failure: what is shown may have been changed elsewhere.
+    onSettled: () => void refreshCustomerWork(),
+  });
+  return {
+    conversation,
+    panel,
+    /** Nothing until it has been read. */
+    snapshot: panel.data,
+    saving,
+    isSaving: saving.isPending,
+    /** One change after the other; each is answered with all that the panel shows. */
+    save: (change: () => Promise<ClientPanelSnapshot>, onSaved?: () => void) =>
+      saving.mutate(change, { onSuccess: () => onSaved?.() }),
+  };
+}
+
+export type Client = ReturnType<typeof useClientPanel>;
