@@ -38,6 +38,8 @@ test('beside a chat the customer is judged, tasks are kept and products are put 
   await panel.getByText('寄样品 · 改期：业务员修改待办').waitFor();
 
   await panel.getByRole('tab', { name: '报价' }).click();
+  await panel.getByRole('button', { name: '生成 PI' }).click();
+  await panel.getByText('请先生成报价单，再转形式发票。').waitFor();
   await panel.getByRole('button', { name: '插入目录' }).click();
   await page
     .getByRole('dialog')

@@ -15,15 +15,10 @@ import type { DraftQuotation } from '../../db/ai-drafts/draft-quotations.ts';
 import type { KnowledgeRepository } from '../../db/knowledge/knowledge-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ChatModel } from '../ai-models/chat-completions.ts';
-import { draftIdentityRedactor, safeText } from '../ai-models/text-safety.ts';
+import { identitiesOf, identityRedactor, replyRedactor } from '../ai-models/identity-redactor.ts';
+import { safeText } from '../ai-models/text-safety.ts';
 import { cleanDraftAnswer } from './cleaning.ts';
-import {
-  draftContext,
-  draftEvidence,
-  matchingProducts,
-  type ProductFact,
-  type Redact,
-} from './draft-context.ts';
+import { draftContext, draftEvidence, matchingProducts, type ProductFact } from './draft-context.ts';
 import { askDraftModel, type DraftCalls, type DraftModelNeeds, type DraftQuestion } from './draft-model.ts';
 import { DraftWatch } from './draft-watch.ts';
 import { DRAFT_SYSTEM_PROMPT } from './prompts.ts';
@@ -137,7 +132,8 @@ export class AiDraftService {
     const { drafts, knowledge } = this.#needs;
     const { owner, model } = calls;
     const { id: conversationId } = conversation;
-    const redact = await this.#redactor(owner, conversation);
+    const identities = await identitiesOf(this.#needs.repository, conversation, owner);
+    const redact = identityRedactor(identities);
     const messages = await drafts.recent(owner, conversationId, RECENT_MESSAGES);
     const [oldest] = messages;
     if (!oldest) throw new DomainError('AI_DRAFT_EMPTY', 422, '会话还没有可读取的消息');
@@ -164,16 +160,11 @@ export class AiDraftService {
 
     watch.phase = '后处理';
     const { language } = preference;
-    const cleaned = cleanDraftAnswer(answer, { language, redact, references: context.availableRefs });
+    const cleaned = cleanDraftAnswer(answer, {
+      ...{ language, redact, references: context.availableRefs },
+      redactReply: replyRedactor(identities),
+    });
     return finishDraftPair(reviewDraftPair(cleaned, preference, evidence), preference, evidence);
-  }
-
-  async #redactor(owner: string, conversation: Conversation): Promise<Redact> {
-    const contact = await this.#needs.repository.getContact(conversation.contactId, owner);
-    return draftIdentityRedactor([
-      ...[contact?.alias, contact?.displayName, contact?.phone],
-      ...[conversation.contactName, conversation.contactPhone],
-    ]);
   }
 
   /** What is known about the products that the text names, and the contact's newest quotations. */

@@ -18,14 +18,19 @@ function withPlainDigits(text: string): string {
 /** The model's answer without private lines, names, symbols and sources that it was never given. */
 export function cleanDraftAnswer(
   answer: unknown,
-  { language, redact, references }: { language: string; redact: Redact; references: DraftReference[] },
+  {
+    language,
+    redact,
+    redactReply,
+    references,
+  }: { language: string; redact: Redact; redactReply: Redact; references: DraftReference[] },
 ): DraftResult {
   const result = normalizeDraftResponse(answer);
   const safe = (text: string) => safeText(text, redact);
   const cleaned = <Draft extends ReplyDraft>(draft: Draft): Draft => ({
     ...draft,
     text: naturalDraftGreeting(
-      redact(draftSafeText(withPlainDigits(draft.text)))
+      redactReply(draftSafeText(withPlainDigits(draft.text)))
         .replace(emoji, '')
         .trim(),
       language,

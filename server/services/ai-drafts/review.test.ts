@@ -99,7 +99,7 @@ test.each([
   'سعرها ٨٫٥ دولار للقطعة.',
 ])('"%s" has no source', (claim) => {
   const cleaned = cleanDraftAnswer(result(`Which colour do you need?\n${claim}`, sample), {
-    ...{ language: 'en', redact: (value: string) => value, references: [] },
+    ...{ language: 'en', redact: String, redactReply: String, references: [] },
   });
   const { drafts } = reviewDraftPair(cleaned, english, evidence).result;
   expect(drafts[0].text).toBe(`Which colour do you need?\n${confirm}`);
@@ -120,7 +120,7 @@ test('two drafts that say the same are told apart by a step from the product dat
 test('symbols go whole, and joiners that a script needs stay', () => {
   const text = 'نمی‌خواهم 👩🏽‍💻🇩🇪 sample';
   const cleaned = cleanDraftAnswer(result(text, sample), {
-    ...{ language: 'en', redact: (value: string) => value, references: [] },
+    ...{ language: 'en', redact: String, redactReply: String, references: [] },
   });
   expect(cleaned.drafts[0].text).toBe('نمی‌خواهم  sample');
 });

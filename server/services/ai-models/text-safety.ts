@@ -1,5 +1,5 @@
 import { containsPrivateKnowledge } from '../../../shared/knowledge/private-content.ts';
-import { cutText, literal } from '../../../shared/text.ts';
+import { cutText } from '../../../shared/text.ts';
 
 const privateLine =
   /成本|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|(?:internal|our|factory|purchase)\s+cost/i;
@@ -26,26 +26,6 @@ const labelledSecret = new RegExp(
 export function receptionSafeText(value: unknown, limit = 6000): string {
   if (typeof value !== 'string' || labelledSecret.test(value.normalize('NFKC'))) return '';
   return cutText(draftSafeText(value), limit);
-}
-
-/**
- * Puts "客户" in place of a customer's names and numbers. A contact may be saved as "M" or "US": neither may eat into
- * "MOQ" and "USD". So one character alone is no name, and one in letters has to stand by itself.
- */
-export function draftIdentityRedactor(identities: readonly (string | null | undefined)[]) {
-  const names = [...new Set(identities.map((name) => name?.trim() ?? ''))]
-    .filter((name) => Array.from(name).length > 1)
-    .sort((a, b) => b.length - a.length)
-    .map((name) => (/\p{Script=Han}/u.test(name) ? literal(name) : standingAlone(name)));
-  if (names.length === 0) return (text: string) => text;
-  const pattern = new RegExp(names.join('|'), 'gu');
-  return (text: string) => text.replace(pattern, '客户');
-}
-
-/** Chinese is written without blanks: in "请Anna确认" the name stands by itself. */
-function standingAlone(name: string): string {
-  const letter = '(?!\\p{Script=Han})[\\p{L}\\p{N}]';
-  return `(?<!${letter})${literal(name)}(?!${letter})`;
 }
 
 /** For a model's eyes: no costs, no names, no more than it needs. */

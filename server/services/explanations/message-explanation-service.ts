@@ -11,8 +11,8 @@ import type {
 } from '../../db/explanations/message-explanation-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ModelCallNeeds } from '../ai-models/chat-completions.ts';
+import { customerRedactor, identityRedactor } from '../ai-models/identity-redactor.ts';
 import { askForExplanation } from './explanation-model.ts';
-import { customerRedactor, explanationRedactor } from './explanation-redactor.ts';
 
 interface ExplanationNeeds extends ModelCallNeeds {
   repository: Repository;
@@ -104,7 +104,7 @@ export class MessageExplanationService {
     const conversation = await repository.getConversation(message.conversationId, owner);
     const redact = conversation
       ? await customerRedactor(repository, conversation, owner)
-      : explanationRedactor([]);
+      : identityRedactor([]);
     const item = ({ direction, body }: Pick<ContextMessage, 'direction' | 'body'>) => ({
       speaker: direction === 'inbound' ? '客户' : '本人',
       text: redact(body),

@@ -11,7 +11,7 @@ import type { automationSettings } from '../../db/automation/automation-settings
 import type { bindStores } from '../../db/bind-stores.ts';
 import type { AnalysedMessage, analysedMessages } from '../../db/intelligence/analysed-messages.ts';
 import type { Repository } from '../../db/repository.ts';
-import { customerRedactor } from '../explanations/explanation-redactor.ts';
+import { customerRedactor } from '../ai-models/identity-redactor.ts';
 import type { TranslationService } from '../translation/translation-service.ts';
 import { analyzeMessages, conclusionsOf, type Findings, intentRules, shortHash } from './intent-rules.ts';
 import { AI_PROMPT_VERSION, analyzeMessagesWithAi } from './model-analysis.ts';

@@ -5,12 +5,12 @@ import type { ClientPanelSnapshot, LedgerDocument } from '../../../shared/crm/cl
 import type { Currency } from '../../../shared/currencies.ts';
 import { type DocumentStatus, documentTypeNames } from '../../../shared/documents/document-types.ts';
 import { formatAmount, formatUnitPrice } from '../../../shared/documents/price-format.ts';
-import { apiClient } from '../../api/api-client.ts';
 import { refreshCustomerWork } from '../../api/refresh.ts';
 import { formatLocalDay } from '../../format/dates.ts';
-import { Button, ExternalLink, TextButton } from '../../ui/button.tsx';
+import { Button, TextButton } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
+import { useDocumentWindow } from '../../workbench/documents/use-document-window.tsx';
 import { CatalogueDialog } from './catalogue-dialog.tsx';
 import styles from './client-panel.module.css';
 import { ExternalQuoteForm } from './external-quote-form.tsx';
@@ -37,26 +37,34 @@ interface QuotesTabProps {
 export function QuotesTab({ client, onCustomer, onNewTask }: QuotesTabProps) {
   const { conversation, snapshot, panel } = client;
   const [opened, setOpened] = useState<'catalogue' | 'external-quote'>();
-  const [isNoted, setIsNoted] = useState(false);
+  const [answer, setAnswer] = useState<string>();
+  const { openDocument, documentWindow } = useDocumentWindow();
+  const quotations = newestQuotations(snapshot?.ledger ?? []);
+  const [newest] = quotations;
   const close = () => setOpened(undefined);
   const isFull = (snapshot?.tasks.filter(({ done }) => !done).length ?? 0) >= openTaskLimit;
   return (
     <>
       <div>
         <h3 className="heading">系统已发送报价</h3>
-        <LatestQuotation ledger={snapshot?.ledger ?? []} />
+        <SentQuotation document={quotations.find(({ status }) => status === 'sent')} />
         {snapshot?.customerId && (
           <TextButton onClick={() => setOpened('external-quote')}>记录外部报价</TextButton>
         )}
-        {isNoted && (
-          <StatusLine tone="good">
-            已保存外部报价记录，可在客户销售记录中查看；系统单据发送记录保持独立。
-          </StatusLine>
-        )}
+        {answer && <StatusLine>{answer}</StatusLine>}
       </div>
       <div className="stack">
         <h3 className="heading">快速动作</h3>
         <div className="row wrap">
+          <Button
+            size="small"
+            title={newest && `从 ${newest.number} · ${documentStatusLabels[newest.status]} 生成 PI`}
+            onClick={() =>
+              newest ? openDocument(newest.id, 'PI') : setAnswer('请先生成报价单，再转形式发票。')
+            }
+          >
+            生成 PI
+          </Button>
           {!isImportedChat(conversation) && (
             <Button size="small" onClick={() => setOpened('catalogue')}>
               插入目录
@@ -81,7 +89,7 @@ export function QuotesTab({ client, onCustomer, onNewTask }: QuotesTabProps) {
         {snapshot?.ledger.length === 0 && <p className="soft">暂无历史单据</p>}
         <ul className={styles.rows}>
           {snapshot?.ledger.map((document) => (
-            <LedgerRow key={document.id} document={document} />
+            <LedgerRow key={document.id} document={document} onOpen={() => openDocument(document.id)} />
           ))}
         </ul>
       </div>
@@ -106,6 +114,7 @@ export function QuotesTab({ client, onCustomer, onNewTask }: QuotesTabProps) {
           </Button>
         </div>
       )}
+      {documentWindow}
       {opened === 'catalogue' && <CatalogueDialog conversation={conversation} onClose={close} />}
       {opened === 'external-quote' && snapshot?.customerId && (
         <ExternalQuoteForm
@@ -115,7 +124,7 @@ export function QuotesTab({ client, onCustomer, onNewTask }: QuotesTabProps) {
           onClose={close}
           onSaved={() => {
             close();
-            setIsNoted(true);
+            setAnswer('已保存外部报价记录，可在客户销售记录中查看；系统单据发送记录保持独立。');
             void refreshCustomerWork();
           }}
         />
@@ -124,37 +133,44 @@ export function QuotesTab({ client, onCustomer, onNewTask }: QuotesTabProps) {
   );
 }
 
-function LatestQuotation({ ledger }: { ledger: readonly LedgerDocument[] }) {
-  const [latest] = ledger
-    .filter(({ type, status }) => type === 'QUOTATION' && status === 'sent')
+/** Those that still stand, the newest first. */
+function newestQuotations(ledger: readonly LedgerDocument[]): LedgerDocument[] {
+  return ledger
+    .filter(({ type, status }) => type === 'QUOTATION' && status !== 'void')
     .toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt) || b.revision - a.revision);
-  const [line] = latest?.lines ?? [];
-  if (!latest || !line) return <p className="soft">系统尚未记录已发送报价；销售阶段可能由人工设置。</p>;
-  const more = latest.lines.length > 1 ? ` · 等 ${latest.lines.length} 项` : '';
+}
+
+function SentQuotation({ document }: { document: LedgerDocument | undefined }) {
+  const [line] = document?.lines ?? [];
+  if (!document || !line) {
+    return <p className="soft">系统尚未记录已发送报价；销售阶段可能由人工设置。</p>;
+  }
+  const { currency, createdAt, lines } = document;
+  const more = lines.length > 1 ? ` · 等 ${lines.length} 项` : '';
   return (
     <>
       <p className="strong">
-        <LatinText text={`${line.incoterm} ${latest.currency} ${formatUnitPrice(line.unitPrice)}`} />
+        <LatinText text={`${line.incoterm} ${currency} ${formatUnitPrice(line.unitPrice)}`} />
       </p>
       <p className="note">
-        <LatinText
-          text={`${line.quantity} ${line.unit} · ${formatLocalDay(latest.createdAt)} · 已发送${more}`}
-        />
+        <LatinText text={`${line.quantity} ${line.unit} · ${formatLocalDay(createdAt)} · 已发送${more}`} />
       </p>
     </>
   );
 }
 
-function LedgerRow({ document }: { document: LedgerDocument }) {
-  const { id, type, number, status, createdAt, currency, lines } = document;
+function LedgerRow({ document, onOpen }: { document: LedgerDocument; onOpen: () => void }) {
+  const { type, number, status, createdAt, currency, lines } = document;
   return (
     <li>
       <span className="note">
         {formatLocalDay(createdAt)} · {documentTypeNames[type]} · {documentStatusLabels[status]}
       </span>
-      <ExternalLink href={apiClient.documentPdfUrl(id)} aria-label={`打开单据 ${number}`}>
-        {number}
-      </ExternalLink>
+      <span>
+        <TextButton aria-label={`打开单据 ${number}`} onClick={onOpen}>
+          {number}
+        </TextButton>
+      </span>
       {lines.map(({ model, incoterm, unitPrice, quantity, unit }, place) => (
         <span key={place} className="spread note">
           <LatinText text={`${model} ${incoterm} ${currency} ${formatUnitPrice(unitPrice)}`} />

@@ -1,0 +1,72 @@
+import { literal } from '../../../shared/text.ts';
+import type { Conversation } from '../../../shared/types.ts';
+import type { Repository } from '../../db/repository.ts';
+
+const CUSTOMER = '客户';
+/** Chinese is written without blanks: in "请Anna确认" the name stands by itself. */
+const letter = '(?!\\p{Script=Han})[\\p{L}\\p{N}]';
+const alone = (pattern: string) => `(?<!${letter})${pattern}(?!${letter})`;
+/** Phones write a number with dashes of their own, and Chinese keyboards with wide brackets. */
+const betweenDigits = '[\\s().（）/\\p{Pd}]*';
+
+/** Those of the channel first: the other pattern would take the end of one and leave the number. */
+const addresses = [
+  /(?<!\d)\d{6,}(?::\d+)?@(?:s\.whatsapp\.net|lid|g\.us)/gi,
+  /(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi,
+];
+/** Blanks after the label fit in one way only: two runs of them side by side would take minutes over a long one. */
+const labelledNumber =
+  /((?<![\p{L}\p{N}_])(?:phone|telephone|tel|mobile|whatsapp)(?![\p{L}\p{N}_])|电话|手機|手机|联系号码|聯絡號碼)(\s*(?:[:：=]\s*)?)\+?\d(?:[\s().-]*\d){6,14}(?!\d)/giu;
+
+type Redact = (text: string) => string;
+
+/**
+ * Puts "客户" in place of a contact's names and numbers, in whatever way they are written: for all that a model reads. A
+ * name in letters has to stand by itself, and one character is no name: a contact called "M" takes nothing from "MOQ".
+ */
+export function identityRedactor(identities: readonly (string | null | undefined)[]): Redact {
+  const values = identities.flatMap((identity) => [identity, ...(identity?.split(/[\s·]+/) ?? [])]);
+  const patterns = patternsOf(values, 'giu');
+  return (text) => {
+    let hidden = text;
+    for (const pattern of [...patterns, ...addresses]) hidden = hidden.replace(pattern, CUSTOMER);
+    return hidden.replace(labelledNumber, `$1$2${CUSTOMER}`);
+  };
+}
+
+/**
+ * The same for a reply that a model wrote, without having read the names. Only whole names as they are stored count: of
+ * a customer called "May Green", "you may take green" would leave little.
+ */
+export function replyRedactor(identities: readonly (string | null | undefined)[]): Redact {
+  const patterns = patternsOf(identities, 'gu');
+  return (text) => patterns.reduce((hidden, pattern) => hidden.replace(pattern, CUSTOMER), text);
+}
+
+/** Hides whom the conversation is with. */
+export async function customerRedactor(...customer: Parameters<typeof identitiesOf>): Promise<Redact> {
+  return identityRedactor(await identitiesOf(...customer));
+}
+
+/** All that a conversation and its contact are called. */
+export async function identitiesOf(
+  repository: Pick<Repository, 'getContact'>,
+  { contactId, contactName, contactPhone }: Conversation,
+  owner: string,
+) {
+  const contact = await repository.getContact(contactId, owner);
+  return [contact?.alias, contact?.displayName, contact?.phone, contactName, contactPhone];
+}
+
+function patternsOf(identities: readonly (string | null | undefined)[], flags: string): RegExp[] {
+  return [...new Set(identities.map((value) => value?.trim() ?? ''))]
+    .filter((value) => Array.from(value).length > 1)
+    .sort((a, b) => b.length - a.length)
+    .flatMap((value) => {
+      const name = /\p{Script=Han}/u.test(value) ? literal(value) : alone(literal(value));
+      const digits = value.replace(/\D/g, '');
+      const isNumber = /^[+\d\s().-]+$/.test(value) && digits.length >= 7 && digits.length <= 15;
+      const number = alone(`(?:\\+|00${betweenDigits})?${[...digits].join(betweenDigits)}`);
+      return [...(isNumber ? [new RegExp(number, flags)] : []), new RegExp(name, flags)];
+    });
+}
