@@ -123,7 +123,8 @@ async function createAutoChatDraft(
     status: input.status,
     mode: input.mode,
     confidence: input.confidence,
-    reason: input.reason,
+    // It may quote a whole phrase of the library, and MySQL's column refuses what is longer.
+    reason: cutText(input.reason, 512),
     engine: input.engine,
     model: input.model,
     profile_id: input.profileId,

@@ -139,6 +139,7 @@ test('a message has one draft, which a new run replaces and a send completes', a
     body: 'FOB 12 USD',
     status: 'pending',
     confidence: 0.85,
+    reason: '价'.repeat(600),
     libraryEntryIds: ['', ...ids],
   });
   expect(pending).toMatchObject({
@@ -148,6 +149,7 @@ test('a message has one draft, which a new run replaces and a send completes', a
     body: 'FOB 12 USD',
     status: 'pending',
     confidence: 0.85,
+    reason: '价'.repeat(512),
     libraryEntryIds: ids.slice(0, 20),
   });
   const { rows } = await database.query('SELECT run_date FROM auto_chat_drafts WHERE id = $1', [pending.id]);
