@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
+import { defaultReception } from '../../shared/reception/settings-schema.ts';
 import { buildAccount } from '../../test/builders/accounts.ts';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
@@ -9,7 +10,7 @@ import { testDatabase } from '../../test/engines/test-database.ts';
 import { startModelServer } from '../../test/stand-ins/model-server.ts';
 
 const database = await testDatabase();
-const core = await serverRoutes(database, { allowPrivateAiEndpoints: true });
+const core = await serverRoutes(database, { allowPrivateAiEndpoints: true, autoChatCache: true });
 core.channels.setProtection(core.queue);
 const models = await startModelServer();
 afterAll(async () => {
@@ -18,6 +19,8 @@ afterAll(async () => {
 });
 
 const warranty = { inbound: 'What is the warranty period?', reply: 'It is covered by our usual warranty.' };
+
+const modelOf = (apiKey: string) => ({ name: 'Models', baseUrl: models.url, apiKey, model: 'm-1' });
 
 /** An owner whose style is known, with a customer who waits for an answer. */
 async function ownerWithQuestion(body: string, settings: object = {}) {
@@ -84,8 +87,7 @@ test('a reply leaves by itself only when it is as sure as the owner wants it, at
 
 test('a model that fails leaves a stored answer, which only a person may send', async () => {
   const { ask, save, owner, account } = await ownerWithQuestion(warranty.inbound);
-  const model = { name: 'Models', baseUrl: models.url, apiKey: owner, model: 'm-1' };
-  const { body: provider } = await ask('POST', '/ai/providers', model);
+  const { body: provider } = await ask('POST', '/ai/providers', modelOf(owner));
   const saved = await save({ engine: 'ai', providerId: provider.id, mode: 'auto' });
   expect(saved.body).toMatchObject({ engine: 'ai', providerId: provider.id });
   models.answer({ status: 500 }, { key: owner });
@@ -114,7 +116,7 @@ test('a model that fails leaves a stored answer, which only a person may send', 
   expect((await ask('GET', '/auto-chat/drafts')).body).toHaveLength(1);
 });
 
-test('auto-chat needs a style to write in, and gives way to AI reception', async () => {
+test('auto-chat needs a style to write in', async () => {
   const { ask, save } = await ownerWithQuestion('Hello');
   const codeOf = async (settings: object) => (await save(settings)).body.code;
   expect(await codeOf({ engine: 'ai' })).toBe('AI_PROVIDER_REQUIRED');
@@ -123,4 +125,50 @@ test('auto-chat needs a style to write in, and gives way to AI reception', async
   expect((await save({ enabled: false })).body).toMatchObject({ mode: 'off', guardrails: [] });
   expect((await ask('GET', '/auto-chat/settings')).body.guardrails).toHaveLength(5);
   expect((await ask('POST', '/auto-chat/run')).body.reasons).toEqual(['自动聊未启用']);
+});
+
+test('a message that comes in gets a draft by itself, until AI reception answers in its place', async () => {
+  const { ask, save, owner, account } = await ownerWithQuestion('Hello');
+  const customer = { accountId: account.id, displayName: 'Ben', phone: '+4915112345678' };
+  await ask('POST', '/demo/inbound', { ...customer, body: warranty.inbound });
+  const drafts = async () => (await ask('GET', '/auto-chat/drafts')).body;
+  await expect.poll(drafts).toMatchObject([{ contactName: 'Ben', status: 'pending', body: warranty.reply }]);
+
+  const { body: provider } = await ask('POST', '/ai/providers', modelOf(owner));
+  const { revision: _, enabledAt: _at, ...reception } = defaultReception();
+  const choices = { providerId: provider.id, accountIds: [account.id], companyInfo: 'We sell bolts.' };
+  const saved = await ask('PUT', '/reception/settings', { ...reception, ...choices, enabled: true });
+  expect(saved.status).toBe(200);
+  expect((await ask('GET', '/auto-chat/settings')).body).toMatchObject({ enabled: false, mode: 'off' });
+  expect(await save()).toMatchObject({ status: 409, body: { code: 'RECEPTION_EXCLUSIVE' } });
+});
+
+test('a chat that is opened again shows the same reply, until another model is chosen', async () => {
+  const { ask, save, owner } = await ownerWithQuestion('Hello');
+  const { body: provider } = await ask('POST', '/ai/providers', modelOf(owner));
+  await save({ engine: 'ai', providerId: provider.id });
+  const messages = [{ direction: 'inbound', body: 'Do you have a showroom?' }];
+  const replyOf = async () => (await ask('POST', '/auto-chat/compose', { messages })).body.reply;
+  for (const reply of ['Yes, we do.', 'Of course!']) {
+    models.answer({ content: { reply, confidence: 0.8 } }, { key: owner });
+  }
+  expect([await replyOf(), await replyOf()]).toEqual(['Yes, we do.', 'Yes, we do.']);
+  await ask('PUT', `/ai/providers/${provider.id}`, { ...modelOf(owner), model: 'm-2' });
+  expect(await replyOf()).toBe('Of course!');
+});
+
+test.each([
+  ['lifetime guarantee', '终身保证怎么算'],
+  ['终身保证', undefined],
+])('the forbidden subject "%s" stops a reply in either language of the chat', async (question, known) => {
+  const { ask } = await ownerWithQuestion('Hello');
+  const add = (entry: object) => ask('POST', '/training/library', entry);
+  await add({ kind: 'forbidden', question, answer: 'guaranteed for life' });
+  if (known) await add({ kind: 'qa', question: known, answer: '请看合同' });
+  const asked = { body: 'Do you give a lifetime guarantee?', zh: '你们提供终身保证吗' };
+  const { body } = await ask('POST', '/auto-chat/compose', {
+    messages: [{ direction: 'inbound', ...asked }],
+  });
+  const reason = `训练库禁用场景「${question}」命中，已转人工处理`;
+  expect(body).toMatchObject({ action: 'skip', blocked: true, reason });
 });

@@ -80,6 +80,7 @@ test('chats leave as a file for people and for programs, in the chosen days', as
     second,
     first,
   ]);
+  expect((await fetch({ conversationIds: [] })).conversationCount).toBe(2);
   // No such day: no bound.
   expect(await fetch({ from: '2025-03-02', to: '2025-02-30' })).toMatchObject({ skippedConversations: 1 });
 

@@ -21,6 +21,7 @@ export async function serverRoutes(
     demoProviderEnabled = true,
     allowPrivateAiEndpoints = false,
     allowPrivateProductPages = false,
+    autoChatCache = false,
     importsFolder = tmpdir(),
     /** Where map, tariff and rate service stand. */
     pricingServices = nobody.slice(0, -1),
@@ -38,6 +39,7 @@ export async function serverRoutes(
     AVATAR_STORAGE_PATH: tmpdir(),
     WORKBENCH_IMPORTS_PATH: importsFolder,
     PRODUCT_IMPORT_ALLOW_PRIVATE_URLS: String(allowPrivateProductPages),
+    AUTO_CHAT_CACHE: String(autoChatCache),
     AMAP_KEY: 'key',
     HSCIQ_API_KEY: 'key',
     AMAP_BASE_URL: pricingServices,

@@ -5,6 +5,7 @@ import type { AutoChatSettings, autoChatSettings } from '../../db/auto-chat/auto
 import type { BoundStore } from '../../db/bind-stores.ts';
 import type { Repository } from '../../db/repository.ts';
 import { localDate } from '../time-zone.ts';
+import { isPlaceholder } from '../training/exchange-rules.ts';
 import { startOfLocalDay, withinActiveHours } from './active-hours.ts';
 import type { ComposeNeeds } from './compose.ts';
 import { type DraftNeeds, sendDraft } from './drafts.ts';
@@ -14,7 +15,6 @@ import {
   escalationKeyword,
   escalationReason,
   type GeneratedReply,
-  isMediaPlaceholder,
 } from './reply-task.ts';
 
 /** Switching the feature on answers nothing older. */
@@ -22,7 +22,7 @@ const CANDIDATE_WINDOW_HOURS = 48;
 const MAX_DRAFTS_PER_RUN = 10;
 
 export interface CandidateNeeds extends DraftNeeds, ComposeNeeds {
-  repository: Pick<Repository, 'audit' | 'getAccount' | 'getConversation'>;
+  repository: Pick<Repository, 'audit' | 'getAccount' | 'getAiProfile' | 'getConversation'>;
   library: DraftNeeds['library'];
   settings: BoundStore<typeof autoChatSettings>;
   candidates: BoundStore<typeof autoChatCandidates>;
@@ -94,7 +94,7 @@ export async function processCandidate(
   if (mode === 'auto' && !(await needs.legacyAllowed(accountId))) return null;
   const earlier = await needs.drafts.findAutoChatDraftByInbound(conversationId, inboundMessageId);
   if (earlier && earlier.status !== 'failed' && earlier.status !== 'skipped') return null;
-  if (!inboundBody.trim() || isMediaPlaceholder(inboundBody)) return null;
+  if (!inboundBody.trim() || isPlaceholder(inboundBody.trim())) return null;
 
   const record = {
     ...{

@@ -1,6 +1,8 @@
 import type { ComposeInput } from '../../../shared/auto-chat/auto-chat-schemas.ts';
 import type { AutoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
+import type { Repository } from '../../db/repository.ts';
 import type { TrainingProfile } from '../../db/training/training-profiles.ts';
+import { isPlaceholder } from '../training/exchange-rules.ts';
 import { ComposeCache } from './compose-cache.ts';
 import { type GenerateNeeds, recordLibraryHits, resolveEngine, runEngine } from './generate-reply.ts';
 import { applyGuardrails } from './guardrails.ts';
@@ -10,7 +12,6 @@ import {
   escalationReason,
   forbiddenScene,
   type GeneratedReply,
-  isMediaPlaceholder,
   libraryEntryIds,
   type ReplyEngine,
   type ReplyEvidence,
@@ -18,6 +19,7 @@ import {
 import { fastPathReply } from './rules-engine.ts';
 
 export interface ComposeNeeds extends GenerateNeeds {
+  repository: Pick<Repository, 'getAiProfile'>;
   settingsOf: (owner: string, accountId?: string | null) => Promise<AutoChatSettings>;
   profileOf: (owner: string, settings: AutoChatSettings) => Promise<TrainingProfile | null>;
   countProfileHit: (profile: TrainingProfile) => void;
@@ -56,7 +58,7 @@ export async function compose(
   const settings = liveSettings(stored, input);
   const latest = messages.findLast(({ direction }) => direction === 'inbound');
   if (!latest) return skip('这段对话里没有客户消息（全是自己发的），没什么可回的');
-  if (isMediaPlaceholder(latest.body)) return skip('客户最后一条是媒体占位，没有可回复的文字');
+  if (isPlaceholder(latest.body.trim())) return skip('客户最后一条是媒体占位，没有可回复的文字');
   const keyword = escalationKeyword(latest.body, settings);
   if (keyword) return skip(escalationReason(keyword));
 
@@ -68,7 +70,10 @@ export async function compose(
   if (forbidden) return skip(forbidden, true);
 
   const engine = await resolveEngine(needs, settings);
-  const key = cache && ComposeCache.keyOf({ owner, input, settings, profile, library: task.library, engine });
+  const { providerId } = settings;
+  const model = cache && providerId && (await needs.repository.getAiProfile(providerId, owner));
+  const basis = { owner, input, settings, profile, library: task.library, engine, model };
+  const key = cache && ComposeCache.keyOf(basis);
   const known = key && cache.read(key);
   // A phrase may have been forbidden since.
   if (known && !applyGuardrails(known.reply, task).blocked) return known;

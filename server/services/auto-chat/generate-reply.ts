@@ -63,9 +63,10 @@ async function replyTo(needs: GenerateNeeds, task: ReplyTask): Promise<Generated
     const nothing = { reply: '', confidence: 0, engine: 'rules', model: null, blocked: true } as const;
     return { ...nothing, reason, evidence: libraryEvidence(task) };
   }
-  const engine = await resolveEngine(needs, task.settings);
+  // First, since looking for the agent can take long.
   const quick = fastPathReply(task);
   if (quick) return quick;
+  const engine = await resolveEngine(needs, task.settings);
   const reply = await runEngine(needs, task, engine, '模板回复');
   if (engine !== 'rules' || task.settings.engine === 'rules' || reply.blocked) return reply;
   return { ...reply, reason: `${reply.reason}（未配置 AI Provider 或本机 CLI 不可用，本次使用话术库）` };

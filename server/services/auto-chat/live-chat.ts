@@ -67,11 +67,15 @@ export async function liveTask(
     transcript: messages,
   };
   const library = await loadLibrary(needs, given.owner, candidate);
-  if (library?.hits.length || !translated || translated === original) return { ...given, candidate, library };
-  // The library may know the question in Chinese only.
+  if (decides(library) || !translated || translated === original) return { ...given, candidate, library };
+  // The library may know the subject in Chinese only.
   const inChinese = { ...candidate, retrievalBody: translated };
   const second = await loadLibrary(needs, given.owner, inChinese);
-  return second?.hits.length
+  return decides(second)
     ? { ...given, candidate: inChinese, library: second }
     : { ...given, candidate, library };
 }
+
+/** Knows an answer, or forbids any: a subject that is forbidden in one language stays so in the other. */
+const decides = (library: ReplyTask['library']) =>
+  library !== undefined && library.hits.length + library.forbidden.length > 0;

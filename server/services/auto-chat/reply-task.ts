@@ -96,11 +96,6 @@ export function libraryEntryIds(library: TrainingLibraryResolution | undefined):
   return [...new Set(library?.citations.map(({ refId }) => refId))].slice(0, 20);
 }
 
-const MEDIA_PLACEHOLDER = /^\[[^\]]{1,20}\]$/u;
-
-/** "[图片]" and its like: there is nothing to answer. */
-export const isMediaPlaceholder = (text: string) => MEDIA_PLACEHOLDER.test(text.trim());
-
 /** The first word that hands the chat to a person. */
 export function escalationKeyword(text: string, { escalateKeywords }: AutoChatSettings): string | undefined {
   const searched = text.toLowerCase();

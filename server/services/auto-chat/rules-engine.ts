@@ -1,8 +1,10 @@
 import type { TrainingProfile } from '../../db/training/training-profiles.ts';
 import { coverage, expandTokens, isDomainTerm, isStopTerm, tokenize } from '../training/text-match.ts';
-import type {
-  TrainingLibraryHit,
-  TrainingLibraryResolution,
+import {
+  hasChinese,
+  isChineseEntry,
+  type TrainingLibraryHit,
+  type TrainingLibraryResolution,
 } from '../training/training-library-resolution.ts';
 import { applyGuardrails } from './guardrails.ts';
 import { type GeneratedReply, libraryEvidence, type ReplyTask } from './reply-task.ts';
@@ -12,9 +14,6 @@ const MAX_RULE_CONFIDENCE = 0.9;
 const MIN_RULE_MATCHED_TOKENS = 2;
 const FAST_PATH_SIMILARITY = 0.9;
 
-const isChinese = (text: string) => /[\u4e00-\u9fff]/.test(text);
-const isChineseEntry = ({ entry }: TrainingLibraryHit) =>
-  entry.languages.includes('zh') || isChinese(entry.question);
 const twoDecimals = (value: number) => Math.round(value * 100) / 100;
 
 /** Says again what we have answered to such a question. No model is asked, and nothing translated. */
@@ -32,14 +31,16 @@ export function generateWithRules(task: ReplyTask): GeneratedReply {
     return { ...basis, reply: '', confidence: 0.1, reason, blocked: true };
   }
   const { similarity, matched, reply } = found;
-  const isMismatch = isFromLibrary && isChineseEntry(hit) !== isChinese(candidate.inboundBody);
+  const isMismatch = isFromLibrary && isChineseEntry(hit.entry) !== hasChinese(candidate.inboundBody);
   const sure = Math.min(twoDecimals(0.25 + 0.65 * similarity), MAX_RULE_CONFIDENCE);
   const confidence = isMismatch ? twoDecimals(sure * 0.6) : sure;
   const { blocked, reason } = applyGuardrails(reply, task);
   if (blocked) return { ...basis, reply, confidence, reason, blocked };
   const source = isFromLibrary ? '训练库' : '训练档案话术库';
   const note =
-    isMismatch && isChineseEntry(hit) ? '；命中条目为中文，规则通道不翻译 —— 发送前请按客户语言改写' : '';
+    isMismatch && isChineseEntry(hit.entry)
+      ? '；命中条目为中文，规则通道不翻译 —— 发送前请按客户语言改写'
+      : '';
   const match = `与${source}匹配（相似度 ${twoDecimals(similarity).toFixed(2)}，${matched} 个共同特征）${note}`;
   return { ...basis, reply, confidence, reason: match, blocked };
 }
@@ -78,7 +79,7 @@ export function fastPathEligible(
   { query }: Pick<TrainingLibraryResolution, 'query'>,
   hit: TrainingLibraryHit,
 ): boolean {
-  if (isChinese(query) !== isChineseEntry(hit)) return false;
+  if (hasChinese(query) !== isChineseEntry(hit.entry)) return false;
   if (hit.similarity >= FAST_PATH_SIMILARITY) return true;
   // "moq?" is little like any whole question.
   const asksOneThing = tokenize(query).filter((token) => !isStopTerm(token)).length <= 1;

@@ -26,7 +26,8 @@ const mediaLabels: Record<string, string> = {
   system: '[系统消息]',
 };
 
-const isPlaceholder = (text: string) => /^\[[^\]]{1,20}\]$/u.test(text);
+/** "[图片]" and its like: there is nothing to read. */
+export const isPlaceholder = (text: string) => /^\[[^\]]{1,20}\]$/u.test(text);
 
 export const cleanText = (text: string) => text.replace(/\s+/g, ' ').trim();
 

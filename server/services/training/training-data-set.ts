@@ -91,7 +91,7 @@ async function selectConversations(
     throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或不属于当前用户');
   }
   const listed = await repository.listConversations(accountId ?? null, owner);
-  const asked = conversationIds && new Set(conversationIds);
+  const asked = conversationIds?.length ? new Set(conversationIds) : undefined;
   const chosen = asked ? listed.filter(({ id }) => asked.has(id)) : listed;
   if (asked && chosen.length === 0) {
     throw new DomainError('CONVERSATION_NOT_FOUND', 404, '选择的会话不存在或不属于当前用户');

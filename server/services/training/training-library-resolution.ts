@@ -128,7 +128,9 @@ function verdictOf({ hits, snippets, policies, forbidden }: Chosen): string {
 /** Halves go up; 0.625 gives 0.63. */
 const rounded = (value: number, decimals: number) => Math.round(value * 10 ** decimals) / 10 ** decimals;
 
-const hasChinese = (text: string) => /[\u4e00-\u9fff]/.test(text);
+export const hasChinese = (text: string) => /[\u4e00-\u9fff]/.test(text);
+export const isChineseEntry = ({ languages, question }: TrainingLibraryEntry) =>
+  languages.includes('zh') || hasChinese(question);
 const hasModel = (tokens: readonly string[]) => tokens.some((token) => /[a-z]\d\d|\d\d[a-z]/i.test(token));
 
 /** The message's own tokens, then those that say the same in other words. */
@@ -151,7 +153,7 @@ export function rankQa(message: string, entries: readonly TrainingLibraryEntry[]
     const tokens = tokenize(entry.question);
     const matchedTerms = tokens.filter((token) => query.all.has(token));
     const expandedHits = tokens.filter((token) => expansions.has(token)).length;
-    const sameScript = (entry.languages.includes('zh') || hasChinese(entry.question)) === isChinese;
+    const sameScript = isChineseEntry(entry) === isChinese;
     return {
       entry,
       matched: matchedTerms.length,

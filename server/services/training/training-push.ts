@@ -88,8 +88,8 @@ export function pushedProfile(
     examples: examples.map(({ conversationId = '', occurredAt = '', inbound, reply, score = 0.5 }) => ({
       ...{ conversationId, occurredAt, inbound, reply, score },
     })),
-    sourceFrom: source?.from || null,
-    sourceTo: source?.to || null,
+    sourceFrom: source?.from ?? null,
+    sourceTo: source?.to ?? null,
     error: null,
     trainedAt: time,
   };
