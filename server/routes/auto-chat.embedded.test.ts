@@ -113,7 +113,7 @@ test('a model that fails leaves a stored answer, which only a person may send', 
   expect(suggested.body).toMatchObject({ ok: true, engine: 'ai', dropped: 0, options });
   const quick = await ask('POST', '/call-suggest', { messages: chat, engine: 'rules' });
   expect(quick.body).toMatchObject({ ok: true, quick: true, options: [{ reply: warranty.reply }] });
-  expect((await ask('GET', '/auto-chat/drafts')).body).toHaveLength(1);
+  expect((await ask('GET', '/auto-chat/drafts?limit=1e30')).body).toHaveLength(1);
 });
 
 test('auto-chat needs a style to write in', async () => {

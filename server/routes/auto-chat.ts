@@ -89,8 +89,10 @@ export function autoChatRoutes(needs: AutoChatRouteNeeds): Router {
     asyncRoute(async (request, response) => {
       const words = String(request.query.status ?? '').split(',');
       const statuses = statusesSchema.parse(words.map((word) => word.trim()).filter(Boolean));
-      const limit = Number(request.query.limit ?? 50);
-      const filter = { statuses, limit: Number.isFinite(limit) ? Math.max(0, Math.floor(limit)) : 50 };
+      const asked = Number(request.query.limit ?? 50);
+      // What the database takes for a number of rows.
+      const limit = Math.min(Math.max(0, Math.floor(asked)), Number.MAX_SAFE_INTEGER);
+      const filter = { statuses, limit: Number.isFinite(asked) ? limit : 50 };
       response.json(await autoChat.listDrafts(ownerOf(request), filter));
     }),
   );

@@ -111,7 +111,9 @@ test('a style pushed twice is stored once, and offers its sentences once', async
     profile: { id: first.body.profile.id },
     library: { created: 1, skipped: 1 },
   });
-  expect((await push('Yes', { source: { from: 'soon' } })).status).toBe(400);
+  for (const from of ['soon', '+012025-01-01']) {
+    expect((await push('Yes', { source: { from } })).status).toBe(400);
+  }
 
   const candidates = (await ask('GET', '/training/library?status=candidate')).body;
   expect((await ask('GET', '/training/library')).body).toEqual([]);

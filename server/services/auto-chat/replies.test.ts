@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
+import { composeSchema } from '../../../shared/auto-chat/auto-chat-schemas.ts';
+import { agentBinary, scriptAgent } from '../../../test/stand-ins/agent-cli.ts';
 import type { TrainingLibraryEntry } from '../../db/training/training-library.ts';
+import { CliEngine } from '../agent-cli/cli-engine.ts';
 import { rankQa } from '../training/training-library-resolution.ts';
 import { startOfLocalDay, withinActiveHours } from './active-hours.ts';
-import { finalizeCallSuggestOptions } from './call-suggestions.ts';
+import { finalizeCallSuggestOptions, suggestForCall } from './call-suggestions.ts';
+import { type ComposeNeeds, compose } from './compose.ts';
 import { applyGuardrails } from './guardrails.ts';
 import type { ReplyTask } from './reply-task.ts';
 import { fastPathReply, generateWithRules } from './rules-engine.ts';
@@ -106,4 +110,44 @@ test('hours and days are those of the zone', () => {
     false,
     true,
   ]);
+});
+
+test('the agent on this computer writes replies, and sentences for a call, without a library too', async () => {
+  const options = ['Sure!', 'SURE', 'Which size?'].map((reply) => ({ reply }));
+  const written = { reply: 'Happy to help!', confidence: 0.8, reason: '客户在问候', options };
+  const result = (text: string) => [{ type: 'result', subtype: 'success', result: text }];
+  const agent = scriptAgent({ events: result(`Here you are: ${JSON.stringify(written)}`) });
+  const config = { cliBinary: agentBinary, cliTimeoutSeconds: 90, cliWorkspacePath: agent.folder };
+  const stored = { engine: 'cli', language: 'auto', cliModel: '', guardrails: [], escalateKeywords: [] };
+  const needs = {
+    agent: new CliEngine({ config: { ...config, cliWarm: false } }),
+    library: { resolve: () => Promise.reject(new Error('Away')), recordHits: async () => {} },
+    settingsOf: async () => stored,
+    profileOf: async () => null,
+    now: () => 0,
+  } as unknown as ComposeNeeds;
+  const chat = composeSchema.parse({
+    messages: [{ direction: 'inbound', body: 'Hello' }],
+    model: 'x --dangerous',
+  });
+
+  const reply = await compose(needs, undefined, 'anna', chat);
+  expect(reply).toMatchObject({ reply: 'Happy to help!', engine: 'cli', blocked: false });
+  expect(reply.reason).toMatch(
+    /^本机 CLI 生成（实际使用模型：deepseek-v4.1-flash，耗时 [\d.]+ 秒） · 客户在问候$/,
+  );
+  expect(await suggestForCall(needs, 'anna', chat)).toMatchObject({
+    ...{ ok: true, engine: 'cli', dropped: 1 },
+    options: [{ reply: 'Sure!' }, { reply: 'Which size?' }],
+  });
+  const models = agent.events('start').map(({ args }) => args[args.indexOf('--model') + 1]);
+  expect(models).toEqual(['--print', 'deepseek-v4.1-flash']);
+
+  scriptAgent({ events: result('I would say hello.') });
+  const failure = '模型没有返回完整的 JSON';
+  expect(await compose(needs, undefined, 'anna', chat)).toMatchObject({
+    ...{ action: 'skip', engine: 'rules', blocked: true },
+    reason: `本机 CLI 生成失败已降级为话术库（${failure}）`,
+  });
+  expect(await suggestForCall(needs, 'anna', chat)).toMatchObject({ ok: false, reason: failure });
 });

@@ -6,7 +6,10 @@ import type { NewTrainingProfile, TrainingProfile } from '../../db/training/trai
 const count = (limit: number) => z.int().min(0).max(limit).optional();
 const texts = (items: number, length: number) => z.array(requiredText(length)).max(items).optional();
 /** A time that the store can keep. */
-const instantText = text(40).refine((value) => !Number.isNaN(Date.parse(value)), '时间无法识别');
+const instantText = text(40).refine((value) => {
+  const year = new Date(value).getUTCFullYear();
+  return year >= 1000 && year <= 9999;
+}, '时间无法识别');
 
 /** A profile that the browser companion learnt on its own side. */
 export const trainingImportSchema = z.object({

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import type { TrainingLibraryEntry } from '../../db/training/training-library.ts';
 import { buildExchanges, readableBody } from './exchange-rules.ts';
 import { cleanProfileSample } from './sample-cleaning.ts';
 import { analyzeStyle, buildRuleSummary } from './style-rules.ts';
+import { renderLibraryMarkdown } from './training-library-markdown.ts';
 
 const message = (direction: string, body: string, minute: number, messageType = 'text') => ({
   ...{ direction, body, messageType },
@@ -78,4 +80,22 @@ test.each([
   ],
 ] as const)('a %s sample "%s" / "%s"', (kind, question, answer, cleaned) => {
   expect(cleanProfileSample(kind, question, answer)).toEqual(cleaned);
+});
+
+test('the library as Markdown, the rules first', () => {
+  const entry = (kind: string, question: string, answer: string, tags: string[] = []) =>
+    ({ kind, question, answer, tags }) as unknown as TrainingLibraryEntry;
+  const entries = [
+    entry('qa', 'What is your MOQ?', '100 pcs', ['起订量', '报价']),
+    entry('forbidden', '', 'best price'),
+    entry('forbidden', 'refund', 'full refund'),
+    entry('policy', '付款', '先收定金'),
+  ];
+  const [head, ...sections] = renderLibraryMarkdown(entries, '2026-03-04T02:22:00.000Z').split('\n## ');
+  expect(head).toMatch(/^# 自动回复训练库\n\n> 导出时间：2026-03-04T02:22:00.000Z\n> 条目总数：4\n\n本文件/);
+  expect(sections).toEqual([
+    '政策（必须遵守）\n\n- **付款**：先收定金\n',
+    '禁用语 / 红线\n\n- 禁用：`best price`\n- 禁用：`full refund`（客户说到「refund」即转人工）\n',
+    '标准问答对\n\n### 客户问：What is your MOQ?\n\n100 pcs\n\n  - 标签：起订量 / 报价\n',
+  ]);
 });
