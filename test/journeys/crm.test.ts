@@ -81,4 +81,10 @@ test('a customer is made of a number, found by a part of it, and gets a next ste
   await drawer.waitFor();
   await page.goBack();
   await drawer.waitFor({ state: 'hidden' });
+  await page.goForward();
+  await drawer.getByRole('button', { name: '打开会话' }).click();
+  const chat = page.getByRole('region', { name: 'Anna Berg 的聊天' });
+  await chat.waitFor();
+  await page.waitForLoadState('networkidle');
+  expect(await chat.isVisible()).toBe(true);
 });

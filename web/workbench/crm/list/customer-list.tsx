@@ -173,7 +173,10 @@ export function CustomerList({ range, accountId }: CustomerListProps) {
         <CustomerDetailDrawer
           key={route.customerId}
           customerId={route.customerId}
-          onClose={() => openCustomers('list')}
+          onClose={() => {
+            // Whoever opened a chat from there has left this page already.
+            if (new URL(location.href).searchParams.has('customerId')) openCustomers('list');
+          }}
         />
       )}
       {isAdding && (
