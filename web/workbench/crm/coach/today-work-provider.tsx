@@ -16,11 +16,16 @@ const UNDO_MS = 12_000;
 
 /** Knows today's work for every page; on the page of customers only that of the account chosen there. */
 export function TodayWorkProvider({ children }: { children: ReactNode }) {
-  const { route, customerAccountId, showProduct, openQuotation } = useShell();
+  const { route, selectedAccountId, customerAccountId, showProduct, openQuotation } = useShell();
   const accountId = (route.page === 'customers' && customerAccountId) || 'all';
-  const refetchInterval = usePolling(60_000);
-  const board = useQuery({ ...queries.todayBoard(accountId), refetchInterval });
-  const work = useQuery({ ...queries.overviewWork(accountId), refetchInterval });
+  // The server does one thing after another, and at the start the list of chats comes first.
+  const chats = useQuery({ ...queries.conversations(selectedAccountId), select: Boolean, enabled: false });
+  const reading = {
+    enabled: route.page !== 'chat' || !chats.isPending,
+    refetchInterval: usePolling(60_000),
+  };
+  const board = useQuery({ ...queries.todayBoard(accountId), ...reading });
+  const work = useQuery({ ...queries.overviewWork(accountId), ...reading });
   const now = useNowTicker();
   const openConversation = useOpenConversation();
   const open = useMutation({ mutationFn: (conversationId: string) => openConversation(conversationId) });
