@@ -87,13 +87,15 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
           </Select>
         </Field>
       )}
-      <div className={styles.wholeRow}>
-        {work.addressSource ? (
-          <StatusLine tone="good">已由你确认采用聊天地址 · 可继续修改</StatusLine>
-        ) : (
-          work.conversationId && <TextButton onClick={onPickAddress}>从聊天选取地址</TextButton>
-        )}
-      </div>
+      {work.conversationId && (
+        <div className={styles.wholeRow}>
+          {work.addressSource ? (
+            <StatusLine tone="good">已由你确认采用聊天地址 · 可继续修改</StatusLine>
+          ) : (
+            <TextButton onClick={onPickAddress}>从聊天选取地址</TextButton>
+          )}
+        </div>
+      )}
       <Field label="报价币种">
         <CurrencySelect
           value={deal.currency}
