@@ -14,14 +14,12 @@ const DocumentsPage = onDemand(
   async () => (await import('../workbench/documents/documents-page.tsx')).DocumentsPage,
 );
 
-function useConversationDocuments(conversationId: string) {
-  const refetchInterval = usePolling(15_000);
-  return useQuery({ ...queries.documents({ conversationId }), refetchInterval });
-}
+const PAUSE_MS = 15_000;
 
 /** How many documents a customer has, and the way to them. */
 export function ConversationDocuments({ conversationId }: { conversationId: string }) {
-  const { data } = useConversationDocuments(conversationId);
+  const refetchInterval = usePolling(PAUSE_MS);
+  const { data } = useQuery({ ...queries.documents({ conversationId }), refetchInterval });
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>
@@ -47,14 +45,17 @@ interface MessageDocumentsProps {
 
 /** The documents that a message carried, under it. */
 export function MessageDocuments({ conversationId, messageId }: MessageDocumentsProps) {
-  const { data } = useConversationDocuments(conversationId);
+  // The button above the chat asks for all of them.
+  const { data } = useQuery({ ...queries.documents({ conversationId }), staleTime: PAUSE_MS });
   const { openDocument, documentWindow } = useDocumentWindow();
   return (
     <>
       {data
         ?.filter((document) => document.messageId === messageId)
         .map((document) => (
-          <ChatDocumentCard key={document.id} document={document} onOpen={openDocument} />
+          <div key={document.id} className="below">
+            <ChatDocumentCard document={document} onOpen={openDocument} />
+          </div>
         ))}
       {documentWindow}
     </>

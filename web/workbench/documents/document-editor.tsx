@@ -121,11 +121,6 @@ export function DocumentEditor(props: DocumentEditorProps) {
             </Button>
           )}
         </header>
-        <fieldset ref={fields} className={styles.fields} disabled={isLocked} aria-label="单据内容">
-          <DocumentHead payload={payload} edit={editing.edit} />
-          <DocumentLines editing={editing} />
-          <DocumentTerms type={type} payload={payload} edit={editing.edit} />
-        </fieldset>
         {isRenewable && (
           <div role="status">
             <Remark tone="attention">
@@ -144,6 +139,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {isUncertain && !isNew && (
           <UnconfirmedSendPanel key={stored.id} document={stored} verify={editing.verify} onLeave={onClose} />
         )}
+        <fieldset ref={fields} className={styles.fields} disabled={isLocked} aria-label="单据内容">
+          <DocumentHead payload={payload} edit={editing.edit} />
+          <DocumentLines editing={editing} />
+          <DocumentTerms type={type} payload={payload} edit={editing.edit} />
+        </fieldset>
         {question?.step === 'prices' && (
           <PriceReviewPanel
             review={question.review}
