@@ -94,8 +94,7 @@ export async function openReception(
     if (!webhook) {
       await server.demo.simulateInbound({ accountId, phone, displayName: 'Maria', body });
     } else {
-      // Meta tells whole seconds. Rounded down, an answer would stand before what it answers.
-      const timestamp = String(Math.ceil(Date.now() / 1000));
+      const timestamp = String(Math.floor(Date.now() / 1000));
       const message = { id, from: phone.slice(1), timestamp, type, [type]: { body, id: 'm', caption: body } };
       await graph.deliver(webhook, graph.report({ messages: [message] }));
     }
@@ -133,6 +132,6 @@ export async function openReception(
     ...server,
     ...{ owner, accountId, graph, clock, ask, settings, saveSettings, store, start },
     ...{ reception: feature.reception, write, conversation, messages, jobs, until, state, sent, addProduct },
-    approve: (id: string) => ask('POST', `/reception/jobs/${id}/approve`),
+    approve: (id: string, read?: { reply: string }) => ask('POST', `/reception/jobs/${id}/approve`, read),
   };
 }

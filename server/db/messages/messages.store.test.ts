@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -133,6 +133,15 @@ test('a reception reads the newest 60 messages that were received or have left',
   expect(read.map(({ id }) => id)).toEqual(received.slice(1, 61).map(({ id }) => id));
   expect(read[4]?.translations).toHaveLength(2);
   expect(await repository.receptionMessages(chat.id, undefined)).toEqual([]);
+});
+
+test('a quick answer comes after what it answers, though its channel tells whole seconds', async () => {
+  const { chat, owner } = await chatWithOwner();
+  const ours = { direction: 'outbound', status: 'sent', occurredAt: '2024-05-01T08:00:05.600Z' } as const;
+  const question = await buildMessage(database, chat, ours);
+  await vi.waitUntil(() => Date.now() > Date.parse(question.createdAt));
+  const answer = await buildMessage(database, chat, { occurredAt: '2024-05-01T08:00:05.000Z' });
+  expect(await repository.receptionMessages(chat.id, owner)).toEqual([question, answer]);
 });
 
 test('the oldest message that the phone knows, and the last one of the customer', async () => {

@@ -92,13 +92,23 @@ async function receptionMessages(
   const since = `SELECT MIN(occurred_at) FROM (
     SELECT occurred_at FROM messages WHERE conversation_id = $1 AND revoked_at IS NULL AND status NOT IN (${unsent})
     ORDER BY occurred_at DESC LIMIT 60) newest`;
-  return selectMessages(
+  const newest = await selectMessages(
     handle,
     `m.conversation_id = $1 AND m.occurred_at >= (${since})
        AND m.revoked_at IS NULL AND m.status NOT IN (${unsent})
      ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT 60`,
     [conversationId, owner],
   );
+  return newest.sort(byTurn);
+}
+
+/**
+ * A channel tells whole seconds, and our own messages have the exact time: a quick answer would stand before what it
+ * answers. Within a second, what was stored first was said first.
+ */
+function byTurn(one: Message, other: Message): number {
+  const second = ({ occurredAt }: Message) => Math.floor(Date.parse(occurredAt) / 1000);
+  return second(one) - second(other) || Date.parse(one.createdAt) - Date.parse(other.createdAt);
 }
 
 /** Names a message to the phone, which then sends what came before it. */
