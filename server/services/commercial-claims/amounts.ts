@@ -24,6 +24,10 @@ export const englishWord = (words: string) =>
 export const englishUnit = (words: string) => `(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
 
 const number = '\\d+(?:[.,]\\d+)*';
+
+/** From its first digit on: "2.500 pcs" are no 500. */
+export const wholeNumber = `(?<!\\d[.,]?)${number}`;
+
 const currencyCode = 'USD|EUR|CNY|RMB|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN';
 const currencySign = '美元|欧元|人民币|元|円|日元|доллар(?:ов|а)?|долл\\.?|руб\\.?|\\$|€|£|¥';
 

@@ -4,7 +4,7 @@ import type { Message } from '../../../../shared/types.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
 import type { Repository } from '../../../db/repository.ts';
 import { receptionSafeText } from '../../ai-models/text-safety.ts';
-import { englishUnit, englishWord, numberValue } from '../../commercial-claims/amounts.ts';
+import { englishUnit, englishWord, numberValue, wholeNumber } from '../../commercial-claims/amounts.ts';
 
 interface LedgerNeeds {
   store: Pick<ReceptionRepository, 'storedMessageCount' | 'newestSummaries'>;
@@ -108,10 +108,13 @@ interface Quantity {
 }
 
 const unit = `${englishUnit('pcs?|pieces?|units?|sets?|kg|met(?:er|re)s?|box(?:es)?|cartons?')}|[件个台套米箱]|公斤|千克`;
-const amount = new RegExp(`(\\d[\\d,]*)\\s*(${unit})`, 'giu');
+const amount = new RegExp(`(${wholeNumber})\\s*(${unit})`, 'giu');
+/** "2.500" may be thousands, or two and a half: nobody guesses. */
+const plainNumber = /^\d+$|^\d{1,3}(?:,\d{2,3})*,\d{3}$/;
+const confirmedAmount = new RegExp(`(${wholeNumber})\\s*(\\S+)`);
 const corrected = new RegExp(`(?:${englishWord('not|instead\\s+of')}|不是|不要|而非|不再)\\s*$`, 'iu');
 
-/** What the customer said last. Two quantities in one message leave it open. */
+/** What the customer said last. Two quantities in one message leave it open, and so does one that reads in two ways. */
 export function requiredQuantity(
   messages: readonly Pick<Message, 'direction' | 'messageType' | 'body'>[],
 ): Quantity | undefined {
@@ -128,7 +131,7 @@ export function requiredQuantity(
 
 function quantityOf([, value = '', word = '']: readonly string[] = []): Quantity | undefined {
   const known = canonicalReceptionUnit(word);
-  return known && { value: numberValue(value), unit: known };
+  return known && plainNumber.test(value) ? { value: numberValue(value), unit: known } : undefined;
 }
 
 /** What a person has confirmed since the customer's last words. */
@@ -143,5 +146,5 @@ function confirmedQuantity(
   if (!confirmed || (lastWords && Date.parse(confirmed.createdAt) < Date.parse(lastWords.createdAt))) {
     return undefined;
   }
-  return quantityOf(/(\d[\d,]*)\s*(\S+)/.exec(confirmed.value ?? '') ?? undefined);
+  return quantityOf(confirmedAmount.exec(confirmed.value ?? '') ?? undefined);
 }

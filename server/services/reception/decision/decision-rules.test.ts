@@ -31,6 +31,8 @@ test.each([
   [['500 pcs', 'not 500 pcs, 800 pcs'], { value: 800, unit: 'piece' }],
   [['500pcs', 'Thanks'], { value: 500, unit: 'piece' }],
   [['1,200 公斤'], { value: 1200, unit: 'kg' }],
+  // Thousands in Madrid, two and a half in London; and never 500.
+  [['800 pcs', '2.500 pcs'], undefined],
   [['500 pcs', '300 pcs or 400 pcs'], undefined],
 ])('%j asks for %j', (bodies, quantity) => {
   expect(requiredQuantity(bodies.map(customer))).toEqual(quantity);
@@ -62,11 +64,8 @@ test.each([
 
 test('to repeat how much a customer wants is no offer', () => {
   const claims = (reply: string) => ungroundedReceptionClaim(reply, [], [], 'I need 500 pcs');
-  expect(['已记下 500 件', '已记下 600 件', 'We noted 500 pcs, MOQ 500 pcs'].map(claims)).toEqual([
-    false,
-    true,
-    true,
-  ]);
+  const replies = ['已记下 500 件', '已记下 600 件', '已记下 2.500 件', 'We noted 500 pcs, MOQ 500 pcs'];
+  expect(replies.map(claims)).toEqual([false, true, true, true]);
 });
 
 test('money that goes back or elsewhere is for a person, and so is a file that nobody has', () => {

@@ -1,6 +1,12 @@
 import { containsPrivateKnowledge } from '../../../../shared/knowledge/private-content.ts';
 import { draftSafeText, receptionSafeText } from '../../ai-models/text-safety.ts';
-import { englishUnit, englishWord, moneyClaims, numberValue } from '../../commercial-claims/amounts.ts';
+import {
+  englishUnit,
+  englishWord,
+  moneyClaims,
+  numberValue,
+  wholeNumber,
+} from '../../commercial-claims/amounts.ts';
 import { commercialAssertionText } from '../../commercial-claims/clauses.ts';
 import { ungroundedCommercialClaim } from '../../commercial-claims/evidence-check.ts';
 import type { ReceptionAuthorizationResult } from './authorized-answers.ts';
@@ -35,7 +41,7 @@ export function containsCommercialAssertion(text: string): boolean {
 }
 
 const customerQuantity = new RegExp(
-  `(?<value>\\d[\\d,]*)\\s*(?:(?<piece>${englishUnit('pcs?|pieces?|units?')}|[件个])|(?<set>${englishUnit('sets?')}|套))`,
+  `(?<value>${wholeNumber})\\s*(?:(?<piece>${englishUnit('pcs?|pieces?|units?')}|[件个])|(?<set>${englishUnit('sets?')}|套))`,
   'giu',
 );
 
