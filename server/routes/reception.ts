@@ -6,6 +6,8 @@ import { asyncRoute, routeParam } from '../http/route.ts';
 import type { ReceptionService } from '../services/reception/reception-service.ts';
 
 const pauseSchema = z.strictObject({ paused: z.boolean() });
+/** The words that the person has read: the server may have newer ones by now. */
+const approvalSchema = z.object({ reply: z.string().optional() }).default({});
 
 export function receptionRoutes({ reception }: { reception: ReceptionService }): Router {
   const router = Router();
@@ -28,7 +30,8 @@ export function receptionRoutes({ reception }: { reception: ReceptionService }):
   router.post(
     '/reception/jobs/:id/approve',
     asyncRoute(async (request, response) => {
-      response.json(await reception.approveReview(ownerOf(request), routeParam(request.params.id)));
+      const { reply } = approvalSchema.parse(request.body);
+      response.json(await reception.approveReview(ownerOf(request), routeParam(request.params.id), reply));
     }),
   );
 

@@ -8,31 +8,27 @@ import type { ReceptionDecision } from './decision/model-decision.ts';
 import { dispatchDecision } from './dispatch.ts';
 import { reviewHash } from './job-keys.ts';
 
-/** A person has read the reply and wants it sent as it stands. Gives the job as it is then. */
-export function approveReview(core: ReceptionCore, owner: string, id: string): Promise<ReceptionJob> {
+/**
+ * A person has read the reply and wants it sent as it stands; `reply` is what stood before them. Gives the job as it is
+ * then.
+ */
+export function approveReview(
+  core: ReceptionCore,
+  owner: string,
+  id: string,
+  reply?: string,
+): Promise<ReceptionJob> {
   return core.chains.run(`review:${id}`, async () => {
     const job = await core.store.job(owner, id);
     if (job?.status !== 'review') {
       throw new DomainError('RECEPTION_REVIEW', 409, '待确认回复不存在或已经失效');
     }
-    const context = await buildReceptionContext(core.needs, job);
-    const settings = await core.store.settings(owner);
-    if (!(await core.isValid(job)) || context.contextHash !== job.contextHash) {
-      await core.cancel(job, '对话、资料、授权或开关已改变，请等待客户新消息');
-      throw outdated();
+    if (reply !== undefined && reply !== job.reply) {
+      throw new DomainError('RECEPTION_REVIEW', 409, '回复内容已更新，请重新核对后确认');
     }
     const run: Run = { job, phase: 'send', fence: core.fences.begin(owner, job.conversationId) };
     try {
-      await core.advance(run, {
-        reviewed: true,
-        reviewedAt: new Date(core.needs.clock.now()).toISOString(),
-        reviewedReplyHash: reviewHash(job),
-      });
-      await dispatchDecision(core, run, context, settings, decisionOf(job));
-      if (run.job.messageId) await pause(core, job, '业务员已确认发送，客户由人工接管');
-    } catch (error) {
-      await settle(core, run.job);
-      throw error;
+      await sendApproved(core, run);
     } finally {
       core.dispatching.delete(id);
       run.fence.end();
@@ -41,6 +37,28 @@ export function approveReview(core: ReceptionCore, owner: string, id: string): P
     if (settled.status === 'cancelled') throw outdated();
     return settled;
   });
+}
+
+async function sendApproved(core: ReceptionCore, run: Run): Promise<void> {
+  const { job } = run;
+  const context = await buildReceptionContext(core.needs, job);
+  const settings = await core.store.settings(job.owner);
+  if (!(await core.isValid(job)) || context.contextHash !== job.contextHash) {
+    await core.cancel(job, '对话、资料、授权或开关已改变，请等待客户新消息');
+    throw outdated();
+  }
+  try {
+    await core.advance(run, {
+      reviewed: true,
+      reviewedAt: new Date(core.needs.clock.now()).toISOString(),
+      reviewedReplyHash: reviewHash(job),
+    });
+    await dispatchDecision(core, run, context, settings, decisionOf(job));
+    if (run.job.messageId) await pause(core, job, '业务员已确认发送，客户由人工接管');
+  } catch (error) {
+    await settle(core, run.job);
+    throw error;
+  }
 }
 
 const outdated = () => new DomainError('RECEPTION_CANCELLED', 409, '回复已过时，禁止确认发送');

@@ -22,11 +22,15 @@ export class ReceptionFences {
     for (const { controller } of this.#runs.values()) controller.abort();
   }
 
-  /** Whether anything has happened since, for the function that comes back. */
+  /**
+   * Whether anything has happened since, for the function that comes back; also whether it did since the conversation's
+   * run began, as what happened may not be stored yet.
+   */
   watch(owner: string, conversationId: string): () => boolean {
     const epochs = () => [ownerKey(owner), conversationId].map((key) => this.#epochs.get(key) ?? 0).join();
     const before = epochs();
-    return () => epochs() !== before;
+    const signal = this.#runs.get(conversationId)?.controller.signal;
+    return () => signal?.aborted === true || epochs() !== before;
   }
 
   /** One run works on a conversation; the next one takes its place. */

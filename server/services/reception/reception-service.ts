@@ -71,8 +71,8 @@ export class ReceptionService implements ReceptionHooks {
     return this.#core.setPaused(owner, conversationId, paused, reason);
   }
 
-  approveReview(owner: string, jobId: string): Promise<ReceptionJob> {
-    return approveReview(this.#core, owner, jobId);
+  approveReview(owner: string, jobId: string, reply?: string): Promise<ReceptionJob> {
+    return approveReview(this.#core, owner, jobId, reply);
   }
 
   /** Never fails: when a message may have been missed, reception stands still instead. */

@@ -41,7 +41,10 @@ test('a real channel gets exactly one request for a reply, and only once a perso
   expect(graph.messages).toEqual([]);
   expect(await state()).toMatchObject({ needsHuman: true, paused: false });
 
-  const answers = await Promise.all([approve(job.id), approve(job.id)]);
+  // A page that has missed an event may still show other words.
+  expect(await approve(job.id, { reply: 'Hello!' })).toMatchObject({ status: 409 });
+  const words = { reply: usualReply };
+  const answers = await Promise.all([approve(job.id, words), approve(job.id, words)]);
   expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
   expect(graph.messages).toMatchObject([{ text: { body: usualReply } }]);
   expect(await sent()).toMatchObject([{ status: 'accepted', clientMessageId: `reception-${job.id}` }]);

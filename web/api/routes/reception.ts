@@ -13,8 +13,8 @@ export const receptionRoutes = {
   saveReception: (input: ReceptionInput) =>
     request<ReceptionSettings>('/v1/reception/settings', withJson('PUT', input)),
   /** Is answered when the reply has left. Asked again, it would only say that nothing is left to confirm. */
-  approveReception: (jobId: string) =>
-    request<ReceptionJob>(`/v1/reception/jobs/${jobId}/approve`, withJson('POST', {})),
+  approveReception: ({ id, reply }: Pick<ReceptionJob, 'id' | 'reply'>) =>
+    request<ReceptionJob>(`/v1/reception/jobs/${id}/approve`, withJson('POST', { reply })),
   receptionState: (conversationId: string) =>
     request<ReceptionConversationState>(ofConversation(conversationId)),
   pauseReception: (conversationId: string, paused: boolean) =>

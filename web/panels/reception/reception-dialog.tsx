@@ -74,7 +74,7 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
                 kind="primary"
                 busy={approve.isPending}
                 disabled={isPaused || !isActive || isOffline}
-                onClick={() => approve.mutate(job.id)}
+                onClick={() => approve.mutate(job)}
               >
                 确认发送这条回复并接管
               </Button>
