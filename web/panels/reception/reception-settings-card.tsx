@@ -59,9 +59,10 @@ function typedOf({ settings }: ReceptionOverview): TypedReception {
   return input;
 }
 
-async function save(input: ReceptionInput, overview: ReceptionOverview): Promise<ReceptionOverview> {
-  const settings = await apiClient.saveReception(input);
-  return { ...(queryClient.getQueryData(queryKeys.reception) ?? overview), settings };
+/** Changes the settings as the server has them now: another window may have saved some. */
+async function save(change: (latest: ReceptionInput) => ReceptionInput): Promise<ReceptionOverview> {
+  const latest = await apiClient.reception();
+  return { ...latest, settings: await apiClient.saveReception(change(inputOf(latest.settings))) };
 }
 
 interface ReceptionFormProps {
@@ -71,18 +72,26 @@ interface ReceptionFormProps {
 
 function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   const isOn = overview.settings.enabled;
+  const { data: accounts } = useAccounts();
   const form = useSectionForm<ReceptionInput, ReceptionOverview, TypedReception>({
     settings: overview,
     queryKey: queryKeys.reception,
     sectionOf: typedOf,
     schema: receptionInput,
-    save: (input) => save(input, overview),
+    // Only the button above switches reception on or off.
+    save: (input) =>
+      save((latest) => ({ ...input, enabled: input.enabled === isOn ? latest.enabled : input.enabled })),
+    // An account that was removed meanwhile has no box any more to take it out.
+    prepare: (typed) => ({
+      ...typed,
+      accountIds: typed.accountIds.filter((id) => accounts?.some((account) => account.id === id) ?? true),
+    }),
     refresh: refreshReception,
     subject: 'AI 接待设置',
   });
   // Leaves alone what is typed and not saved yet.
   const switchOff = useMutation({
-    mutationFn: () => save({ ...inputOf(overview.settings), enabled: false }, overview),
+    mutationFn: () => save((latest) => ({ ...latest, enabled: false })),
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.reception, saved),
     onSettled: refreshReception,
   });
@@ -102,7 +111,6 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
     event.preventDefault();
     setIsSwitching(false);
     switchOff.reset();
-    // Only the button above switches reception on or off.
     form.submit({ enabled: isOn });
   }
 
