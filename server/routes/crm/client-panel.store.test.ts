@@ -86,6 +86,12 @@ test('a task and the next step that stand for the same thing change together, an
     { text: '回访', done: false, dueAt: tuesday, metadata: { status: 'pending', dueVersion: 0 } },
   ]);
   expect(await events()).toHaveLength(4);
+  const { body: overview } = await ask('GET', '/crm/overview/work');
+  const { body: customers } = await ask('GET', '/crm/customers?page=1');
+  for (const rows of [overview.rows, customers.items[0].work]) {
+    const planned = rows.filter(({ kind }: { kind: string }) => kind !== 'followup');
+    expect(planned).toMatchObject([{ kind: 'client-task', nextAction: '回访', dueAt: tuesday }]);
+  }
 
   // The next step without a task of its own is edited, and ended, under the conversation's id.
   const ownStep = `${tasks}/${conversation.id}`;

@@ -6,6 +6,7 @@ import type {
   CustomerTrait,
   Level,
 } from '../../../shared/intelligence/conversation-analysis.ts';
+import { languageDisplay } from '../../../shared/translation/languages.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
@@ -136,11 +137,14 @@ interface TraitProps {
 function Trait({ trait, isConfirmed, isBusy, onMessage, onVerdict, onForget }: TraitProps) {
   const { label, value, evidenceMessageIds } = trait;
   const newest = evidenceMessageIds.at(-1);
+  // Until the user has written something else, it is a code.
+  const isLanguage = trait.key === 'language' && /^[a-z]{2,3}(?:[-_]\w+)?$/i.test(value);
   const [correction, setCorrection] = useState<string>();
   return (
     <li>
       <span>
-        <span className="strong">{label}</span> <LatinText text={value} />
+        <span className="strong">{label}</span>{' '}
+        <LatinText text={isLanguage ? languageDisplay(value).label : value} />
       </span>
       {correction === undefined ? (
         <span className="row wrap note">

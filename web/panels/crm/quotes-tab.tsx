@@ -173,8 +173,12 @@ function LedgerRow({ document, onOpen }: { document: LedgerDocument; onOpen: () 
       </span>
       {lines.map(({ model, incoterm, unitPrice, quantity, unit }, place) => (
         <span key={place} className="spread note">
-          <LatinText text={`${model} ${incoterm} ${currency} ${formatUnitPrice(unitPrice)}`} />
-          <LatinText text={`${quantity} ${unit}`} />
+          <span>
+            <LatinText text={`${model} ${incoterm} ${currency} ${formatUnitPrice(unitPrice)}`} />
+          </span>
+          <span className="no-wrap">
+            <LatinText text={`${quantity} ${unit}`} />
+          </span>
         </span>
       ))}
     </li>
