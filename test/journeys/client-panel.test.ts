@@ -4,7 +4,7 @@ import { openWorkbench } from '../builders/workbench.ts';
 
 test('beside a chat the customer is judged, tasks are kept and products are put into the message', async () => {
   const { open } = await openWorkbench();
-  const page = await open();
+  const page = await open('', (fresh) => fresh.emulateMedia({ reducedMotion: 'reduce' }));
   await page.getByRole('button', { name: 'Carmen Ruiz' }).first().click();
   const panel = page.getByRole('complementary', { name: '客户档案' });
   await panel.getByText('客户分析').waitFor();
