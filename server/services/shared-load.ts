@@ -1,3 +1,8 @@
+import { setTimeout as delay } from 'node:timers/promises';
+
+/** A page sends its requests one after the other. */
+const GATHER_MS = 20;
+
 /**
  * Answers many readers from few loads. Whoever asks while a load runs waits for the next one, together with all others who
  * do: it begins after each of them asked, so it knows whatever they have written before.
@@ -17,14 +22,16 @@ export class SharedLoad<Wish, Result> {
       return this.#next.result;
     }
     const wishes = [wish];
-    const result = this.#running
-      .catch(() => {})
-      .then(() => {
-        this.#next = undefined;
-        return this.#load(wishes);
-      });
+    const result = this.#loadAfter(this.#running, wishes);
     this.#next = { wishes, result };
     this.#running = result;
     return result;
+  }
+
+  async #loadAfter(running: Promise<unknown>, wishes: readonly Wish[]): Promise<Result> {
+    await running.catch(() => {});
+    await delay(GATHER_MS);
+    this.#next = undefined;
+    return this.#load(wishes);
   }
 }

@@ -1,5 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { workbenchRepository } from '../../server/db/settings/workbench-repository.ts';
+import { emptyProduct } from '../../shared/products/product.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -87,4 +89,25 @@ test('a customer is made of a number, found by a part of it, and gets a next ste
   await chat.waitFor();
   await page.waitForLoadState('networkidle');
   expect(await chat.isVisible()).toBe(true);
+});
+
+test('a hint leads to where it is acted on, and one that was put away stays so for the day', async () => {
+  const { open, runtime } = await openWorkbench();
+  const [account] = await runtime.repository.listAccounts();
+  const products = workbenchRepository(runtime.database);
+  for (const name of ['水泵', '风扇']) {
+    await products.createProduct(account?.ownerUserId ?? '', { ...emptyProduct, model: name, name });
+  }
+  const page = await open();
+  await page.getByRole('button', { name: '建议 2' }).click();
+  const putAway = page.getByRole('button', { name: /^水泵.*今天不再提示/ });
+  await putAway.click();
+  await page.getByRole('button', { name: '建议 1' }).waitFor();
+  await page.getByRole('button', { name: '撤销' }).click();
+  await page.getByRole('button', { name: '建议 2' }).waitFor();
+  await putAway.click();
+  await page.reload();
+  await page.getByRole('button', { name: '建议 1' }).click();
+  await page.getByRole('button', { name: '补全' }).click();
+  await expect.poll(() => page.getByRole('textbox', { name: '型号' }).inputValue()).toBe('风扇');
 });
