@@ -4,6 +4,7 @@ import { documentDisplayText } from './display-text.ts';
 import type { DocumentPayload } from './document-payload.ts';
 import type { DocumentType, TradeDocument } from './document-types.ts';
 import { documentMissingInfo, documentMissingText } from './missing-information.ts';
+import { changedLine } from './packing-figures.ts';
 import { quotationIdentity, quoteDocuments } from './quotation-family.ts';
 import { documentDay, documentValidity, isExpiredQuotation, quotationExpiryMessage } from './validity.ts';
 import { compareDocuments } from './version-comparison.ts';
@@ -117,4 +118,17 @@ test('a quotation is known by its goods, and leads to the latest of each formal 
 
 test('Chinese and Latin writing stand a blank apart', () => {
   expect(documentDisplayText('型号A100，100%棉 50 支 a\u0301')).toBe('型号 A100，100% 棉 50 支 á');
+});
+
+test.each([
+  [{ quantity: 250 }, { cartons: 11, grossWeight: 137.5, totalCbm: 0.55 }],
+  [{ cartonQty: 0 }, { cartons: 0, grossWeight: 0, totalCbm: 0 }],
+  [{ cartons: 6 }, { cartons: 6, grossWeight: 75, totalCbm: 0.3 }],
+  [{ cbm: 0.1 }, { grossWeight: 70, totalCbm: 0.5 }],
+  [{ grossWeight: 71 }, { grossWeight: 71, totalCbm: 0.25 }],
+])('what follows from %j for the cartons of a line', (changes, figures) => {
+  const packing = { quantity: 100, cartonQty: 24, cartonWeight: 12.5, cbm: 0.05 };
+  // The weight was typed: the scales know better.
+  const line = buildDocumentLine({ ...packing, cartons: 5, grossWeight: 70, totalCbm: 0.25 });
+  expect(changedLine(line, changes)).toMatchObject({ ...changes, ...figures });
 });

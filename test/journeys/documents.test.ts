@@ -132,7 +132,7 @@ test('what another window does to defaults and documents costs the user nothing 
   await api(page, 'DELETE', `documents/${id}`);
   await press(page, '保存修改');
   await press(page, '恢复单据');
-  await page.getByText('单据已删除，请先恢复').first().waitFor({ state: 'detached' });
+  await page.getByText('单据已删除，恢复后可继续修改').waitFor({ state: 'detached' });
   await press(page, '保存修改');
   await titled(page, `${number}_R2`);
   expect((await list(page))[0]?.payload.leadTime).toBe('45 days');

@@ -91,9 +91,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             </Remark>
           </div>
         )}
-        {editing.isDeletedElsewhere && (
-          <Remark tone="attention">单据已删除，请先恢复；当前填写仍保留。</Remark>
-        )}
+        {isDeleted && <Remark tone="attention">单据已删除，恢复后可继续修改和发送。</Remark>}
         <header className="row wrap">
           <p className="grow note">
             {isNew && <span className="strong">NEW {type} · </span>}
@@ -109,11 +107,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
               {expiry ? '历史 PDF' : 'PDF'}
             </ExternalLink>
           )}
-          {!isNew && (
+          {!isNew && !isDeleted && (
             <Button
               size="small"
               busy={editing.copy.isPending}
-              disabled={isDirty || isBusy || isDeleted}
+              disabled={isDirty || isBusy}
               title={isDirty ? '请先保存当前修改' : undefined}
               onClick={() => editing.copy.mutate()}
             >
@@ -153,7 +151,9 @@ export function DocumentEditor(props: DocumentEditorProps) {
             onConfirm={(confirmation) => save.mutate({ edited: question.edited, confirmation })}
           />
         )}
-        {isHistoryShown && <QuotationVersionChain document={stored} onView={onView} onRequote={onRequote} />}
+        {isHistoryShown && !isDeleted && (
+          <QuotationVersionChain document={stored} onView={onView} onRequote={onRequote} />
+        )}
         {question?.step === 'missing' && (
           <DocumentCompletenessDialog
             issues={question.issues}
@@ -185,7 +185,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
       <ActionBar
         status={<span role="status">{save.isPending ? '保存中…' : isDirty ? '有未保存修改' : '已保存'}</span>}
       >
-        {!isNew && (
+        {!isNew && !isDeleted && (
           <Button
             kind="plain"
             aria-expanded={isHistoryShown}

@@ -42,7 +42,6 @@ export function PaymentTermsField({ value, language, onChange, ...rest }: Paymen
     <>
       <Field
         label="付款方式（选填）"
-        span="all"
         hint={choice !== '' && choice !== 'custom' && paymentTermText(choice, 'en')}
       >
         <Select aria-label={label} value={choice} onChange={({ target }) => choose(target.value)}>
@@ -56,7 +55,7 @@ export function PaymentTermsField({ value, language, onChange, ...rest }: Paymen
         </Select>
       </Field>
       {choice === 'custom' && (
-        <Field label="自定义付款方式" span="all">
+        <Field label="自定义付款方式">
           <Input
             aria-label={`${label}自定义`}
             placeholder="填写与客户约定的付款方式"

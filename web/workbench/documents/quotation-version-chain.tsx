@@ -25,9 +25,10 @@ export function QuotationVersionChain({ document, onView, onRequote }: Quotation
   const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
   const [isComparing, setIsComparing] = useState(false);
   const place = useRef<HTMLElement>(null);
+  // Again once the versions are there, which take more room.
   useEffect(() => {
     place.current?.scrollIntoView({ block: 'nearest' });
-  }, []);
+  }, [isPending]);
 
   const versions = data?.toSorted((a, b) => a.revision - b.revision) ?? [];
   const [older, newer] = versions.filter(({ id }) => selectedIds.includes(id));

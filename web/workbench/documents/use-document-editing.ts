@@ -56,8 +56,8 @@ export function useDocumentEditing({ source, type, initial, isConversion }: Docu
     errorUpdatedAt,
   } = useQuery({ ...queries.document(storedId), initialData: source });
   const isGone = error instanceof ApiError && error.code === 'DOCUMENT_DELETED';
-  const isDeletedElsewhere = isGone && !data.deletedAt;
-  const stored = isDeletedElsewhere ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data;
+  const stored =
+    isGone && !data.deletedAt ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data;
   const isNew = isConversion && storedId === source.id;
 
   function takeOver(next: TradeDocument) {
@@ -154,7 +154,6 @@ export function useDocumentEditing({ source, type, initial, isConversion }: Docu
     type,
     isNew,
     isDirty,
-    isDeletedElsewhere,
     question,
     ask: setQuestion,
     isHistoryOpen,
