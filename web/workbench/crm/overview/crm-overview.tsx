@@ -254,7 +254,11 @@ function Today() {
           </CardBody>
         )}
         {!failed && !board && <SkeletonList rows={3} />}
-        {board && <TodayWorkPanel />}
+        {board && (
+          <div className={styles.today}>
+            <TodayWorkPanel />
+          </div>
+        )}
       </Card>
     </Block>
   );
