@@ -13,21 +13,10 @@ import { assembleApp } from './assemble-app.ts';
 import { closeRuntime } from './close-runtime.ts';
 import type { Feature } from './feature.ts';
 import { buildFoundation } from './foundation.ts';
-import { logOutput } from './log-output.ts';
+import { discreet, logOutput } from './log-output.ts';
 import { refuseUnsafeProduction } from './production-checks.ts';
 
 const TIDY_MS = 10 * 60_000;
-
-const secretFields = [
-  'authorization',
-  'cookie',
-  'accessToken',
-  'apiKey',
-  'appSecret',
-  'verifyToken',
-  'qrDataUrl',
-  'body',
-];
 
 export type AppRuntime = Awaited<ReturnType<typeof createAppRuntime>>;
 
@@ -35,7 +24,7 @@ export type AppRuntime = Awaited<ReturnType<typeof createAppRuntime>>;
 export async function createAppRuntime(config: AppConfig, tellUpgrade?: UpgradeListener) {
   refuseUnsafeProduction(config);
   const isTest = config.nodeEnv === 'test';
-  const logger = pino({ enabled: !isTest, redact: { paths: secretFields, censor: '[Redacted]' } }, logOutput);
+  const logger = pino({ enabled: !isTest, ...discreet }, logOutput);
   const database = await openDatabase(config);
   const { base, features } = await orClose(buildServer({ config, logger, database }, tellUpgrade), () =>
     database.close(),

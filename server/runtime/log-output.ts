@@ -1,4 +1,6 @@
 import { writeSync } from 'node:fs';
+import type { LoggerOptions } from 'pino';
+import { errorTypeOf } from '../../tools/error-code.ts';
 
 const STANDARD_OUTPUT = 1;
 
@@ -13,3 +15,20 @@ export const logOutput = {
     } catch {}
   },
 };
+
+const secretFields = [
+  'authorization',
+  'cookie',
+  'accessToken',
+  'apiKey',
+  'appSecret',
+  'verifyToken',
+  'qrDataUrl',
+  'body',
+];
+
+/** What the log never tells. Errors of databases carry the failed statement with its values: what customers wrote. */
+export const discreet = {
+  redact: { paths: secretFields, censor: '[Redacted]' },
+  serializers: { err: (error) => ({ type: errorTypeOf(error), code: error?.code }) },
+} satisfies LoggerOptions;

@@ -23,10 +23,10 @@ export const workflowPatchSchema = z
   })
   .partial()
   .refine((patch) => Object.keys(patch).length > 0, '请提供要修改的内容');
+export type WorkflowPatch = z.infer<typeof workflowPatchSchema>;
+
 /** What the user makes of a suggested step. */
-export const followupPatchSchema = z.strictObject({
+export const followupPatchSchema = z.object({
   status: z.enum(['pending', 'completed', 'dismissed']),
   dueAt: instantSchema.optional(),
 });
-
-export type WorkflowPatch = z.infer<typeof workflowPatchSchema>;

@@ -66,11 +66,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
               <Button
                 size="small"
                 disabled={decide.isPending || !send.canResend}
-                title={
-                  send.canResend
-                    ? '请先核对对方是否已收到，重新发送可能产生重复消息'
-                    : '原附件未保留，请重新选择文件'
-                }
+                title={send.canResend ? '请先核对对方是否已收到，重新发送可能产生重复消息' : send.reason}
                 onClick={() => ask('resend')}
               >
                 重新发送

@@ -12,8 +12,6 @@ export interface MetaNeeds extends ChannelServices {
   network: Pick<NetworkProxyService, 'metaInit'>;
   /** Without an address of its own, the official Graph API is asked. */
   config: { metaGraphBaseUrl: string | undefined };
-  /** Brings what is known of a conversation up to date. */
-  analyzeConversation?: (conversationId: string) => Promise<unknown>;
   clock?: Clock;
 }
 

@@ -49,7 +49,6 @@ test('what a customer writes is stored with its time, and told to all who wait f
   const heard: string[] = [];
   const { deliver, kept, messages, events, repository, owner, accountId, credential } = await start({
     translateIncoming: () => Promise.reject(new Error('No model')),
-    analyzeConversation: async () => heard.push('analysis'),
     onInbound: ({ body }) => heard.push(body),
   });
   await repository.updateTranslationPreference({ crmAutoCreate: true }, owner);
@@ -73,7 +72,7 @@ test('what a customer writes is stored with its time, and told to all who wait f
   expect(await repository.listContacts(accountId)).toMatchObject([contact]);
   const stored = ['contact.upserted', 'conversation.upserted', 'message.received', 'message.live'];
   expect(events.map(({ type }) => type)).toEqual([...stored, 'crm.contact.created', 'provider.event.failed']);
-  expect(heard).toEqual(['Hola, ¿precio?', 'analysis']);
+  expect(heard).toEqual(['Hola, ¿precio?']);
   expect(await kept()).toEqual([{ status: 'processed', attempts: 1, last_error: null }]);
   expect((await credential())?.lastWebhookAt).not.toBeNull();
 });

@@ -103,7 +103,7 @@ async function storeMessage(
   if (!id || !from || !isE164PhoneNumber(phone)) return;
   if (await needs.repository.findMessageByIdempotency(account.id, id)) return;
   const content = inboundMessageContent(message);
-  const { conversationId } = await receiveMessage(
+  await receiveMessage(
     needs,
     account,
     { providerContactId: from, displayName, phone },
@@ -114,7 +114,6 @@ async function storeMessage(
       occurredAt: instantOf(timestamp) ?? undefined,
     },
   );
-  needs.analyzeConversation?.(conversationId).catch(() => {});
 }
 
 function processStatuses(

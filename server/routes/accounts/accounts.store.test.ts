@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildAccount, buildMetaApp } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
+import { receptionSettings } from '../../../test/builders/reception.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -78,8 +79,12 @@ test('deletes an empty account for good, and refuses any other before it logs it
   });
   expect(await repository.getAccount(id)).toMatchObject({ status: 'connected' });
   await database.query('DELETE FROM contacts WHERE account_id = $1', [id]);
+  const settings = receptionSettings({ accountIds: [id] });
+  expect(await ask('PUT', '/reception/settings', settings)).toMatchObject({ status: 200 });
   expect(await ask('DELETE', `/accounts/${id}`)).toMatchObject({ status: 204 });
   expect(await repository.getAccount(id)).toBeNull();
+  // Settings that still named it could not be saved any more.
+  expect((await ask('GET', '/reception')).body.settings.accountIds).toEqual([]);
 });
 
 test('keeps the secrets of Meta to itself, and one app and one number for one owner', async () => {

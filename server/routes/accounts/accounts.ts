@@ -108,6 +108,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
       // An account that has to stay also stays connected.
       if (canDelete && !['unconfigured', 'logged_out'].includes(status)) await channels.disconnect(id);
       await repository.deleteAccount(id);
+      await removal.forget(ownerOf(request), id);
       response.status(204).end();
     }),
   );

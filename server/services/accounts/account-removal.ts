@@ -63,6 +63,11 @@ export class AccountRemovalService {
     this.#needs = needs;
   }
 
+  /** For an account without records, which was deleted by itself: who answers customers there must forget it too. */
+  async forget(owner: string, accountId: string): Promise<void> {
+    await this.#needs.beforeDelete?.(owner, accountId, []);
+  }
+
   async preview(
     owner: string,
     accountId: string,

@@ -74,7 +74,11 @@ test('a trade document leaves only while its own request lasts, and again once t
   requests.delete(id);
   await repository.updateAccountStatus(chat.accountId, 'connected');
   await inDoubt;
-  expect((await queue.status(owner)).failed).toMatchObject([{ state: 'unknown', body: 'Quotation' }]);
+  const { failed } = await queue.status(owner);
+  expect(failed).toMatchObject([{ state: 'unknown', body: 'Quotation', canResend: false }]);
+  // The queue alone can't send it, and must not seem to.
+  const retry = queue.retry(owner, failed[0]?.id ?? '', 'resend');
+  await expect(retry).rejects.toMatchObject({ code: blocked.code });
 
   await release();
   expect((await queue.status(owner)).failed).toEqual([]);

@@ -20,5 +20,8 @@ export function withdrawn(): DomainError {
   return new DomainError('SEND_WITHDRAWN', 409, '消息已移除，没有发送');
 }
 
+/** What the user reads of a trade document that may not have arrived: it leaves only when it is sent from there again. */
+export const documentUnsettled = '单据未确认送达，请在单据中核对后再发送';
+
 /** What the user reads of a message whose attachment is not there any more. */
 export const attachmentLost = '原附件未保留，请重新选择文件';

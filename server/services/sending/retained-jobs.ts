@@ -2,7 +2,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
 import type { QueueState } from './queue-state.ts';
-import { attachmentLost, inDoubt, notFound, sendingPaused } from './refusals.ts';
+import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
 
 /** `retry` is for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
@@ -22,6 +22,10 @@ export async function retry(
   if (isReceptionReply(job.command) && action !== 'mark-sent') {
     const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
     throw new DomainError('RECEPTION_RETRY_BLOCKED', 409, message);
+  }
+  // Without a request of its own it would be held back, and what certainly did not leave would be in doubt.
+  if (job.document && action !== 'mark-sent') {
+    throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentUnsettled);
   }
   if (queue.removedAccounts.has(accountId)) {
     throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，无法重试发送');

@@ -3,6 +3,7 @@ import type { RetainedSend, SendQueueStatus } from '../../../shared/sending/send
 import type { OutgoingSend } from '../../providers/channel-provider.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
 import type { QueueState } from './queue-state.ts';
+import { documentUnsettled } from './refusals.ts';
 import { isReceptionReply, jobId, type SendJob } from './send-job.ts';
 
 const TEN_MINUTES_MS = 600_000;
@@ -56,10 +57,15 @@ async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Prom
       body: describeContent(job),
       attachmentName: job.kind === 'media' ? job.command.fileName : null,
       state,
-      canResend: job.canResend !== false && !isReceptionReply(job.command),
-      reason: state === 'sent' ? recordingText : (job.reason ?? sendStateText(state)),
+      canResend: job.canResend !== false && !job.document && !isReceptionReply(job.command),
+      reason: reasonOf(job, state),
     };
   });
+}
+
+function reasonOf({ reason, document }: SendJob, state: RetainedSend['state']): string {
+  if (state === 'sent') return recordingText;
+  return reason ?? (document ? documentUnsettled : sendStateText(state));
 }
 
 function describeContent(send: OutgoingSend): string {
