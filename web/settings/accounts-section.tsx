@@ -2,6 +2,7 @@ import { Suspense, useState } from 'react';
 import { clearHealthFilter, useHealthFilter } from '../data-health/use-health-filter.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Button } from '../ui/button.tsx';
+import { CardPart } from '../ui/card.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
@@ -36,11 +37,11 @@ function MoreAccountActions({ isCompleting }: { isCompleting: boolean }) {
   return (
     <>
       {isCompleting ? (
-        <section id="health-customers" aria-label="补全客户资料">
+        <CardPart id="health-customers" title="补全客户资料">
           <Suspense fallback={<StatusLine busy>正在读取客户资料…</StatusLine>}>
             <ContactsPage healthCustomers onClearHealth={clearHealthFilter} />
           </Suspense>
-        </section>
+        </CardPart>
       ) : (
         <div className="spread">
           <p className="soft">联系人添加、同步与管理统一在通讯录处理。</p>
