@@ -54,6 +54,7 @@ test('the check counts what is missing, and each number leads to as many records
     ['产品还差重量或体积', 2, '缺重量 / 体积 · 2 款'],
     ['产品还没填含税成本', 6, '缺含税成本 · 6 款'],
     ['客户资料还没填齐', 3, '3 位联系人 · 全部账号'],
+    ['已发送的报价已过期', 1, '只看已过期且仍为已发送的报价 · 1 份'],
     ['海运运价表为空', 0, '海运运价'],
   ] as const) {
     const row = card.getByRole('heading', { name: `${issue} · ${count}` }).locator('../..');

@@ -64,7 +64,7 @@ export function ContactsPage({ healthCustomers = false, onClearHealth }: Contact
   }, [all, text, source, order, healthCustomers]);
 
   return (
-    <Page label="通讯录">
+    <Page label="通讯录" inside={healthCustomers}>
       <div ref={top}>
         {healthCustomers && (
           <p className="row">

@@ -1,10 +1,17 @@
 import type { ReactNode } from 'react';
 import styles from './page.module.css';
 
+interface PageProps {
+  label: string;
+  /** Stands among other things, and scrolls with them. */
+  inside?: boolean;
+  children: ReactNode;
+}
+
 /** Content that scrolls, as wide as is good to read. */
-export function Page({ label, children }: { label: string; children: ReactNode }) {
+export function Page({ label, inside, children }: PageProps) {
   return (
-    <section className={styles.page} aria-label={label}>
+    <section className={styles.page} aria-label={label} data-inside={inside || undefined}>
       <div className={styles.content}>{children}</div>
     </section>
   );
