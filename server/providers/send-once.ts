@@ -76,7 +76,7 @@ async function attempt({ services, command, check, prepare }: SendSteps): Promis
     const fence = await command.prepareReceptionSend?.();
     fence?.();
   } catch (error) {
-    await repository.rejectUnsentReceptionMessage(message.id);
+    publish('message.status.changed', accountId, await repository.rejectUnsentReceptionMessage(message.id));
     throw error;
   }
   // Nothing may wait between the fence and this call: a person could take over meanwhile.

@@ -94,11 +94,12 @@ async function setStatus(
 }
 
 /** For a reception that was called off before anything was asked of the channel. */
-async function rejectUnsentReceptionMessage(handle: DatabaseTransaction, id: string): Promise<void> {
+async function rejectUnsentReceptionMessage(handle: DatabaseTransaction, id: string): Promise<Message> {
   await handle.query(
     `UPDATE messages SET status = 'failed', provider_message_id = NULL WHERE id = $1 AND status = 'sending'`,
     [id],
   );
+  return existingMessage(handle, id);
 }
 
 /** The caller deletes the attachment's file. */

@@ -186,7 +186,7 @@ test('what cannot be sent is refused before anything is stored', async () => {
 });
 
 test('an automatic reply that a person calls off at the last moment does not leave', async () => {
-  const { graph, meta, chat, outbound } = await start();
+  const { graph, meta, chat, outbound, events } = await start();
   const cancelled = new DomainError('RECEPTION_CANCELLED', 409, '发送前已被人工接管或关闭');
   const prepareReceptionSend = async () => () => {
     throw cancelled;
@@ -194,5 +194,6 @@ test('an automatic reply that a person calls off at the last moment does not lea
   await expect(meta.sendMessage({ ...textFor(chat), prepareReceptionSend })).rejects.toBe(cancelled);
   await expect(meta.sendMedia({ ...attachmentFor(chat), prepareReceptionSend })).rejects.toBe(cancelled);
   expect((await outbound(chat)).map(({ status }) => status)).toEqual(['failed', 'failed']);
+  expect(events.at(-1)).toMatchObject({ type: 'message.status.changed', data: { status: 'failed' } });
   expect(graph.messages).toEqual([]);
 });
