@@ -39,13 +39,15 @@ export function canonicalReceptionUnit(unit: string): ReceptionUnit | undefined 
 }
 
 /** More than can be priced in: a person may approve a price in any of them. */
-const approvedCurrencies =
-  'USD EUR CNY GBP JPY AUD CAD HKD SGD CHF KRW RUB AED SAR BRL MXN INR THB VND MYR IDR ZAR NZD TRY PLN SEK NOK DKK';
+export const approvedCurrencies =
+  'USD EUR CNY GBP JPY AUD CAD HKD SGD CHF KRW RUB AED SAR BRL MXN INR THB VND MYR IDR ZAR NZD TRY PLN SEK NOK DKK'.split(
+    ' ',
+  );
 
 const currency = z
   .string()
   .trim()
-  .refine((code) => approvedCurrencies.split(' ').includes(code), '暂不支持该币种，请交由人工确认');
+  .refine((code) => approvedCurrencies.includes(code), '暂不支持该币种，请交由人工确认');
 
 /** Whether there is such a day is asked when the settings are saved, and again at each use. */
 const businessDate = z

@@ -9,7 +9,10 @@ const reasons = {
   cancelled: '软件重启取消未发出的旧回复，请等待客户新消息',
 };
 
-/** Ends what the last run of the program left. Nothing is taken up again: a reply may have gone out. */
+/**
+ * Ends what the last run of the program left. Nothing is taken up again: a reply may have gone out. That also ends what
+ * another server on the same database is preparing, since nobody can tell it from what a dead one has left.
+ */
 export async function settleAfterRestart(core: ReceptionCore): Promise<void> {
   for (const job of await core.store.unsettledJobs()) {
     const message = await core.sentMessage(job);

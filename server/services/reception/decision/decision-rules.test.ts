@@ -54,6 +54,9 @@ test.each([
 test.each([
   ['We cannot confirm the price yet, but we offer USD 5', true],
   ['You get an answer within 24 hours', true],
+  ['The lamp costs INR 500', true],
+  ['It is 5 euros each', true],
+  ['Please try 5 samples', false],
   ['我们有现货', true],
   ['The lamp is CE certified', true],
   ['Which lamp do you need?', false],

@@ -1,4 +1,5 @@
 import { containsPrivateKnowledge } from '../../../../shared/knowledge/private-content.ts';
+import { approvedCurrencies } from '../../../../shared/reception/business-records.ts';
 import { draftSafeText, receptionSafeText } from '../../ai-models/text-safety.ts';
 import {
   englishUnit,
@@ -21,6 +22,17 @@ const begins = (words: string) => `(?<![\\p{Script=Latin}\\p{Nd}_])(?:${words})`
 const percentOrTime =
   /\d[\d,.]*\s*(?:[%％折]|days?|weeks?|months?|hours?|天|周|个月|小时|d[ií]as?|jours?|Tage|Wochen|дней|أيام|日|일)/iu;
 
+const currencyMark = `(?:${approvedCurrencies.join('|')}|[₩₹₽฿₫₺])`;
+const currencyName = englishUnit(
+  '(?:US\\s+)?(?:dollars?|d[oó]lares|euros?|pounds?|yuan|yen|baht|rupees?|ro?ubles?|pesos?|reais|francs?|dirhams?|riyals?)',
+);
+
+/** Money beyond what drafts know. Codes count in capitals only: whoever may "try 5 samples" is offered no lira. */
+const furtherMoney = [
+  new RegExp(`(?<![\\p{L}\\p{N}])${currencyMark}\\s*\\d|\\d\\s*${currencyMark}(?!\\p{L})`, 'u'),
+  new RegExp(`\\d\\s*(?:${currencyName}|英镑|卢比|卢布|韩元|泰铢|比索|法郎|块)`, 'iu'),
+];
+
 const promise = new RegExp(
   [
     begins('in\\s+stock|stock\\s*:|available\\s+for|immediate\\s+(?:dispatch|delivery|shipment)'),
@@ -37,7 +49,10 @@ const promise = new RegExp(
 /** Whether a reply promises anything. No number that stands elsewhere makes that good. */
 export function containsCommercialAssertion(text: string): boolean {
   const said = commercialAssertionText(text);
-  return moneyClaims(said).length > 0 || percentOrTime.test(said) || promise.test(said);
+  return (
+    moneyClaims(said).length > 0 ||
+    [...furtherMoney, percentOrTime, promise].some((pattern) => pattern.test(said))
+  );
 }
 
 const customerQuantity = new RegExp(
