@@ -102,13 +102,16 @@ test('a style pushed twice is stored once, and offers its sentences once', async
       ...{ name: 'Companion', guardrails: ['不承诺交期'], ...more },
       examples: [{ inbound: 'What is the warranty?', reply }],
     });
-  const first = await push('Two years from the invoice date');
+  // A button that is pressed twice.
+  const pushes = [push('Two years from the invoice date'), push('Two years from the invoice date')];
+  const [same, first] = (await Promise.all(pushes)).sort((left, right) => left.status - right.status);
+  expect(same).toMatchObject({ status: 200, body: { updated: false } });
   expect(first).toMatchObject({ status: 201, body: { updated: true, library: { created: 2, skipped: 0 } } });
   const again = await push('Two years from the invoice date', { tone: '友好' });
   expect(again).toMatchObject({ status: 200, body: { updated: false, library: null } });
   const changed = await push('Three years from the invoice date');
   expect(changed.body).toMatchObject({
-    profile: { id: first.body.profile.id },
+    profile: { id: first?.body.profile.id },
     library: { created: 1, skipped: 1 },
   });
   for (const from of ['soon', '+012025-01-01']) {
@@ -120,7 +123,7 @@ test('a style pushed twice is stored once, and offers its sentences once', async
   const ids = candidates.map(({ id }: { id: string }) => id);
   const review = (action: string) => ask('POST', '/training/library/confirm', { ids, action });
   expect((await review('drop')).body).toEqual({ changed: 3, status: 'archived' });
-  await ask('DELETE', `/training/profiles/${first.body.profile.id}`);
+  await ask('DELETE', `/training/profiles/${first?.body.profile.id}`);
   expect((await push('Two years from the invoice date')).body.library.created).toBe(0);
 });
 

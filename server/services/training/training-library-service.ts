@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { TrainingLibraryInput, TrainingLibraryKind } from '../../../shared/training/training-library.ts';
+import { TaskChains } from '../../../tools/task-chains.ts';
 import type { BoundStore } from '../../db/bind-stores.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { knowledgeSubscriptions } from '../../db/training/knowledge-subscriptions.ts';
@@ -24,6 +25,8 @@ type LibraryFilter = Parameters<LibraryNeeds['library']['listTrainingLibraryEntr
 /** The questions, wordings, rules and forbidden phrases that automatic replies go by. */
 export class TrainingLibraryService {
   readonly #needs: LibraryNeeds;
+  /** What is new is looked up first: two writers at once would both find it missing. */
+  readonly #writes = new TaskChains();
 
   constructor(needs: LibraryNeeds) {
     this.#needs = needs;
@@ -39,11 +42,15 @@ export class TrainingLibraryService {
   }
 
   /** The same content is stored once. `created` is false for an edit, and for content that stands already. */
-  async save(
+  save(
     owner: string,
     input: TrainingLibraryInput,
     id?: string,
   ): Promise<{ entry: TrainingLibraryEntry; created: boolean }> {
+    return this.#writes.run(owner, () => this.#save(owner, input, id));
+  }
+
+  async #save(owner: string, input: TrainingLibraryInput, id: string | undefined) {
     const { library, repository } = this.#needs;
     const accountId = input.accountId ?? null;
     if (accountId && !(await repository.getAccount(accountId, owner))) {
@@ -100,7 +107,11 @@ export class TrainingLibraryService {
   }
 
   /** Offers what a profile learnt as candidates. No reply uses one before a person has confirmed it. */
-  async importFromProfile(owner: string, profileId: string) {
+  importFromProfile(owner: string, profileId: string) {
+    return this.#writes.run(owner, () => this.#importFromProfile(owner, profileId));
+  }
+
+  async #importFromProfile(owner: string, profileId: string) {
     const { library, profiles } = this.#needs;
     const profile = await profiles.getTrainingProfile(profileId, owner);
     if (!profile) throw new DomainError('TRAINING_PROFILE_NOT_FOUND', 404, 'Training profile not found');

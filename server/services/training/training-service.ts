@@ -1,4 +1,5 @@
 import { DomainError } from '../../../shared/domain-error.ts';
+import { TaskChains } from '../../../tools/task-chains.ts';
 import type { BoundStore } from '../../db/bind-stores.ts';
 import type { TrainingProfile, trainingProfiles } from '../../db/training/training-profiles.ts';
 import { readDataSet, type TrainingScope } from './training-data-set.ts';
@@ -15,6 +16,7 @@ interface TrainingNeeds extends TrainingRunNeeds {
 /** Learns from the owner's chats how they write to customers, and hands the chats out as a file. */
 export class TrainingService {
   readonly #needs: TrainingNeeds;
+  readonly #pushes = new TaskChains();
 
   constructor(needs: TrainingNeeds) {
     this.#needs = needs;
@@ -61,10 +63,14 @@ export class TrainingService {
   }
 
   /** Answers `updated: false` when the same was pushed before. */
-  async importFromClient(
+  importFromClient(
     owner: string,
     input: TrainingImport,
   ): Promise<{ profile: TrainingProfile; updated: boolean }> {
+    return this.#pushes.run(owner, () => this.#importFromClient(owner, input));
+  }
+
+  async #importFromClient(owner: string, input: TrainingImport) {
     const known = (await this.list(owner)).find(
       ({ engine, name }) => engine === 'web-import' && name === input.name,
     );
