@@ -90,6 +90,8 @@ async function confirmedByPerson(repository: Repository, { kind, command }: Outg
     clientMessageId === `${autoChatPrefix}${draft.id}` &&
     draft.accountId === accountId &&
     draft.conversationId === conversationId &&
+    // It may have waited for its channel, and its writer has thought better of it.
+    draft.status !== 'dismissed' &&
     kind === 'text' &&
     command.body === draft.body;
   if (!isConfirmed) throw cancelled('人工确认的旧草稿内容或来源已变化');

@@ -61,6 +61,20 @@ test('an unanswered question gets one draft, and two presses of "send" one messa
   expect((await sent()).map(({ body }) => body)).toEqual(['Two years, Maria.']);
 });
 
+test('a draft that is dismissed while its account is offline never leaves', async () => {
+  const { ask, sent, account, conversation } = await ownerWithQuestion(warranty.inbound);
+  await ask('POST', '/auto-chat/run');
+  const [{ id }] = (await ask('GET', '/auto-chat/drafts')).body;
+  await core.channels.disconnect(account.id);
+  const sending = ask('POST', `/auto-chat/drafts/${id}/send`);
+  await expect.poll(() => core.queue.hasPendingSend(conversation.id)).toBe(true);
+  await ask('POST', `/auto-chat/drafts/${id}/dismiss`);
+  await core.channels.connect(account.id);
+  expect(await sending).toMatchObject({ status: 409, body: { code: 'RECEPTION_CANCELLED' } });
+  expect((await ask('GET', '/auto-chat/drafts')).body).toMatchObject([{ status: 'dismissed' }]);
+  expect(await sent()).toMatchObject([{ status: 'failed' }]);
+});
+
 test.each([
   ['I want a REFUND now', {}, '命中升级关键词「refund」，已交给人工处理'],
   ['Hello', { profileId: null, mode: 'off', enabled: false }, undefined],

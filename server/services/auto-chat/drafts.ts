@@ -45,6 +45,9 @@ export async function sendDraft(
       ...{ clientMessageId: `autochat-${id}`, ...(humanConfirmed && { manualDraftId: id }) },
     });
   } catch (error) {
+    // Dismissed while it waited for its channel, it has not failed.
+    const known = await needs.drafts.getAutoChatDraft(id, owner);
+    if (known?.status === 'dismissed') throw error;
     const reason = (error instanceof Error && error.message) || '发送失败';
     const failed = await needs.drafts.updateAutoChatDraft(id, { status: 'failed', error: reason });
     needs.publish('auto.chat.draft.failed', draft.accountId, failed ?? claimed);
