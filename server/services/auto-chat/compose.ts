@@ -69,6 +69,13 @@ export async function compose(
   const forbidden = forbiddenScene(task.library);
   if (forbidden) return skip(forbidden, true);
 
+  const answerWith = (reply: GeneratedReply) => {
+    if (reply.reply && profile) needs.countProfileHit(profile);
+    return resultOf(reply, settings);
+  };
+  // First, since looking for the agent can take long.
+  const quick = fastPathReply(task);
+  if (quick) return answerWith(quick);
   const engine = await resolveEngine(needs, settings);
   const { providerId } = settings;
   const model = cache && providerId && (await needs.repository.getAiProfile(providerId, owner));
@@ -77,9 +84,7 @@ export async function compose(
   const known = key && cache.read(key);
   // A phrase may have been forbidden since.
   if (known && !applyGuardrails(known.reply, task).blocked) return known;
-  const reply = fastPathReply(task) ?? (await runEngine(needs, task, engine, '话术库'));
-  if (reply.reply && profile) needs.countProfileHit(profile);
-  const result = resultOf(reply, settings);
+  const result = answerWith(await runEngine(needs, task, engine, '话术库'));
   if (key && result.action === 'reply' && !result.blocked) cache.write(key, result);
   return result;
 }
