@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { CalendarClock, X } from 'lucide-react';
 import { useState } from 'react';
 import { latestRevisions } from '../../shared/documents/quotation-family.ts';
-import { documentValidity } from '../../shared/documents/validity.ts';
+import { documentDay, documentValidity } from '../../shared/documents/validity.ts';
 import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { IconButton, TextButton } from '../ui/button.tsx';
@@ -16,8 +16,9 @@ export function QuotationExpiryNotice() {
   const [dismissed, setDismissed] = useState('');
   const { openDocument, documentWindow } = useDocumentWindow();
 
+  const today = documentDay();
   const due = latestRevisions(data.filter(({ status }) => status !== 'void')).filter((quotation) => {
-    const { expired, expiring } = documentValidity(quotation);
+    const { expired, expiring } = documentValidity(quotation, today);
     return expired || expiring;
   });
   const [first] = due;
@@ -26,7 +27,7 @@ export function QuotationExpiryNotice() {
     .sort()
     .join('|');
   if (!first || key === dismissed) return documentWindow;
-  const { days, expired } = documentValidity(first);
+  const { days, expired } = documentValidity(first, today);
   return (
     <>
       <Notice

@@ -67,7 +67,6 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
     gcTime: 0,
   });
   const initial = type ? conversion.data?.payload : document.payload;
-  const isDirty = editing?.isDirty ?? (type !== undefined && !expiry && !conversion.error);
 
   function show(next: TradeDocument, more: Partial<View> = {}) {
     setEditing(undefined);
@@ -75,7 +74,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   }
   function leaveFor(next: () => void) {
     if (editing?.isBusy) return;
-    if (isDirty) setHeld({ next });
+    if (editing?.isDirty) setHeld({ next });
     else next();
   }
   const onState = useCallback((state: EditingState) => setEditing(state), []);

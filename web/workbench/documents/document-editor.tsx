@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
-import type { DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { ActionBar } from '../../ui/action-bar.tsx';
@@ -18,7 +18,7 @@ import { PriceReviewPanel } from './price-review-panel.tsx';
 import { QuotationVersionChain } from './quotation-version-chain.tsx';
 import { SendConfirmation } from './send-confirmation.tsx';
 import { UnconfirmedSendPanel } from './unconfirmed-send-panel.tsx';
-import { useDocumentEditing } from './use-document-editing.ts';
+import { type DocumentEditingNeeds, useDocumentEditing } from './use-document-editing.ts';
 
 /** What the window around the editor has to know of it. */
 export interface EditingState {
@@ -28,13 +28,7 @@ export interface EditingState {
   isBusy: boolean;
 }
 
-interface DocumentEditorProps {
-  source: TradeDocument;
-  type: DocumentType;
-  initial: DocumentPayload;
-  isConversion: boolean;
-  /** Shows the other versions at once. */
-  opensHistory: boolean;
+interface DocumentEditorProps extends DocumentEditingNeeds {
   onState: (state: EditingState) => void;
   onView: (document: TradeDocument) => void;
   /** Prices the document again in the workbench. */
@@ -47,11 +41,9 @@ interface DocumentEditorProps {
 
 /** A trade document as its customer reads it: changed, checked, downloaded and sent. */
 export function DocumentEditor(props: DocumentEditorProps) {
-  const { source, type, initial, isConversion, opensHistory, onState, onView, onRequote } = props;
-  const { onRecalculate, onClose, onDeleted } = props;
-  const editing = useDocumentEditing({ source, type, initial, isConversion });
+  const { type, isConversion, onState, onView, onRequote, onRecalculate, onClose, onDeleted } = props;
+  const editing = useDocumentEditing(props);
   const { payload, stored, question, isNew, isDirty, isBusy, isLocked, save, send } = editing;
-  const isHistoryShown = opensHistory !== editing.isHistoryOpen;
 
   useEffect(
     () => onState({ document: isNew ? undefined : stored, isDirty, isBusy }),
@@ -151,7 +143,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             onConfirm={(confirmation) => save.mutate({ edited: question.edited, confirmation })}
           />
         )}
-        {isHistoryShown && !isDeleted && (
+        {editing.isHistoryOpen && !isDeleted && (
           <QuotationVersionChain document={stored} onView={onView} onRequote={onRequote} />
         )}
         {question?.step === 'missing' && (
@@ -188,7 +180,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {!isNew && !isDeleted && (
           <Button
             kind="plain"
-            aria-expanded={isHistoryShown}
+            aria-expanded={editing.isHistoryOpen}
             onClick={() => editing.setIsHistoryOpen(!editing.isHistoryOpen)}
           >
             历史版本

@@ -1,5 +1,5 @@
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
-import { documentValidity } from '../../../shared/documents/validity.ts';
+import { documentDay, documentValidity } from '../../../shared/documents/validity.ts';
 
 const groupNames = ['草稿', '已发送', '即将到期', '已过期', '其他'] as const;
 
@@ -10,19 +10,18 @@ interface DocumentGroup {
 
 /** By what has to be done with them; empty groups are left out. */
 export function documentGroups(documents: readonly TradeDocument[], isDeletedView: boolean): DocumentGroup[] {
-  const groups = isDeletedView
-    ? [{ name: '已删除', documents: [...documents] }]
-    : groupNames.map((name) => ({
-        name,
-        documents: documents.filter((document) => groupOf(document) === name),
-      }));
-  return groups.filter((group) => group.documents.length > 0);
+  const today = documentDay();
+  const grouped = Map.groupBy(documents, (document) => (isDeletedView ? '已删除' : groupOf(document, today)));
+  return ['已删除', ...groupNames].flatMap((name) => {
+    const members = grouped.get(name);
+    return members ? [{ name, documents: members }] : [];
+  });
 }
 
-function groupOf(document: TradeDocument): (typeof groupNames)[number] {
+function groupOf(document: TradeDocument, today: string): string {
   const { status } = document;
   if (status === 'void' || status === 'failed' || status === 'sending') return '其他';
-  const { expired, expiring } = documentValidity(document);
+  const { expired, expiring } = documentValidity(document, today);
   if (expired) return '已过期';
   if (expiring) return '即将到期';
   return status === 'sent' ? '已发送' : '草稿';

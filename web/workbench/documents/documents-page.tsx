@@ -60,6 +60,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
   return (
     <Page label="单据">
       <PageHead
+        kicker="DOCUMENTS"
         title="单据"
         note="报价、PI、装箱单与合同 · 修改保留历史版本，删除后可恢复"
         actions={

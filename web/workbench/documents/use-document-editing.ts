@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import {
   type DocumentLine,
   type DocumentPayload,
@@ -17,13 +17,15 @@ import { refreshDocuments } from '../../api/refresh.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
 import { ApiError } from '../../api/request.ts';
 
-interface DocumentEditingNeeds {
+export interface DocumentEditingNeeds {
   /** Stays as it is: a save makes a new document or a new revision. */
   source: TradeDocument;
   /** What the source is converted into, or its own type. */
   type: DocumentType;
   initial: DocumentPayload;
   isConversion: boolean;
+  /** Shows the other versions at once. */
+  opensHistory: boolean;
 }
 
 /** What the user is asked before their last press goes on. */
@@ -38,7 +40,8 @@ interface Save {
 }
 
 /** The working copy of a document, the stored one that it belongs to, and all that can be done with both. */
-export function useDocumentEditing({ source, type, initial, isConversion }: DocumentEditingNeeds) {
+export function useDocumentEditing(needs: DocumentEditingNeeds) {
+  const { source, type, initial, isConversion, opensHistory } = needs;
   const [payload, setPayload] = useState(initial);
   const [isDirty, setIsDirty] = useState(isConversion);
   const [storedId, setStoredId] = useState(source.id);
@@ -46,7 +49,7 @@ export function useDocumentEditing({ source, type, initial, isConversion }: Docu
   const [fault, setFault] = useState('');
   /** How often a conversion was saved without an answer. */
   const [unanswered, setUnanswered] = useState(0);
-  const [isHistoryOpen, setIsHistoryOpen] = useState(false);
+  const [isHistoryOpen, setIsHistoryOpen] = useState(opensHistory);
   const [conversionRequest] = useState(() => new RepeatableRequest());
 
   // Read again after every write, here or elsewhere: what became of a send shows by itself.
@@ -54,10 +57,17 @@ export function useDocumentEditing({ source, type, initial, isConversion }: Docu
     data = source,
     error,
     errorUpdatedAt,
-  } = useQuery({ ...queries.document(storedId), initialData: source });
+  } = useQuery({
+    ...queries.document(storedId),
+    initialData: source,
+    // The list that it was chosen from may be older than what became of it.
+    refetchOnMount: 'always',
+  });
   const isGone = error instanceof ApiError && error.code === 'DOCUMENT_DELETED';
-  const stored =
-    isGone && !data.deletedAt ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data;
+  const stored = useMemo(
+    () => (isGone && !data.deletedAt ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data),
+    [data, isGone, errorUpdatedAt],
+  );
   const isNew = isConversion && storedId === source.id;
 
   function takeOver(next: TradeDocument) {
