@@ -74,6 +74,38 @@ class Engine extends PGlite {
   }
 }
 
+/** Whose statement is next, since the engine serves one at a time. */
+class Turns {
+  readonly #reads: (() => void)[] = [];
+  readonly #transactions: (() => void)[] = [];
+  #isTaken = false;
+  #wasTransaction = false;
+
+  async run<Result>(kind: 'read' | 'transaction', work: () => Promise<Result>): Promise<Result> {
+    if (this.#isTaken) {
+      const waiting = kind === 'read' ? this.#reads : this.#transactions;
+      await new Promise<void>((resolve) => waiting.push(resolve));
+    }
+    this.#isTaken = true;
+    this.#wasTransaction = kind === 'transaction';
+    try {
+      return await work();
+    } finally {
+      this.#next();
+    }
+  }
+
+  /** They take turns: a message doesn't wait for all that a page of customers reads, nor that page for many messages. */
+  #next(): void {
+    const [first, second] = this.#wasTransaction
+      ? [this.#reads, this.#transactions]
+      : [this.#transactions, this.#reads];
+    const start = first.shift() ?? second.shift();
+    if (start) start();
+    else this.#isTaken = false;
+  }
+}
+
 class EmbeddedStatements implements DatabaseTransaction {
   readonly kind = 'embedded';
   readonly #client: PGlite | Transaction;
@@ -97,6 +129,7 @@ export class EmbeddedDatabase extends EmbeddedStatements implements Database {
   readonly breakdown: Promise<Error>;
   readonly #engine: PGlite;
   readonly #folder: string;
+  readonly #turns = new Turns();
 
   /** Creates or opens the folder; `memory://` keeps the data in memory only. */
   constructor(folder: string) {
@@ -116,8 +149,18 @@ export class EmbeddedDatabase extends EmbeddedStatements implements Database {
     }
   }
 
+  override query<Row extends object>(text: string, params?: readonly SqlValue[]): Promise<QueryResult<Row>> {
+    return this.#turns.run('read', () => super.query<Row>(text, params));
+  }
+
+  override exec(text: string): Promise<void> {
+    return this.#turns.run('read', () => super.exec(text));
+  }
+
   transaction<Result>(callback: (transaction: DatabaseTransaction) => Promise<Result>): Promise<Result> {
-    return this.#engine.transaction((transaction) => callback(new EmbeddedStatements(transaction)));
+    return this.#turns.run('transaction', () =>
+      this.#engine.transaction((transaction) => callback(new EmbeddedStatements(transaction))),
+    );
   }
 
   async close(): Promise<void> {
