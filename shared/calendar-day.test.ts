@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { calendarDay, calendarDaySchema } from './calendar-day.ts';
+import { calendarDay } from './calendar-day.ts';
+import { calendarDaySchema } from './field-schemas.ts';
 
 test.each([
   ['2026-03-05T15:59:59.999Z', 'Asia/Shanghai', '2026-03-05'],

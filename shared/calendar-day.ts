@@ -1,8 +1,3 @@
-import { z } from 'zod';
-
-/** A day that exists, as "YYYY-MM-DD". */
-export const calendarDaySchema = /* @__PURE__ */ z.iso.date('日期无效');
-
 /** The day "YYYY-MM-DD" on which the instant falls in a zone: an IANA name, or an offset such as "+08:00". */
 export function calendarDay(instant: Date | string, zone: string): string {
   const parts = dayFormat(zone).formatToParts(new Date(instant));

@@ -5,3 +5,5 @@ import { z } from 'zod';
 export const text = (limit: number) => z.string().trim().max(limit);
 export const requiredText = (limit: number) => text(limit).min(1);
 export const percent = (limit: number) => z.number().min(0).max(limit);
+/** A day that exists, as "YYYY-MM-DD". */
+export const calendarDaySchema = z.iso.date('日期无效');

@@ -1,4 +1,5 @@
-import { calendarDay, calendarDaySchema } from '../calendar-day.ts';
+import { calendarDay } from '../calendar-day.ts';
+import { calendarDaySchema } from '../field-schemas.ts';
 import { roundFixed } from '../rounding.ts';
 import { compareCodeUnits } from '../text.ts';
 import { type TodayBoard, type TodayRule, type TodayTask, todayRules } from './today.ts';

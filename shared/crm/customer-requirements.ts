@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
+import { calendarDaySchema } from '../field-schemas.ts';
 import { idSchema } from '../ids.ts';
 import { requirementFields } from './requirement-fields.ts';
 

@@ -1,7 +1,6 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
 import { currencySchema } from '../currencies.ts';
-import { requiredText, text } from '../field-schemas.ts';
+import { calendarDaySchema, requiredText, text } from '../field-schemas.ts';
 import { idSchema } from '../ids.ts';
 import { incoterms } from '../pricing/incoterm-fees.ts';
 import type { DocumentExchangeRate } from '../pricing/owner-quote.ts';

@@ -1,6 +1,5 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
-import { requiredText, text } from '../field-schemas.ts';
+import { calendarDaySchema, requiredText, text } from '../field-schemas.ts';
 import { freightAmountSchema as amount } from './freight-input.ts';
 import { freightRateValidity } from './freight-validity.ts';
 

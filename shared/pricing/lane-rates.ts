@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
 import { currencySchema } from '../currencies.ts';
+import { calendarDaySchema } from '../field-schemas.ts';
 import { compareCodeUnits } from '../text.ts';
 import { dayNumber } from './freight-validity.ts';
 import { type ContainerType, containerTypes } from './ocean-input.ts';

@@ -1,7 +1,6 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
 import { currencySchema } from '../currencies.ts';
-import { percent, requiredText, text } from '../field-schemas.ts';
+import { calendarDaySchema, percent, requiredText, text } from '../field-schemas.ts';
 import {
   fitsTextColumn,
   hasNoPrice,

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
+import { calendarDaySchema } from '../field-schemas.ts';
 import { freightInputSchema } from '../pricing/freight-input.ts';
 import { incoterms } from '../pricing/incoterm-fees.ts';
 import { oceanInputSchema } from '../pricing/ocean-input.ts';

@@ -1,6 +1,5 @@
 import { z } from 'zod';
-import { calendarDaySchema } from '../calendar-day.ts';
-import { percent, requiredText, text } from '../field-schemas.ts';
+import { calendarDaySchema, percent, requiredText, text } from '../field-schemas.ts';
 import { idSchema } from '../ids.ts';
 import { incoterms } from '../pricing/incoterm-fees.ts';
 

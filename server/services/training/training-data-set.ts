@@ -1,5 +1,5 @@
-import { calendarDaySchema } from '../../../shared/calendar-day.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { calendarDaySchema } from '../../../shared/field-schemas.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import type { MessageText } from '../../db/messages/message-texts.ts';
 import type { Repository } from '../../db/repository.ts';
