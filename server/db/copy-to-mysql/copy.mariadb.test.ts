@@ -5,6 +5,7 @@ import { insertOldRecords, migrateTo } from '../../../test/builders/old-records.
 import { serverAddress } from '../../../test/engines/test-database.ts';
 import { createDatabase, type Database } from '../engine/database.ts';
 import { migrate } from '../migrations/migrate.ts';
+import { communicationTables } from '../schema/table-catalogue.ts';
 import { migratePostgresToMysql } from './copy.ts';
 
 describe('moving an installation to MySQL', () => {
@@ -24,8 +25,9 @@ describe('moving an installation to MySQL', () => {
     await expect(run(false)).rejects.toThrow('Verification failed for customers');
 
     const summaries = await run(true);
-    expect(summaries).toHaveLength(59);
-    expect(summaries.find(({ table }) => table === 'messages')?.rows).toBe(6);
+    const copied = new Map(summaries.map(({ table, rows }) => [table, rows]));
+    expect([...copied.keys()]).toEqual(communicationTables.map(({ name }) => name));
+    expect([copied.get('messages'), copied.get('reception_jobs')]).toEqual([6, 1]);
     const target = await open('mysql', targetUrl);
     expect(await rowsOf(target, 'SELECT * FROM auto_chat_settings')).toMatchObject([
       { owner_user_id: 'owner', confidence_threshold: '0.850', last_run_at: '2024-05-01T08:00:00.123Z' },
@@ -121,6 +123,8 @@ async function installation() {
       FROM unnest(ARRAY['creds', 'Session', 'é']) type, unnest(ARRAY['1', '10', '2', 'a', 'B']) id;
     INSERT INTO lane_rates VALUES
       ('lane', 'owner', '上海', 'Hamburg', '40HQ', 1234.1, 'USD', 'container', '2024-05-01', '2024-06-01', 'owner', '');
+    INSERT INTO reception_jobs (id, owner_id, account_id, conversation_id, status, updated_at, data_json)
+      VALUES ('job', 'owner', 'account', 'chat', 'sent', '2024-05-01T08:00:00.000Z', '{"reply":"报价"}');
     INSERT INTO exchange_rates (owner_user_id, base, quote, rate) VALUES ('owner', 'USD', 'CNY', 7.1234);
     UPDATE messages SET media_size_bytes = 9007199254740993 WHERE id = 'in-1'`);
   return { source, sourceUrl, targetUrl };
