@@ -1,8 +1,8 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { insertIfAbsent } from '../server/db/engine/conditional-writes.ts';
-import { openDatabase } from '../server/db/open-database.ts';
+import { openDatabase, preparedDatabase } from '../server/db/open-database.ts';
 import { EncryptionService } from '../server/security/encryption.ts';
 import type { DataOperations } from '../shared/data-safety/data-bridge.ts';
 import { dataChannels, dataProgressEvent, serverRestEvent } from '../shared/data-safety/data-bridge.ts';
@@ -13,6 +13,8 @@ import { buildConversation } from '../test/builders/conversations.ts';
 import { buildDataRoot, readFiles, smallestData, writeFiles } from '../test/builders/data-root.ts';
 import { buildMessage } from '../test/builders/messages.ts';
 import { buildRequirementRecord } from '../test/builders/requirement-history.ts';
+import { ManualClock } from '../test/stand-ins/manual-clock.ts';
+import type { Clock } from '../tools/clock.ts';
 import { DataSafety } from '../tools/data-safety/data-safety.ts';
 import { readEnvFile } from '../tools/files/env-file.ts';
 import { applicationRoot } from '../tools/runtime/roots.ts';
@@ -174,20 +176,36 @@ test('what was confirmed is good for one attempt', async () => {
 });
 
 test.each([
-  ['takes too long', {}, 1, '数据库校验超时，当前数据未修改'],
   [
     'ends without an answer',
     { NODE_OPTIONS: '--import=data:text/javascript,process.exit()' },
-    undefined,
     '数据库损坏或版本不兼容，当前数据未修改',
   ],
-  ['finds no database', {}, undefined, '没有找到数据库，当前数据未修改'],
-])('a check that %s fails', async (_, settings, limitMs, message) => {
-  const check = databaseJob(
-    { executable: process.execPath, environment: { ...process.env, ...settings } },
-    limitMs,
-  );
+  ['finds no database', {}, '没有找到数据库，当前数据未修改'],
+])('a check that %s fails', async (_, settings, message) => {
+  const check = databaseJob({ executable: process.execPath, environment: { ...process.env, ...settings } });
   await expect(check('validate', newDataRoot())).rejects.toThrow(message);
+});
+
+test('a check may go on for as long as it needs, and is ended once it stands still', async () => {
+  const root = newDataRoot();
+  cpSync(preparedDatabase, join(root, '.data/whatsapp/pgdata'), { recursive: true });
+  const worker = { executable: process.execPath, environment: { ...process.env } };
+  const clock = new ManualClock();
+  const begin = clock.now();
+  /** Each step takes as long as it may, or longer. */
+  const eachStepTakes = (minutes: number): Clock => ({
+    now: clock.now,
+    after(ms, task) {
+      const callOff = clock.after(ms, task);
+      void clock.pass(minutes * 60_000);
+      return callOff;
+    },
+  });
+  expect(await databaseJob(worker, eachStepTakes(2.9))('validate', root)).toEqual({ conversations: 0 });
+  expect(clock.now() - begin).toBeGreaterThan(60 * 60_000);
+  const stuck = databaseJob(worker, eachStepTakes(3));
+  await expect(stuck('validate', root)).rejects.toThrow('数据库校验超时，当前数据未修改');
 });
 
 test('a start makes a backup when the last one is a day old, and none for a new user', async () => {

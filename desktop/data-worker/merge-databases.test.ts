@@ -33,6 +33,11 @@ beforeEach(async () => {
   for (const database of [live, backup]) await writeTables(database, original);
 });
 
+async function mergeBackup() {
+  const { imported, newAccounts } = await mergeDatabases(backup, live);
+  return { importedConversations: imported.size, newAccounts };
+}
+
 async function openCopy(): Promise<Database> {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-merge-'));
   const database = await openDatabase({
@@ -98,6 +103,7 @@ async function buildChat(database: Database) {
   };
   const ofModel = { profile_id: 'model', trigger_type: 'auto', status: 'translated', prompt_version: '1' };
   const explanation = { question: '要钢阀', subtext: '', caution: '', model: 'small', provider_id: 'model' };
+  const receptionPlace = { accountId: account.id, conversationId: conversation.id };
   const intent = { summary: '', buying_intent: 'high', risk_level: 'low', next_action: '' };
   for (const [table, row] of [
     [
@@ -154,6 +160,26 @@ async function buildChat(database: Database) {
         created_at,
       },
     ],
+    [
+      'reception_conversations',
+      {
+        id: conversation.id,
+        owner_id: 'owner',
+        account_id: account.id,
+        data_json: JSON.stringify({ ...receptionPlace, paused: true, pendingIds: [message.id] }),
+      },
+    ],
+    [
+      'reception_jobs',
+      {
+        ...place,
+        id: 'job',
+        owner_id: 'owner',
+        status: 'sent',
+        updated_at: created_at,
+        data_json: JSON.stringify({ ...receptionPlace, messageIds: [message.id] }),
+      },
+    ],
   ] as const) {
     await insertIfAbsent(database, table, row);
   }
@@ -169,7 +195,7 @@ test('last week’s backup of the same data changes nothing, whatever has happen
     UPDATE workbench_documents SET status = 'void' WHERE id = 'quote-2';
     UPDATE workbench_document_sequences SET sequence = 12`);
   const before = await readTables(live);
-  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 0, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0 });
   expect(await readTables(live)).toEqual(before);
 });
 
@@ -182,7 +208,7 @@ test('a conversation that was removed for good comes back with all that it had',
   await conversationLists.changeConversationList(live, id, 'owner', 'hide');
   expect(await conversationLists.removeConversationRecord(live, id, 'owner')).toBe(true);
 
-  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 1, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0 });
   const [conversation] = original.conversations ?? [];
   expect(await readTables(live)).toEqual({
     ...before,
@@ -200,7 +226,7 @@ test('the conversations of an account that was linked again come to the new one'
   const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
   const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
 
-  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 1, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0 });
   const tables = await readTables(live);
   const inNewPlace = { account_id: relinked.id, contact_id: known.id };
   expect(tables).toMatchObject({
@@ -220,7 +246,16 @@ test('the conversations of an account that was linked again come to the new one'
     ai_provider_profiles: [{ id: 'model', enabled: 0, api_key_cipher: null }],
     translations: [{ id: 'translation' }],
     workbench_document_sequences: [{ sequence: 2 }],
+    reception_conversations: [{ id: chat.conversation.id, account_id: relinked.id }],
+    reception_jobs: [{ id: 'job', account_id: relinked.id }],
   });
+  const reception = [...(tables.reception_conversations ?? []), ...(tables.reception_jobs ?? [])];
+  const newPlace = { accountId: relinked.id, conversationId: chat.conversation.id };
+  expect(reception.map((row) => JSON.parse(String(row.data_json)))).toEqual([
+    // A person has taken over, and still has.
+    { ...newPlace, paused: true, pendingIds: [] },
+    { ...newPlace, messageIds: [message.id] },
+  ]);
   await validateRequirementHistory(live);
 });
 
@@ -234,7 +269,7 @@ test('a chat that was removed from the new account comes back with the messages 
   await conversationLists.changeConversationList(live, id, 'owner', 'hide');
   await conversationLists.removeConversationRecord(live, id, 'owner');
 
-  await mergeDatabases(backup, live);
+  await mergeBackup();
   const { conversations, messages } = await readTables(live);
   expect(conversations).toMatchObject([{ id, last_message_at: newer.occurredAt }]);
   expect(new Map(messages?.map((stored) => [stored.id, stored.conversation_id]))).toEqual(
@@ -267,7 +302,7 @@ test.each([
       await backup.exec(removeSale);
     }
 
-    expect(await mergeDatabases(backup, live)).toEqual({ importedConversations, newAccounts: 0 });
+    expect(await mergeBackup()).toEqual({ importedConversations, newAccounts: 0 });
     const tables = await readTables(live);
     expect(tables).toMatchObject({
       messages: [{ id: same.id }],
@@ -292,7 +327,7 @@ test('a number that was linked twice has two accounts on both sides, and each co
   // Here the old account stands beside the new one; a backup of either day knows it.
   const relinked = await buildAccount(live, own);
   await link(live, relinked.id, 2);
-  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 0, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0 });
 
   // Another computer's backup has the same customer in the accounts of both days.
   const newest = await buildAccount(backup, own);
@@ -301,7 +336,7 @@ test('a number that was linked twice has two accounts on both sides, and each co
   const { id } = await buildConversation(backup, known);
   await writeTables(live, {});
   const linkedHere = await buildAccount(live, own);
-  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 2, newAccounts: 1 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 2, newAccounts: 1 });
   const { conversations } = await readTables(live);
   expect(new Map(conversations?.map((stored) => [stored.id, stored.account_id]))).toEqual(
     new Map([
@@ -314,7 +349,7 @@ test('a number that was linked twice has two accounts on both sides, and each co
 test('an account that the live data never had arrives logged out', async () => {
   await writeTables(live, {});
   await backup.exec(`UPDATE channel_accounts SET status = 'connected', qr_data_url = 'data:'`);
-  expect(await mergeDatabases(backup, live)).toEqual({ importedConversations: 1, newAccounts: 1 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 1 });
   expect((await readTables(live)).channel_accounts).toEqual([
     { ...original.channel_accounts?.[0], status: 'logged_out', qr_data_url: null },
   ]);
@@ -398,6 +433,6 @@ test.each<[string, { live?: string; backup?: string }, string | RegExp]>([
   await live.exec(changes.live ?? '');
   await backup.exec(changes.backup ?? '');
   const before = await readTables(live);
-  await expect(mergeDatabases(backup, live)).rejects.toThrow(message);
+  await expect(mergeBackup()).rejects.toThrow(message);
   expect(await readTables(live)).toEqual(before);
 });

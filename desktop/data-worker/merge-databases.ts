@@ -3,9 +3,11 @@ import type { Database } from '../../server/db/engine/database.ts';
 import { mergeRequirements } from './histories/merge-requirements.ts';
 import { mergeSales } from './histories/merge-sales.ts';
 import { mergeAttachments } from './merge-attachments.ts';
-import { mergeIdentities } from './merge-identities.ts';
+import { type MergedIdentities, mergeIdentities } from './merge-identities.ts';
+import { addReception } from './merge-reception.ts';
+import { mergeRecords } from './merge-records.ts';
 import { addRows, findMessages, insertNewRows, type Merge, moveRow, readPages } from './merge-rows.ts';
-import { open } from './open-copy.ts';
+import { type OnStep, open } from './open-copy.ts';
 
 interface MergeResult {
   importedConversations: number;
@@ -13,14 +15,15 @@ interface MergeResult {
 }
 
 /** Adds to one copied data root what only the other has. After a failure the target is to be thrown away. */
-export async function merge(targetRoot: string, sourceRoot: string): Promise<MergeResult> {
-  const source = await open(sourceRoot);
+export async function merge(targetRoot: string, sourceRoot: string, onStep?: OnStep): Promise<MergeResult> {
+  const source = await open(sourceRoot, onStep);
   try {
-    const target = await open(targetRoot);
+    const target = await open(targetRoot, onStep);
     try {
-      const result = await mergeDatabases(source, target);
-      await mergeAttachments(sourceRoot, targetRoot);
-      return result;
+      const { ids, imported, newAccounts } = await mergeDatabases(source, target);
+      await mergeRecords(sourceRoot, targetRoot, { source, ids, imported });
+      await mergeAttachments(sourceRoot, targetRoot, onStep);
+      return { importedConversations: imported.size, newAccounts };
     } finally {
       await target.close();
     }
@@ -30,16 +33,17 @@ export async function merge(targetRoot: string, sourceRoot: string): Promise<Mer
 }
 
 /** Brings the conversations that only the source has, and what is new of sales and requirements; all or nothing. */
-export function mergeDatabases(source: Database, target: Database): Promise<MergeResult> {
+export function mergeDatabases(source: Database, target: Database): Promise<MergedIdentities> {
   return target.transaction(async (transaction) => {
-    const { ids, imported, newAccounts } = await mergeIdentities(source, transaction);
+    const identities = await mergeIdentities(source, transaction);
+    const { ids, imported } = identities;
     const merge = { source, target: transaction, ids };
     if (imported.size > 0) await addConversationRows(merge, imported);
     await addFollowupEvents(merge);
     await mergeSales(merge);
     await mergeRequirements(merge);
     await raiseDocumentNumbers(merge);
-    return { importedConversations: imported.size, newAccounts };
+    return identities;
   });
 }
 
@@ -86,6 +90,7 @@ async function addConversationRows(merge: Merge, conversations: ReadonlySet<unkn
       await addRows(target, table, rows, identity);
     }
   }
+  await addReception(merge, conversations);
   for await (const rows of movedRows(merge, 'workbench_documents', ofConversations)) {
     for (const document of rows) await refuseTakenNumber(merge, document);
     await addRows(target, 'workbench_documents', rows, ['id', 'account_id', 'conversation_id']);

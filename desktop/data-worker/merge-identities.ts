@@ -24,7 +24,7 @@ interface ConversationRow {
   provider_conversation_id: string;
 }
 
-interface MergedIdentities {
+export interface MergedIdentities {
   ids: MovedIds;
   /** The conversations that only the source had, by their ids. */
   imported: Set<unknown>;

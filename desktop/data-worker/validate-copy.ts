@@ -7,11 +7,11 @@ import {
   requirementConflict,
   requirementHistories,
 } from './histories/requirement-history.ts';
-import { open } from './open-copy.ts';
+import { type OnStep, open } from './open-copy.ts';
 
 /** Reads everything that the database of a copied data root holds, so that damage shows before the copy is trusted. */
-export async function validate(root: string): Promise<{ conversations: number }> {
-  const database = await open(root);
+export async function validate(root: string, onStep?: OnStep): Promise<{ conversations: number }> {
+  const database = await open(root, onStep);
   try {
     await readEveryTable(database);
     await validateRequirementHistory(database);

@@ -10,6 +10,10 @@ import { databaseJob } from '../database-job.ts';
 
 const database = '.data/whatsapp/pgdata';
 const attachment = '.data/whatsapp/media/packed.jpg';
+const tasks = '.data/config/crm-workflow.json';
+const drafts = '.data/config/quotation-drafts.json';
+
+const readJson = (root: string, name: string) => JSON.parse(readFileSync(join(root, name), 'utf8'));
 
 async function edit(root: string, change: (handle: Database) => Promise<unknown>): Promise<void> {
   const handle = await openDatabase({ databaseClient: 'embedded', embeddedDbPath: join(root, database) });
@@ -18,7 +22,17 @@ async function edit(root: string, change: (handle: Database) => Promise<unknown>
 }
 
 test('an older backup is brought up to date and merged with its attachments, a newer one refused', async () => {
-  const [target, source] = [buildDataRoot({}), buildDataRoot({ [attachment]: 'packed' })];
+  const draft = (id: string, conversationId: string | null) => ({ id, conversationId });
+  const draftsOf = (...drafts: object[]) => JSON.stringify({ version: 1, owners: { owner: drafts } });
+  const target = buildDataRoot({
+    [tasks]: '{"owner:rules":"ours"}',
+    [drafts]: draftsOf(draft('ours', null)),
+  });
+  const source = buildDataRoot({
+    [attachment]: 'packed',
+    [tasks]: '{"owner:chat":"chat","owner:rules":"theirs","owner:other":"gone"}',
+    [drafts]: draftsOf(draft('packed', 'chat'), draft('loose', null)),
+  });
   cpSync(preparedDatabase, join(target, database), { recursive: true });
   await edit(source, async (handle) => {
     await handle.exec('DROP SCHEMA public CASCADE; CREATE SCHEMA public');
@@ -28,6 +42,11 @@ test('an older backup is brought up to date and merged with its attachments, a n
   const job = databaseJob({ executable: process.execPath, environment: {} });
   expect(await job('merge', target, source)).toEqual({ importedConversations: 2, newAccounts: 2 });
   expect(readFileSync(join(target, attachment), 'utf8')).toBe('packed');
+  // What was noted of a conversation comes with it, and no setting does.
+  expect(readJson(target, tasks)).toEqual({ 'owner:chat': 'chat', 'owner:rules': 'ours' });
+  expect(readJson(target, drafts)).toEqual(
+    JSON.parse(draftsOf(draft('packed', 'chat'), draft('ours', null))),
+  );
 
   await edit(source, (handle) =>
     handle.exec(`INSERT INTO schema_migrations VALUES (${latestSchemaVersion + 1}, 'later', now())`),

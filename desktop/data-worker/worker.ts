@@ -5,14 +5,16 @@ import { merge } from './merge-databases.ts';
 import { validate } from './validate-copy.ts';
 
 // Opening a damaged database may take long or end the process, so every job has a process of its own. The one that
-// starts it sends one job and gets one answer.
+// starts it sends one job, hears of every step, and gets one answer.
 
 /** Works on the copy of a data root, `target`. A merge adds to it what only another copy has. */
 type DataWorkerJob =
   { action: 'validate' | 'settings'; target: string } | { action: 'merge'; target: string; source: string };
 
-export type DataWorkerAnswer =
+type DataWorkerAnswer =
   { ok: true; result: object } | { ok: false; error: string; code?: string | undefined };
+
+export type DataWorkerMessage = 'step' | DataWorkerAnswer;
 
 if (import.meta.main) {
   process.once('message', answer);
@@ -21,12 +23,17 @@ if (import.meta.main) {
 }
 
 async function answer(job: DataWorkerJob): Promise<void> {
-  process.send?.(await run(job), () => process.disconnect());
+  tell(await run(job), () => process.disconnect());
+}
+
+function tell(message: DataWorkerMessage, onTold = () => {}): void {
+  process.send?.(message, onTold);
 }
 
 function resultOf(job: DataWorkerJob): Promise<object> {
-  if (job.action === 'merge') return merge(job.target, job.source);
-  return job.action === 'settings' ? checkSettings(job.target) : validate(job.target);
+  const onStep = () => tell('step');
+  if (job.action === 'merge') return merge(job.target, job.source, onStep);
+  return job.action === 'settings' ? checkSettings(job.target) : validate(job.target, onStep);
 }
 
 async function run(job: DataWorkerJob): Promise<DataWorkerAnswer> {
