@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { DocumentStatus, TradeDocument } from '../../../shared/documents/document-types.ts';
 import { quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { recordQuoteFact } from '../crm/followup-facts.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
+import { hasReceipt } from '../messages/send-receipts.ts';
 import { now, requireOwner } from '../records.ts';
 import { get } from './document-records.ts';
 import {
@@ -175,7 +175,7 @@ async function refuseWithReceipt(
      WHERE account_id = $1 AND conversation_id = $2 AND client_message_id = $3 AND direction = 'outbound' FOR UPDATE`,
     [accountId, document.conversationId, document.id],
   );
-  if (rows.some((message) => message.providerMessageId || confirmedSend(message))) {
+  if (rows.some((message) => hasReceipt({ ...message, accountId, clientMessageId: document.id }))) {
     throw new DomainError('DOCUMENT_RECEIPT_EXISTS', 409, '已有渠道回执，不能标记为未发出');
   }
 }

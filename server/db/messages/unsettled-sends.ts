@@ -1,10 +1,10 @@
 import { contactName } from '../../../shared/contacts/contact-list.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
-import type { Message, MessageStatus } from '../../../shared/types.ts';
+import type { Message } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { dbTime } from '../records.ts';
 import { selectMessages } from './message-rows.ts';
+import { hasReceipt } from './send-receipts.ts';
 
 /** What the send queue asks of the stored messages. */
 export const unsettledSends = {
@@ -93,12 +93,14 @@ async function listCustomerNames(
 /** Lets a message be sent anew. False, and nothing changed, when there is a sign that it has left. */
 function releaseUnsentMessage(database: Database, id: string): Promise<boolean> {
   return database.transaction(async (transaction) => {
-    const { rows } = await transaction.query<{ status: MessageStatus; provider_message_id: string | null }>(
-      'SELECT status, provider_message_id FROM messages WHERE id = $1 FOR UPDATE',
+    const { rows } = await transaction.query<Parameters<typeof hasReceipt>[0]>(
+      `SELECT status, account_id AS "accountId", client_message_id AS "clientMessageId",
+         provider_message_id AS "providerMessageId"
+       FROM messages WHERE id = $1 FOR UPDATE`,
       [id],
     );
-    const [row] = rows;
-    if (!row || row.provider_message_id || confirmedSend({ status: row.status })) return false;
+    const [message] = rows;
+    if (!message || hasReceipt(message)) return false;
     await transaction.query(`UPDATE messages SET status = 'queued' WHERE id = $1`, [id]);
     return true;
   });

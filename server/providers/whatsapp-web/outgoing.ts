@@ -1,9 +1,10 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { AnyMessageContent, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
+import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
 import { notConnected, sendOnce, targetConversation } from '../send-once.ts';
 import { whatsAppLibrary } from './library.ts';
@@ -49,7 +50,7 @@ async function send(
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
   const { providerConversationId: address } = await targetConversation(needs.repository, command);
-  const messageId = channelMessageId(command);
+  const messageId = whatsAppMessageId(command);
   return sendOnce({
     services: needs,
     running: shared.sends,
@@ -62,12 +63,6 @@ async function send(
       return answer === 'taken' ? messageId : undefined;
     },
   });
-}
-
-/** Every attempt of one send goes out under the same id, by which WhatsApp and its echo know it. */
-function channelMessageId({ accountId, clientMessageId }: SendCommand): string {
-  const digest = createHash('sha256').update(`${accountId}:${clientMessageId}`).digest('hex');
-  return digest.slice(0, 32).toUpperCase();
 }
 
 /** Takes a message back from the customer's phone. */

@@ -36,7 +36,8 @@ test('a conversation that was deleted comes back under its old id, with its mess
     status: 'unknown',
   });
   expect(await refusal()).toBe('CONVERSATION_SEND_PENDING');
-  await database.query(`UPDATE messages SET status = 'failed' WHERE id = $1`, [doubtful]);
+  // As after a document that was verified not to have arrived.
+  await database.query(`UPDATE messages SET status = 'queued' WHERE id = $1`, [doubtful]);
   expect(await ask('DELETE', chat)).toMatchObject({ status: 204 });
   expect(await ask('GET', '/conversations?view=all')).toMatchObject({ body: [] });
 

@@ -20,7 +20,8 @@ export async function removeConversation(
   if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '没有找到这条会话');
   if (!conversation.hiddenAt) throw stillListed();
   const messages = await repository.listMessages(id, owner);
-  const isUnsettled = messages.some(({ status }) => ['queued', 'sending', 'unknown'].includes(status));
+  // What waits is in the queue. A row may say so for good, when a document was taken back that had not arrived.
+  const isUnsettled = messages.some(({ status }) => ['sending', 'unknown'].includes(status));
   if (isUnsettled || queue.hasPendingSend(id)) {
     throw new DomainError('CONVERSATION_SEND_PENDING', 409, '请先处理这条会话中未确认的发送记录');
   }

@@ -5,6 +5,7 @@ import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { documentRepository } from '../../db/documents/document-repository.ts';
+import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
 import { ProductImageStore } from '../products/product-image-store.ts';
 import {
   type DocumentSendingNeeds,
@@ -120,6 +121,28 @@ test('one that never left goes out once a person has looked and written down why
     { note, verifiedBy: owner, attempt: { clientMessageId: id } },
   ]);
   expect(await send(id)).toMatchObject({ status: 'sent', canRetry: false });
+  expect(await messages()).toHaveLength(1);
+});
+
+test('a doubtful one that WhatsApp Web was to take goes out after that, too', async () => {
+  let isBroken = true;
+  const { owner, create, send, messages, repository, needs, conversation } = await buildSending((step) => {
+    if (isBroken && step === 'delivered') throw new Error('The line broke');
+  });
+  const { id } = await create('PL');
+  await expect(send(id)).rejects.toMatchObject({ code: 'DOCUMENT_DELIVERY_UNCERTAIN' });
+  isBroken = false;
+  const [message] = await messages();
+  const note = '手机上核对过，没有摘要也没有 PDF';
+  const verify = () => verifyDocumentNotSent(needs, owner, id, note);
+  const named = (providerMessageId: string) =>
+    repository.updateMessageStatus(message?.id ?? '', 'unknown', providerMessageId);
+  await named('an id that only the channel can have given');
+  await expect(verify()).rejects.toMatchObject({ code: 'DOCUMENT_RECEIPT_EXISTS' });
+  // This channel's messages have their id before they leave.
+  await named(whatsAppMessageId({ accountId: conversation.accountId, clientMessageId: id }));
+  expect(await verify()).toMatchObject({ canRetry: true });
+  expect(await send(id)).toMatchObject({ status: 'sent' });
   expect(await messages()).toHaveLength(1);
 });
 

@@ -1,5 +1,6 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { hasReceipt } from '../../db/messages/send-receipts.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
 import type { QueueState } from './queue-state.ts';
 import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
@@ -94,7 +95,7 @@ export async function releaseVerifiedNotSent(
   if (!(await repository.getAccount(accountId, owner))) throw notFound();
   const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
   const message = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
-  if (job?.receipt || message?.providerMessageId || confirmedSend(message)) {
+  if (job?.receipt || (message && hasReceipt(message))) {
     throw receiptExists('已有渠道回执，请保留发送记录并核查，不能标记为未发出');
   }
   if (message && !(await repository.releaseUnsentMessage(message.id))) {
