@@ -72,10 +72,14 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
   const avatars = new ContactAvatars({ repository, folder: config.avatarStoragePath });
   const historySync = new HistorySyncService({ database, publish });
   const translation = new TranslationService({ config, repository, encryption, publish });
+  const workflow = crmWorkflow(database, recordFile('crm-workflow.json'));
   const hooks: Hooks = {
     inbound: [],
     afterSend: afterSendSteps({ database, repository, media, now }),
     beforeAccountRemoval: [(_owner, accountId) => avatars.forgetAccount(accountId)],
+    afterAccountRemoval: [
+      ({ owner, conversations, tasks }) => workflow.forget(owner, [...conversations, ...tasks]),
+    ],
   };
 
   const channelServices = {
@@ -129,6 +133,9 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     beforeDelete: async (...account) => {
       for (const forget of hooks.beforeAccountRemoval) await forget(...account);
     },
+    afterDelete: async (removed) => {
+      for (const forget of hooks.afterAccountRemoval) await forget(removed);
+    },
     forgetQueue: (accountId) => queue.forgetAccount(accountId),
     removeMedia: (storageKey) => media.remove(storageKey),
     removeAvatar: (storageKey) => avatars.removeStored(storageKey),
@@ -169,7 +176,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     settings,
     queue,
     removal,
-    workflow: crmWorkflow(database, recordFile('crm-workflow.json')),
+    workflow,
     hooks,
   };
 }

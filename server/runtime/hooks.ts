@@ -1,5 +1,9 @@
 import type { Message } from '../../shared/types.ts';
-import type { AccountRemovalNeeds, QuotationDrafts } from '../services/accounts/account-removal.ts';
+import type {
+  AccountRemovalNeeds,
+  QuotationDrafts,
+  RemovedAccount,
+} from '../services/accounts/account-removal.ts';
 import type { AfterSendStep, DocumentChecks } from '../services/sending/queue-state.ts';
 
 /**
@@ -13,6 +17,8 @@ export interface Hooks {
   afterSend: AfterSendStep[];
   /** Stop what works on an account by itself, before its records go. */
   beforeAccountRemoval: NonNullable<AccountRemovalNeeds['beforeDelete']>[];
+  /** Drop what stands in files of their own. Asked again after a failure. */
+  afterAccountRemoval: ((removed: RemovedAccount) => Promise<void>)[];
   /** The quotations that are being written, which go with their account. */
   quotationDrafts?: QuotationDrafts;
   /** Whether a trade document may still leave. The queue has been loaded when its feature starts. */

@@ -116,6 +116,7 @@ describe('LocalRecords', () => {
 
     await blockWrites();
     await expect(records.set('batch', [])).rejects.toThrow();
+    await expect(records.remove(() => true)).rejects.toThrow();
     expect([...(await records.all())]).toEqual(expected);
   });
 
@@ -135,6 +136,8 @@ describe('LocalRecords', () => {
   test('without a path nothing is written', async () => {
     const records = new LocalRecords<number>(undefined);
     await records.set('id', 1);
-    expect((await records.all()).get('id')).toBe(1);
+    await records.set('other', 2);
+    await records.remove((id, value) => id === 'other' && value === 2);
+    expect([...(await records.all())]).toEqual([['id', 1]]);
   });
 });

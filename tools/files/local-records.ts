@@ -26,17 +26,28 @@ export class LocalRecords<Value> {
   update(id: string, change: (record: Value | undefined) => Value): Promise<void> {
     return this.#changes.run('file', async () => {
       await this.#load();
-      const records = new Map(this.#records);
-      records.set(id, change(structuredClone(records.get(id))));
-      if (this.#path !== undefined) {
-        await writeFileAtomically(this.#path, JSON.stringify(Object.fromEntries(records)));
-      }
-      this.#records = records;
+      const record = change(structuredClone(this.#records.get(id)));
+      await this.#write(new Map(this.#records).set(id, record));
+    });
+  }
+
+  remove(isGone: (id: string, record: Value) => boolean): Promise<void> {
+    return this.#changes.run('file', async () => {
+      await this.#load();
+      const kept = [...this.#records].filter(([id, record]) => !isGone(id, record));
+      if (kept.length < this.#records.size) await this.#write(new Map(kept));
     });
   }
 
   set(id: string, value: Value): Promise<void> {
     return this.update(id, () => value);
+  }
+
+  async #write(records: ReadonlyMap<string, Value>): Promise<void> {
+    if (this.#path !== undefined) {
+      await writeFileAtomically(this.#path, JSON.stringify(Object.fromEntries(records)));
+    }
+    this.#records = records;
   }
 
   #load(): Promise<void> {

@@ -39,6 +39,16 @@ export async function conversationIds(handle: DatabaseTransaction, accountId: st
   return rows.map(({ id }) => id);
 }
 
+/** What was to do in the account's conversations, and what was suggested there. */
+export async function taskIds(handle: DatabaseTransaction, accountId: string): Promise<string[]> {
+  const { rows } = await handle.query<{ id: string }>(
+    `SELECT id FROM workbench_client_tasks WHERE ${accountTasks}
+     UNION SELECT id FROM conversation_followups WHERE conversation_id IN (${accountConversations})`,
+    [accountId],
+  );
+  return rows.map(({ id }) => id);
+}
+
 /** The routing rules of all owners that name the account. */
 export async function referencingRules(
   handle: DatabaseTransaction,
@@ -174,6 +184,7 @@ interface RemovalDetails {
   accountId: string;
   requestHash: string;
   conversations?: string[];
+  tasks?: string[];
   media?: string[];
   avatars?: string[];
 }

@@ -7,6 +7,7 @@ import type { Foundation } from '../foundation.ts';
 export function historyFeature(base: Foundation): Feature {
   const path = base.recordFile('history-import-batches.json');
   const phoneHistory = new PhoneHistoryService({ ...base, path });
+  base.hooks.afterAccountRemoval.push(({ accountId }) => phoneHistory.forgetAccount(accountId));
   const needs = { ...base, phoneHistory };
   return {
     name: 'history',

@@ -11,7 +11,7 @@ import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { Repository } from '../../db/repository.ts';
 import { MediaStorageService } from '../messages/media-storage.ts';
-import { type AccountRemovalNeeds, AccountRemovalService } from './account-removal.ts';
+import { type AccountRemovalNeeds, AccountRemovalService, type RemovedAccount } from './account-removal.ts';
 
 const database = await testDatabase();
 const repository = new Repository(database);
@@ -69,6 +69,32 @@ test('removes what the user was shown, and answers a repeat without doing it aga
     conflict,
   );
   await expect(removal.remove('somebody', id, body)).rejects.toMatchObject(conflict);
+});
+
+test('what stands in files beside the database goes too, also after a failure', async () => {
+  const asked: RemovedAccount[] = [];
+  const { id, owner, conversation, removal, request } = await startAccount({
+    async afterDelete(removed) {
+      asked.push(removed);
+      if (asked.length === 1) throw new Error('disk full');
+    },
+  });
+  const { contactId } = conversation;
+  await database.query(
+    `INSERT INTO workbench_client_tasks (id, owner_user_id, contact_id, conversation_id, text, created_at)
+     VALUES ($1, $2, $3, $4, 'Call', '')`,
+    [`task-${id.slice(0, 8)}`, owner, contactId, conversation.id],
+  );
+  const body = await request();
+  expect(await removal.remove(owner, id, body)).toMatchObject({ cleanupPending: true });
+  expect(await removal.remove(owner, id, body)).toMatchObject({ cleanupPending: false });
+  const removed = {
+    owner,
+    accountId: id,
+    conversations: [conversation.id],
+    tasks: [`task-${id.slice(0, 8)}`],
+  };
+  expect(asked).toEqual([removed, removed]);
 });
 
 test('refuses when the account got more than the user was shown, also at the last moment', async () => {

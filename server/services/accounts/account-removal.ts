@@ -20,6 +20,7 @@ import {
   type RemovalReceipt,
   referencingRules,
   settleReceipt,
+  taskIds,
   unusedFiles,
 } from '../../db/accounts/account-removal-rows.ts';
 import { channelAccounts } from '../../db/accounts/channel-accounts.ts';
@@ -34,6 +35,15 @@ export interface QuotationDrafts {
   removeConversations(owner: string, conversations: readonly string[]): Promise<void>;
 }
 
+/** By its ids, since the rows are gone. */
+export interface RemovedAccount {
+  owner: string;
+  accountId: string;
+  conversations: readonly string[];
+  /** What was to do there, or was suggested. */
+  tasks: readonly string[];
+}
+
 /** What is asked of those who work with the account. An optional member belongs to a feature that may be absent. */
 export interface AccountRemovalNeeds {
   database: Database;
@@ -42,6 +52,8 @@ export interface AccountRemovalNeeds {
   disconnect(accountId: string): Promise<void>;
   /** Stops what works on the account by itself. */
   beforeDelete?(owner: string, accountId: string, conversations: readonly string[]): Promise<void>;
+  /** Drops what is kept of the account beside the database. */
+  afterDelete?(removed: RemovedAccount): Promise<void>;
   /** Drops what still waits to be sent. */
   forgetQueue(accountId: string): Promise<void>;
   /** A missing file counts as removed, here and below. */
@@ -169,6 +181,7 @@ export class AccountRemovalService {
           accountId,
           requestHash,
           conversations: await conversationIds(transaction, accountId),
+          tasks: await taskIds(transaction, accountId),
           media: await fileKeys(transaction, 'media', accountId),
           avatars: await fileKeys(transaction, 'avatars', accountId),
         });
@@ -193,8 +206,8 @@ export class AccountRemovalService {
   /** Can run any number of times. */
   async cleanup(receipt: RemovalReceipt): Promise<void> {
     if (receipt.result !== 'cleanup_pending') return;
-    const { database, forgetQueue, quotationDrafts, removeMedia, removeAvatar } = this.#needs;
-    const { owner, accountId, conversations = [], media = [], avatars = [] } = receipt.details;
+    const { database, forgetQueue, afterDelete, quotationDrafts, removeMedia, removeAvatar } = this.#needs;
+    const { owner, accountId, conversations = [], tasks = [], media = [], avatars = [] } = receipt.details;
     // A backup has brought the account back, and its files belong to it again.
     if (await channelAccounts.getAccount(database, accountId)) {
       await settleReceipt(database, receipt, 'restored');
@@ -202,6 +215,7 @@ export class AccountRemovalService {
     }
     await forgetQueue(accountId);
     await quotationDrafts?.removeConversations(owner, conversations);
+    await afterDelete?.({ owner, accountId, conversations, tasks });
     for (const key of await unusedFiles(database, 'media', media)) await removeMedia(key);
     for (const key of await unusedFiles(database, 'avatars', avatars)) await removeAvatar?.(key);
     await settleReceipt(database, receipt, 'success');

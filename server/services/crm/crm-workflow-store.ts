@@ -16,7 +16,7 @@ export interface WorkflowRecord extends Partial<ReminderRules> {
 
 const CHANGES_KEPT = 100;
 
-/** Keeps the records of all owners in one file. Deleted tasks and conversations leave theirs behind. */
+/** Keeps the records of all owners in one file. Deleted tasks and conversations leave theirs behind until their account goes. */
 export class CrmWorkflowStore {
   readonly #records: LocalRecords<WorkflowRecord>;
   readonly #now: () => Date;
@@ -40,6 +40,11 @@ export class CrmWorkflowStore {
 
   set(owner: string, id: string, record: WorkflowRecord): Promise<void> {
     return this.#records.set(recordKey(owner, id), record);
+  }
+
+  forget(owner: string, ids: readonly string[]): Promise<void> {
+    const gone = new Set(ids.map((id) => recordKey(owner, id)));
+    return this.#records.remove((key) => gone.has(key));
   }
 
   /** Notes what a person takes the contact of a conversation for. */

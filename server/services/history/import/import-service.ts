@@ -233,6 +233,11 @@ export class PhoneHistoryService {
     return (await ownRecords()).map(({ result }) => result);
   }
 
+  /** An import tells whose chats it brought. */
+  forgetAccount(accountId: string): Promise<void> {
+    return this.#batches.remove((_, batch) => batch.accountId === accountId);
+  }
+
   #wasCutOff({ result }: BatchRecord): boolean {
     return result.status === 'processing' && !this.#previews.get(result.batchId)?.running;
   }
