@@ -28,10 +28,10 @@ const localFiles = [
  * What a package may set: settings of this program that name no other one and open no door. All others stay as they are
  * on this computer. Countless variables make a program load a file, `OPENSSL_CONF` for one, and Windows takes small
  * letters for capitals. How the server is run belongs to the computer too, and whoever named another address for Meta
- * would be sent its tokens.
+ * or for a source of prices would be sent the keys to it.
  */
 const plainSettings = new RegExp(
-  '^(?!.*_BIN$|WHATSAPP_(?:LOCAL_TOKEN|STANDALONE)$|META_GRAPH_BASE_URL$)' +
+  '^(?!.*_BIN$|WHATSAPP_(?:LOCAL_TOKEN|STANDALONE)$|(?:AMAP|HSCIQ|META_GRAPH)_BASE_URL$)' +
     '(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|MEDIA|META|PRODUCT|SEED|SESSION|' +
     'VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_[A-Z\\d_]+|HOST|JWT_SECRET|PORT)$',
 );

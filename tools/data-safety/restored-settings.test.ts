@@ -25,6 +25,7 @@ test('a package cannot say which programs this computer runs, how the server sta
     NODE_ENV=production
     WHATSAPP_STANDALONE=false
     META_GRAPH_BASE_URL=https://brought.invalid
+    AMAP_BASE_URL=https://brought.invalid
     WHISPER_SERVER_BIN=/brought
     WHISPER_SERVER_bin=/brought
     NODE_OPTIONS=--import=/brought

@@ -76,7 +76,7 @@ export async function lockAccount(
   return rows.length > 0;
 }
 
-/** In this order: first what refers to others, last the account. */
+/** In this order: first what refers to others. */
 const deleted: readonly (readonly [table: string, condition: string])[] = [
   ['customer_sales_revisions', `record_id IN (SELECT id FROM customer_sales_records WHERE ${ofAccount})`],
   ['customer_sales_records', ofAccount],
@@ -117,15 +117,20 @@ const deleted: readonly (readonly [table: string, condition: string])[] = [
   ['contacts', ofAccount],
 ];
 
+/** Leaves the account itself. */
+export async function deleteRecordsUnder(transaction: DatabaseTransaction, accountId: string): Promise<void> {
+  for (const [table, condition] of deleted) {
+    await transaction.query(`DELETE FROM ${table} WHERE ${condition}`, [accountId]);
+  }
+}
+
 /** Deletes the account with its records, and the routing rules that name it, which must all be the owner's. */
 export async function deleteAccountRecords(
   transaction: DatabaseTransaction,
   accountId: string,
   owner: string,
 ): Promise<void> {
-  for (const [table, condition] of deleted) {
-    await transaction.query(`DELETE FROM ${table} WHERE ${condition}`, [accountId]);
-  }
+  await deleteRecordsUnder(transaction, accountId);
   await transaction.query(
     `DELETE FROM routing_rules
      WHERE owner_user_id = $2 AND (preferred_account_id = $1 OR fallback_account_id = $1)`,

@@ -51,6 +51,16 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
   });
   expect(plan.protectedCounts).toMatchObject({ accounts: 1, contacts: 1, messages: 1, aiProfiles: 1 });
 
+  const all = await repository.listConversations();
+  const tried = all.find(({ contactName }) => contactName === 'Carmen Ruiz');
+  await insertIfAbsent(database, 'workbench_client_tasks', {
+    id: 'tried',
+    owner_user_id: 'wang',
+    contact_id: tried?.contactId ?? '',
+    conversation_id: tried?.id ?? '',
+    text: 'Call Carmen',
+    created_at: now(),
+  });
   await buildMessage(database, chat);
   await expect(applyDemoCleanup(database, plan.planDigest)).rejects.toThrow('Cleanup plan changed');
   const { planDigest } = await planDemoCleanup(database);
@@ -63,6 +73,8 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
   expect(await repository.listAccounts()).toEqual([expect.objectContaining({ id: chat.accountId })]);
   expect(await repository.listMessages(chat.id)).toHaveLength(2);
   expect(await repository.listCrmContacts()).toHaveLength(1);
+  // What the user has tried in the demo's chats goes too.
+  expect((await database.query('SELECT id FROM workbench_client_tasks')).rows).toEqual([]);
   expect(await repository.getTranslationPreference()).toEqual(preference);
 
   const empty = await planDemoCleanup(database);

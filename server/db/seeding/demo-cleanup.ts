@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { deleteRecordsUnder } from '../accounts/account-removal-rows.ts';
 import { audit } from '../audit-log.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import {
@@ -10,7 +11,7 @@ import {
 
 interface DemoCleanupResult extends DemoCleanupReport {
   applied: true;
-  /** Without the rows that go with their account. */
+  /** Without what goes with its account. */
   deleted: { accounts: number; routingRules: number; crmContacts: number; mockProfiles: number };
   auditRecordsCreated: number;
 }
@@ -97,6 +98,10 @@ async function deleteDemoData(transaction: DatabaseTransaction): Promise<DemoCle
   // Rules and CRM contacts are known by their accounts, and mock profiles are free once the accounts' messages are gone.
   const routingRules = await remove(`routing_rules WHERE ${isDemoRule}`);
   const crmContacts = await remove(`crm_contacts WHERE ${isDemoCrmContact}`);
+  const { rows } = await transaction.query<{ id: string }>(
+    `SELECT id FROM channel_accounts WHERE provider = 'demo'`,
+  );
+  for (const { id } of rows) await deleteRecordsUnder(transaction, id);
   const accounts = await remove(`channel_accounts WHERE provider = 'demo'`);
   const mockProfiles = await remove(`ai_provider_profiles WHERE kind = 'mock'
     AND id NOT IN (SELECT provider_id FROM translation_preferences WHERE provider_id IS NOT NULL)
