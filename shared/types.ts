@@ -131,6 +131,8 @@ export interface Conversation {
   lastOutboundMessage: string | null;
   nextAction: string;
   dueAt: string | null;
+  /** Nobody has planned anything yet: both come from the last analysis. */
+  isStepSuggested: boolean;
   nextActionStatus: 'pending' | 'completed';
   stageOverride: ConversationStage | null;
   imported: boolean;

@@ -29,6 +29,7 @@ function conversation(given: Partial<Conversation> = {}): Conversation {
     lastOutboundMessage: null,
     nextAction: '',
     dueAt: null,
+    isStepSuggested: false,
     nextActionStatus: 'pending',
     stageOverride: null,
     imported: false,
@@ -61,6 +62,7 @@ test('the list starts with overdue steps, then the longest silence, then the lat
     conversation({ id: 'old 1' }),
     conversation({ id: 'old 2', ...overdue, nextActionStatus: 'completed' }),
     conversation({ id: 'old 3', ...overdue, nextAction: '  ' }),
+    conversation({ id: 'old 4', ...overdue, isStepSuggested: true }),
   ];
   expect(sortConversations(sorted.toReversed(), now)).toEqual(sorted);
 });

@@ -35,10 +35,20 @@ function daysSince(time: string | null | undefined, now: number): number | null 
   return Number.isNaN(elapsed) ? null : Math.max(0, Math.floor(elapsed / DAY_MS));
 }
 
-type NextStep = Pick<Conversation, 'nextAction' | 'nextActionStatus' | 'dueAt'>;
+type NextStep = Pick<Conversation, 'nextAction' | 'nextActionStatus' | 'dueAt'> &
+  Partial<Pick<Conversation, 'isStepSuggested'>>;
 
-export function isOverdue({ nextAction, nextActionStatus, dueAt }: NextStep, now = Date.now()): boolean {
-  return nextAction.trim() !== '' && nextActionStatus !== 'completed' && Date.parse(dueAt ?? '') < now;
+/** Whether somebody planned what is still to do. A chat that was only opened brings a suggestion, not work. */
+export function hasNextStep({
+  nextAction,
+  nextActionStatus,
+  isStepSuggested = false,
+}: Omit<NextStep, 'dueAt'>): boolean {
+  return nextAction.trim() !== '' && nextActionStatus !== 'completed' && !isStepSuggested;
+}
+
+export function isOverdue(conversation: NextStep, now = Date.now()): boolean {
+  return hasNextStep(conversation) && Date.parse(conversation.dueAt ?? '') < now;
 }
 
 type Sortable = NextStep & Pick<Conversation, 'id' | 'lastInboundAt' | 'lastMessageAt' | 'createdAt'>;

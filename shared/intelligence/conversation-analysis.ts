@@ -70,6 +70,9 @@ export interface ConversationFollowUp {
   updatedAt: string;
 }
 
+/** Under this key stands what is suggested for a chat that tells nothing yet: to ask what the customer needs. */
+export const openQuestionKey = 'qualification';
+
 export type FollowUpStatus = 'pending' | 'completed' | 'dismissed';
 
 /** The user's verdict on one trait, which the next analysis follows. */

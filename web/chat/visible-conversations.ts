@@ -1,3 +1,4 @@
+import { hasNextStep } from '../../shared/conversations/conversation-workflow.ts';
 import type { Conversation } from '../../shared/types.ts';
 
 export type ConversationFilter = 'all' | 'unread' | 'followup' | 'archived' | 'removed';
@@ -15,13 +16,13 @@ export function visibleConversations(
 }
 
 function fitsFilter(conversation: Conversation, filter: ConversationFilter): boolean {
-  const { hiddenAt, archivedAt, unreadCount, nextAction, nextActionStatus } = conversation;
+  const { hiddenAt, archivedAt, unreadCount } = conversation;
   if (filter === 'removed') return hiddenAt !== null;
   if (hiddenAt) return false;
   if (filter === 'archived') return archivedAt !== null;
   if (archivedAt) return false;
   if (filter === 'unread') return unreadCount > 0;
-  return filter === 'all' || (nextAction.trim() !== '' && nextActionStatus !== 'completed');
+  return filter === 'all' || hasNextStep(conversation);
 }
 
 function holdsText({ contactName, contactPhone, lastMessage }: Conversation, wanted: string): boolean {

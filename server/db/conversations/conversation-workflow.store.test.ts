@@ -73,10 +73,12 @@ test('suggestions show until the user writes a step of their own', async () => {
   ] as const) {
     await repository.updateConversationFollowupStatus(followups[index]?.id ?? '', status, null, due);
   }
-  const suggested = { nextAction: 'Send a quotation', dueAt: monday };
+  const suggested = { nextAction: 'Send a quotation', dueAt: monday, isStepSuggested: true };
   expect(await repository.getConversation(chat.id)).toMatchObject(suggested);
   expect(await change({ stageOverride: 'inquiry' })).toMatchObject(suggested);
-  expect(await change({ nextAction: '' })).toMatchObject({ nextAction: '', dueAt: null });
+  expect(await change({ nextAction: '' })).toMatchObject({
+    ...{ nextAction: '', dueAt: null, isStepSuggested: false },
+  });
 });
 
 test('the task that stands for the step follows it, and no other', async () => {

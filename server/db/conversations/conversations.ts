@@ -69,6 +69,7 @@ export function mapConversation(row: ConversationRow): Conversation {
     lastOutboundMessage: row.last_outbound_message,
     nextAction: row.next_action ?? row.suggested_action ?? '',
     dueAt: row.due_at ?? (row.next_action === null ? row.suggested_due_at : null),
+    isStepSuggested: row.next_action === null && row.suggested_action !== null,
     nextActionStatus: row.next_action_status,
     stageOverride: row.stage_override,
     imported: toBoolean(row.imported),

@@ -1,6 +1,7 @@
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { CustomerEvent } from '../../../shared/crm/analytics.ts';
 import type { CustomerFacts, CustomerTask } from '../../../shared/crm/crm-customer.ts';
+import { openQuestionKey } from '../../../shared/intelligence/conversation-analysis.ts';
 import { compareCodeUnits } from '../../../shared/text.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import type { DatabaseTimestamp } from '../engine/database-timestamp.ts';
@@ -179,7 +180,9 @@ async function readTasks(
   const followups = await read(
     'followup',
     'f.id AS "taskId", f.conversation_id AS "conversationId", f.reason AS text, f.due_at AS "dueAt"',
+    // That nothing is known of a chat yet is no work: it stays among those without a plan.
     `conversation_followups f JOIN conversations c ON c.id = f.conversation_id AND f.status = 'pending'
+       AND f.source_key NOT LIKE '${openQuestionKey}:%'
      JOIN contacts p ON p.id = c.contact_id`,
   );
   const steps = await read(

@@ -5,6 +5,7 @@ import type { CrmWorkItem } from '../../../shared/crm/crm-overview.ts';
 import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildAnalysis } from '../../../test/builders/analyses.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
@@ -56,6 +57,14 @@ test('a next step shows until it is done, and is overdue only while a person sta
   expect(await rows()).toMatchObject([{ verification: 'unverified' }]);
   await change({ nextActionStatus: 'completed' });
   expect(await kinds()).toEqual(['unplanned']);
+});
+
+test('a chat that was only looked at stays without a plan; one that asks for something brings a suggestion', async () => {
+  const { chat, kinds } = await start();
+  await buildAnalysis(database, chat, 'qualification:1');
+  expect(await kinds()).toEqual(['unplanned']);
+  await buildAnalysis(database, chat, 'quote:1');
+  expect(await kinds()).toEqual(['followup']);
 });
 
 test('a client task stands for the next step that it mirrors, and one that was cancelled is gone', async () => {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import type {
-  ConversationAnalysis,
-  CustomerTrait,
-  Level,
+import {
+  type ConversationAnalysis,
+  type CustomerTrait,
+  type Level,
+  openQuestionKey,
 } from '../../../shared/intelligence/conversation-analysis.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { AnalysedMessage } from '../../db/intelligence/analysed-messages.ts';
@@ -116,7 +117,7 @@ export function analyzeMessages(messages: readonly AnalysedMessage[], now: numbe
     evidenceMessageIds,
   });
   const question = {
-    key: 'qualification',
+    key: openQuestionKey,
     title: '澄清客户采购需求',
     reason: '当前没有足够证据判断客户需求，需要主动提问确认',
     priority: 'medium' as const,

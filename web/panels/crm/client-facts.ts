@@ -1,3 +1,4 @@
+import { hasNextStep } from '../../../shared/conversations/conversation-workflow.ts';
 import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
@@ -19,20 +20,21 @@ export function lastContact(messages: readonly Message[]): Message | undefined {
   );
 }
 
+/** What is typed in the panel and not saved yet. */
+export interface UnsavedNotes {
+  newTask: string;
+  blocker: string | undefined;
+}
+
 /** Something to do, as the panel shows it: a task, or the conversation's own next step. */
 export type PanelTask = Pick<ClientTask, 'id' | 'text' | 'dueAt' | 'metadata'> & { isNextStep?: boolean };
 
 /** A next step that a task stands for already is the same thing to do. */
-export function openTasks(
-  { id, nextAction, dueAt, nextActionStatus }: Conversation,
-  tasks: readonly ClientTask[],
-): PanelTask[] {
+export function openTasks(conversation: Conversation, tasks: readonly ClientTask[]): PanelTask[] {
+  const { id, nextAction, dueAt } = conversation;
   const open = tasks.filter(({ done }) => !done);
   const step = { text: nextAction, dueAt };
-  const isAlone =
-    nextAction.trim() !== '' &&
-    nextActionStatus === 'pending' &&
-    !open.some((task) => task.id === id || sameAction(task, step));
+  const isAlone = hasNextStep(conversation) && !open.some((task) => task.id === id || sameAction(task, step));
   return isAlone ? [...open, { id, ...step, isNextStep: true }] : open;
 }
 

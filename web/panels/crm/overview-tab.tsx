@@ -30,7 +30,7 @@ interface OverviewTabProps {
 
 export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }: OverviewTabProps) {
   const { conversation, snapshot, isSaving, save } = client;
-  const { id } = conversation;
+  const { id, nextAction, isStepSuggested } = conversation;
   const now = useNowTicker(60_000);
   const intelligence = useQuery({ ...queries.intelligence(id), refetchInterval: usePolling(30_000) });
   const draft = useQuery(queries.aiDraft(id));
@@ -53,6 +53,8 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
             完成
           </TextButton>
         </>
+      ) : isStepSuggested && nextAction ? (
+        `建议：${nextAction}`
       ) : (
         '未设置'
       ),
