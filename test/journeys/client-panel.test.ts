@@ -23,6 +23,8 @@ test('beside a chat the customer is judged, tasks are kept and products are put 
   expect(await panel.getByLabel('客户分类').inputValue()).toBe('opportunity');
 
   await panel.getByRole('tab', { name: '待办' }).click();
+  // What the analysis suggests is no promise.
+  await panel.getByText('暂无待办').waitFor();
   await panel.getByLabel('新增客户待办').fill('寄样品');
   await panel.getByRole('button', { name: '添加待办' }).click();
   await panel.getByText('1/5').waitFor();
@@ -60,6 +62,11 @@ test('beside a chat the customer is judged, tasks are kept and products are put 
   await page.keyboard.press('Escape');
   await page.getByLabel('客户提醒时间').waitFor({ state: 'detached' });
   await drawer.waitFor();
+  await drawer.getByRole('tab', { name: '待办' }).click();
+  await drawer.getByLabel('新增客户待办').fill('问清包装');
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: '展开客户面板' }).click();
+  await drawer.getByRole('tab', { name: '待办' }).click();
+  expect(await drawer.getByLabel('新增客户待办').inputValue()).toBe('问清包装');
 });

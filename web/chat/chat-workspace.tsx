@@ -92,6 +92,7 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
       </div>
       <PreservedView name="client-panel" active={centerView === 'messages'}>
         <ClientPanelFrame
+          key={open?.id}
           layout={clientPanel}
           conversation={open}
           messages={messages.data}

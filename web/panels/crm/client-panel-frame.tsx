@@ -1,10 +1,11 @@
 import { PanelRight, PanelRightClose } from 'lucide-react';
-import { Suspense } from 'react';
+import { Suspense, useState } from 'react';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { Modal } from '../../ui/modal.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
 import { onDemand } from '../../ui/on-demand.tsx';
+import type { UnsavedNotes } from './client-facts.ts';
 import styles from './client-panel.module.css';
 import type { ClientPanelLayout } from './use-client-panel-layout.ts';
 
@@ -18,15 +19,18 @@ interface ClientPanelFrameProps {
   onMessage: (messageId: string) => void;
 }
 
-/** What is known of the customer, beside the chat with them or over it. */
+/** What is known of the customer, beside the chat with them or over it. Made anew for each conversation. */
 export function ClientPanelFrame({ layout, conversation, messages, onMessage }: ClientPanelFrameProps) {
   const { isNarrow, isOpen, toggle } = layout;
+  // It outlives the panel, which is closed for a look at the chat.
+  const [notes, setNotes] = useState<UnsavedNotes>({ newTask: '', blocker: undefined });
   const panel = conversation ? (
     <Suspense fallback={<StatusLine busy>正在打开客户档案…</StatusLine>}>
       <ClientPanel
-        key={conversation.id}
         conversation={conversation}
         messages={messages ?? []}
+        notes={notes}
+        onNotes={(change) => setNotes((known) => ({ ...known, ...change }))}
         onMessage={(id) => {
           if (isNarrow) toggle();
           onMessage(id);

@@ -6,7 +6,7 @@ import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { onDemand } from '../../ui/on-demand.tsx';
 import { LoadError } from '../../ui/placeholders.tsx';
 import { Tabs } from '../../ui/tabs.tsx';
-import type { PanelTask } from './client-facts.ts';
+import type { PanelTask, UnsavedNotes } from './client-facts.ts';
 import styles from './client-panel.module.css';
 import { OverviewTab } from './overview-tab.tsx';
 import { QuotesTab } from './quotes-tab.tsx';
@@ -29,17 +29,18 @@ const tabs = [
 interface ClientPanelProps {
   conversation: Conversation;
   messages: readonly Message[];
+  notes: UnsavedNotes;
+  onNotes: (change: Partial<UnsavedNotes>) => void;
   onMessage: (messageId: string) => void;
 }
 
-/** Who the customer is, what was promised, offered and sold. Made anew for each conversation. */
-export function ClientPanel({ conversation, messages, onMessage }: ClientPanelProps) {
+/** Who the customer is, what was promised, offered and sold. */
+export function ClientPanel({ conversation, messages, notes, onNotes, onMessage }: ClientPanelProps) {
   const { contactName, providerConversationId, contactAvatarUrl } = conversation;
   const client = useClientPanel(conversation);
   const { panel, snapshot, saving } = client;
   const [tab, setTab] = useState<(typeof tabs)[number]['value']>('overview');
-  const [newTask, setNewTask] = useState('');
-  const [blocker, setBlocker] = useState<string>();
+  const { newTask, blocker } = notes;
   /** The task whose due time is being set; null for a new one. */
   const [scheduled, setScheduled] = useState<PanelTask | null>();
   const [isCustomerOpen, setIsCustomerOpen] = useState(false);
@@ -67,10 +68,17 @@ export function ClientPanel({ conversation, messages, onMessage }: ClientPanelPr
           {!panel.error && saving.error && <AlertLine>{saving.error.message}</AlertLine>}
           {!panel.error && saving.isSuccess && <StatusLine tone="good">已保存</StatusLine>}
           {tab === 'overview' && (
-            <OverviewTab {...{ client, messages, onMessage, blocker }} onBlocker={setBlocker} />
+            <OverviewTab
+              {...{ client, messages, onMessage, blocker }}
+              onBlocker={(text) => onNotes({ blocker: text })}
+            />
           )}
           {tab === 'tasks' && (
-            <TasksTab {...{ client, newTask }} onNewTask={setNewTask} onSchedule={setScheduled} />
+            <TasksTab
+              {...{ client, newTask }}
+              onNewTask={(text) => onNotes({ newTask: text })}
+              onSchedule={setScheduled}
+            />
           )}
           {tab === 'quotes' && (
             <QuotesTab client={client} onCustomer={openCustomer} onNewTask={() => setScheduled(null)} />
