@@ -1,9 +1,9 @@
 import { MessageSquare } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
+import { analyticsAmount } from '../../../../shared/crm/analytics.ts';
 import type { SalesProgress } from '../../../../shared/crm/crm-overview.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { customerSalesOwnerScope } from '../../../../shared/crm/sales-records.ts';
-import { formatGrouped } from '../../../../shared/rounding.ts';
 import { useAccounts } from '../../../api/queries.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
 import { Button, TextButton } from '../../../ui/button.tsx';
@@ -145,7 +145,9 @@ export function CustomerDetail(props: CustomerDetailProps) {
         </>
       )}
       <CustomerTimeline customerId={customer.id} onConversation={onConversation} onDocument={onDocument} />
-      {shown === 'follow-up' && <FollowUpEntryForm profile={profile} onClose={() => setShown(undefined)} />}
+      {shown === 'follow-up' && (
+        <FollowUpEntryForm profile={profile} contactId={contactId} onClose={() => setShown(undefined)} />
+      )}
       {shown === 'documents' && (
         <CustomerDocuments
           documents={documents}
@@ -185,7 +187,7 @@ function QuotedAmounts({ profile: { quotedAmounts } }: { profile: CustomerProfil
   if (quotedAmounts.length === 0) return <p className="title">—</p>;
   return quotedAmounts.map(({ currency, amount }, index) => (
     <p key={currency} className={index === 0 ? 'title' : 'note'}>
-      <LatinText text={`${currency} ${amount === null ? '—' : formatGrouped(amount, 2)}`} />
+      <LatinText text={`${currency} ${analyticsAmount(amount, currency)}`} />
     </p>
   ));
 }

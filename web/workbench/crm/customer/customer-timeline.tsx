@@ -1,7 +1,7 @@
 import { useInfiniteQuery } from '@tanstack/react-query';
 import { useState } from 'react';
+import { analyticsAmount } from '../../../../shared/crm/analytics.ts';
 import type { TimelineEntry } from '../../../../shared/crm/customer-timeline.ts';
-import { formatGrouped } from '../../../../shared/rounding.ts';
 import { compareCodeUnits } from '../../../../shared/text.ts';
 import { queries } from '../../../api/query-table.ts';
 import { formatShanghaiDateTime, withShanghaiTimes } from '../../../format/dates.ts';
@@ -138,11 +138,18 @@ const statusLabels = new Map([
   ['unknown', '状态未确认'],
 ]);
 
-function stateOf({ kind, status = '', imported, currency, amount, validUntil }: TimelineEntry): string {
+function stateOf({
+  kind,
+  status = '',
+  imported,
+  currency = null,
+  amount,
+  validUntil,
+}: TimelineEntry): string {
   const label = statusLabels.get(status) ?? status;
   if (kind === 'message') return imported ? `${label} · 手机导入记录` : label;
   if (kind !== 'quote') return '';
-  const money = typeof amount === 'number' && `${currency ?? ''} ${formatGrouped(amount, 2)}`.trim();
+  const money = typeof amount === 'number' && `${currency ?? ''} ${analyticsAmount(amount, currency)}`.trim();
   return [money, label, validUntil && `有效期至 ${validUntil}`].filter(Boolean).join(' · ');
 }
 

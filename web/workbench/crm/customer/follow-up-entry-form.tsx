@@ -13,15 +13,17 @@ import { Select } from '../../../ui/select.tsx';
 
 interface FollowUpEntryFormProps {
   profile: CustomerProfile;
+  /** With whom it was, unless the user says otherwise. */
+  contactId: string;
   onClose: () => void;
 }
 
 /** A contact with the customer that no chat shows. */
-export function FollowUpEntryForm({ profile, onClose }: FollowUpEntryFormProps) {
+export function FollowUpEntryForm({ profile, contactId: chosenId, onClose }: FollowUpEntryFormProps) {
   const { customer, contacts, conversations } = profile;
   const [kind, setKind] = useState<ManualFollowup['kind']>('call');
   const [time, setTime] = useState(() => toShanghaiDateTime(new Date().toISOString()));
-  const [contactId, setContactId] = useState(conversations[0]?.contactId ?? contacts[0]?.id ?? '');
+  const [contactId, setContactId] = useState(chosenId);
   const [result, setResult] = useState('');
   const save = useMutation({
     mutationFn: () =>

@@ -36,12 +36,12 @@ interface CustomerListProps {
 }
 
 const columns: [title: string, width?: number][] = [
-  ['客户名', 232],
-  ['公司', 128],
+  ['客户名', 224],
+  ['公司', 112],
   ['号码', 148],
   ['阶段', 104],
-  ['最近沟通', 140],
-  ['卡点', 112],
+  ['最近沟通', 168],
+  ['卡点', 108],
   ['下一步'],
   ['到期时间', 140],
 ];
@@ -193,7 +193,7 @@ export function CustomerList({ range, accountId }: CustomerListProps) {
   );
 }
 
-/** In the view of those who wait, it opens the chat in which they have waited longest. */
+/** In the view of those who wait, it opens the chat in which they wrote last. */
 function useGoToChat(view: CustomerView) {
   const openConversation = useOpenConversation();
   return useMutation({
