@@ -175,6 +175,7 @@ export const queries = {
         'conversation.list.updated': (conversations, { data }) =>
           'removed' in data ? withoutRecord(conversations, data.id) : withRecord(conversations, data),
         'conversation.history.updated': 'again',
+        'conversation.workflow.updated': 'again',
         'contact.upserted': (conversations, { data }) =>
           'imported' in data ? undefined : withContact(conversations, data),
         'contact.alias.updated': (conversations, { data }) => withContact(conversations, data),
