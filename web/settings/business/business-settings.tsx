@@ -10,6 +10,7 @@ import { LoadError } from '../../ui/placeholders.tsx';
 import { Chip, Chips } from '../../ui/segments.tsx';
 import { ShipmentFeeSettings } from '../../workbench/quotation/freight/shipment-fee-settings.tsx';
 import { CompanyOriginPanel } from '../documents/company-origin-panel.tsx';
+import { DocumentDefaults } from '../documents/document-defaults.tsx';
 import { FreightSettings } from '../pricing/freight-settings.tsx';
 import { LaneRateSettings } from '../pricing/lane-rate-settings.tsx';
 import { PricingDefaults } from '../pricing/pricing-defaults.tsx';
@@ -25,7 +26,7 @@ const sections = {
   'shipment-fees': '按票费用',
   freight: '国内运费',
   ocean: '海运运价',
-  pricing: '报价默认',
+  pricing: '报价与单据默认',
   privacy: '红线与隐私',
 };
 
@@ -69,6 +70,9 @@ export function BusinessSettingsSections() {
         actions={<Button onClick={() => openQuotes('products')}>前往产品库</Button>}
       />
       <PricingDefaults settings={settings} />
+      <Fold form="card" title="单据默认：抬头、付款、收款与条款（按需展开）">
+        <DocumentDefaults />
+      </Fold>
       <PrivacyForm settings={settings} />
     </>
   );
