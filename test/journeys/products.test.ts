@@ -35,6 +35,7 @@ test('five fields make a product, and its picture is missed once its file was ch
   const { open } = await openWorkbench();
   const page = await open('');
   await page.getByRole('button', { name: '报价' }).click();
+  await page.getByRole('tab', { name: '产品库' }).click();
   await page.getByRole('button', { name: '新增产品' }).first().click();
   await save(page);
   await page.getByText('还差 3 项：型号、品名、含税成本').waitFor();
