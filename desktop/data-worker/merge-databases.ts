@@ -6,7 +6,16 @@ import { mergeAttachments } from './merge-attachments.ts';
 import { type MergedIdentities, mergeIdentities } from './merge-identities.ts';
 import { addReception } from './merge-reception.ts';
 import { mergeRecords } from './merge-records.ts';
-import { addRows, findMessages, insertNewRows, type Merge, moveRow, readPages } from './merge-rows.ts';
+import {
+  addRows,
+  findMessages,
+  insertNewRows,
+  isImported,
+  type Merge,
+  moveRow,
+  noteImported,
+  readPages,
+} from './merge-rows.ts';
 import { type OnStep, open } from './open-copy.ts';
 
 interface MergeResult {
@@ -75,11 +84,10 @@ const messageTables = {
 };
 
 async function addConversationRows(merge: Merge, conversations: ReadonlySet<unknown>): Promise<void> {
-  const { target } = merge;
-  const ofConversations = (row: Row) => conversations.has(row.conversation_id);
-  const messages = new Set<unknown>();
+  const { source, target } = merge;
+  await noteImported(source, conversations);
+  const ofConversations = `conversation_id ${isImported}`;
   for await (const rows of movedRows(merge, 'messages', ofConversations)) {
-    for (const { id } of rows) messages.add(id);
     await findMessages(merge, rows);
     const own = rows.map((row) => ({ ...row, id: merge.ids.message_id.get(row.id) ?? row.id }));
     await addRows(target, 'messages', own, ['id', 'account_id', 'conversation_id']);
@@ -90,28 +98,22 @@ async function addConversationRows(merge: Merge, conversations: ReadonlySet<unkn
       await addRows(target, table, rows, identity);
     }
   }
-  await addReception(merge, conversations);
+  await addReception(merge);
   for await (const rows of movedRows(merge, 'workbench_documents', ofConversations)) {
     for (const document of rows) await refuseTakenNumber(merge, document);
     await addRows(target, 'workbench_documents', rows, ['id', 'account_id', 'conversation_id']);
   }
+  const ofMessages = `message_id IN (SELECT id FROM messages WHERE ${ofConversations})`;
   for (const [table, { model, identity }] of Object.entries(messageTables)) {
-    for await (const rows of movedRows(merge, table, (row) => messages.has(row.message_id))) {
+    for await (const rows of movedRows(merge, table, ofMessages)) {
       await addModels(merge, new Set(rows.map((row) => row[model])));
       await addRows(target, table, rows, identity);
     }
   }
 }
 
-async function* movedRows(
-  { source, ids }: Merge,
-  table: string,
-  isWanted: (row: Row) => boolean,
-): AsyncGenerator<Row[]> {
-  for await (const rows of readPages(source, table)) {
-    const wanted = rows.filter(isWanted);
-    if (wanted.length > 0) yield wanted.map((row) => moveRow(row, ids));
-  }
+async function* movedRows({ source, ids }: Merge, table: string, condition: string): AsyncGenerator<Row[]> {
+  for await (const rows of readPages(source, table, condition)) yield rows.map((row) => moveRow(row, ids));
 }
 
 /** The target may have kept newer messages of a conversation than the source knew. */

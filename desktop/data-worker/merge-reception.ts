@@ -1,22 +1,19 @@
-import type { Row } from '../../server/db/copy-to-mysql/canonical-values.ts';
 import type { ReceptionConversationState, ReceptionJob } from '../../shared/reception/reception-records.ts';
-import { addRows, type Merge, moveRow, readPages } from './merge-rows.ts';
+import { addRows, isImported, type Merge, moveRow, readPages } from './merge-rows.ts';
 
 /**
  * What AI reception knows of the conversations: above all whether a person has taken one over, so that no model answers
  * there again. Replies that were under way are ended by the next start, as after any other.
  */
-export async function addReception(merge: Merge, conversations: ReadonlySet<unknown>): Promise<void> {
-  const { source, target, ids } = merge;
+export async function addReception({ source, target, ids }: Merge): Promise<void> {
   const newId = (kind: keyof typeof ids, id: string) => ids[kind].get(id) ?? id;
   const newPlace = ({ accountId, conversationId }: { accountId: string; conversationId: string }) => ({
     accountId: newId('account_id', accountId),
     conversationId: newId('conversation_id', conversationId),
   });
 
-  for await (const rows of readPages(source, 'reception_conversations')) {
-    const states = rows.filter(({ id }) => conversations.has(id));
-    const moved = states.map((row) => {
+  for await (const rows of readPages(source, 'reception_conversations', `id ${isImported}`)) {
+    const moved = rows.map((row) => {
       const state: ReceptionConversationState = JSON.parse(String(row.data_json));
       // Nobody waits for an answer to what was written before the backup.
       const data = { ...state, ...newPlace(state), pendingIds: [] };
@@ -24,9 +21,8 @@ export async function addReception(merge: Merge, conversations: ReadonlySet<unkn
     });
     await addRows(target, 'reception_conversations', moved, ['id', 'owner_id']);
   }
-  for await (const rows of readPages(source, 'reception_jobs')) {
-    const jobs = rows.filter((row) => conversations.has(row.conversation_id));
-    const moved = jobs.map((row: Row) => {
+  for await (const rows of readPages(source, 'reception_jobs', `conversation_id ${isImported}`)) {
+    const moved = rows.map((row) => {
       const job: ReceptionJob = JSON.parse(String(row.data_json));
       const messageIds = job.messageIds.map((id) => newId('message_id', id));
       const messageId = job.messageId && newId('message_id', job.messageId);

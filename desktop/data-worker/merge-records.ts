@@ -4,7 +4,7 @@ import type { Database } from '../../server/db/engine/database.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { nothingIfMissing } from '../../tools/data-safety/work-folders.ts';
 import { writeFileAtomically } from '../../tools/files/atomic-file.ts';
-import type { MovedIds } from './merge-rows.ts';
+import { isImported, type MovedIds } from './merge-rows.ts';
 
 // What belongs to a conversation and stands in files beside the database. All other files stay as they are here.
 
@@ -32,11 +32,11 @@ async function mergeTaskRecords(
   [from = '', to = '']: string[],
   { source, ids, imported }: MergedConversations,
 ): Promise<void> {
-  const { rows: tasks } = await source.query<{ id: string; conversation_id: string }>(
-    `SELECT id, conversation_id FROM workbench_client_tasks
-     UNION ALL SELECT id, conversation_id FROM conversation_followups`,
+  const { rows: tasks } = await source.query<{ id: string }>(
+    `SELECT id FROM workbench_client_tasks WHERE conversation_id ${isImported}
+     UNION ALL SELECT id FROM conversation_followups WHERE conversation_id ${isImported}`,
   );
-  const known = new Set(tasks.filter((task) => imported.has(task.conversation_id)).map(({ id }) => id));
+  const known = new Set(tasks.map(({ id }) => id));
   const added: Record<string, unknown> = {};
   for (const [key, record] of Object.entries((await readJson(from)) ?? {})) {
     const place = key.lastIndexOf(':') + 1;

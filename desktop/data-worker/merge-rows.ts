@@ -34,11 +34,24 @@ export function moveRow<Moved extends object>(row: Moved, ids: MovedIds): Moved 
 
 const ROWS_PER_PAGE = 500;
 
-/** All rows of a table, a page at a time. */
-export function readPages(source: Database, name: string): AsyncGenerator<Row[]> {
+/** The rows of a table that fit, a page at a time. */
+export function readPages(source: Database, name: string, condition?: string): AsyncGenerator<Row[]> {
   const table = communicationTables.find((known) => known.name === name);
   if (!table) throw new Error(`Unknown table: ${name}`);
-  return sourcePages(source, table, ROWS_PER_PAGE);
+  return sourcePages(source, table, ROWS_PER_PAGE, condition);
+}
+
+/** In SQL on the source, after the name of a column that holds a conversation's id. */
+export const isImported = 'IN (SELECT id FROM imported_conversations)';
+
+/** Most merges bring a few conversations back: what belongs to all others isn't even read. */
+export async function noteImported(source: Database, conversations: ReadonlySet<unknown>): Promise<void> {
+  await source.exec(`
+    DROP TABLE IF EXISTS imported_conversations;
+    CREATE TEMP TABLE imported_conversations (id TEXT PRIMARY KEY)`);
+  await source.query('INSERT INTO imported_conversations SELECT json_array_elements_text($1)', [
+    JSON.stringify([...conversations]),
+  ]);
 }
 
 const incomingRows = (table: string) => `json_populate_recordset(NULL::${table}, $1) AS incoming`;

@@ -127,8 +127,8 @@ export class DataSafety {
   }
 
   /**
-   * Removes this installation's oldest packages from the user's folder, after a new one. By the time of that one: a computer with two
-   * systems may start hours ahead, and put its clock right while the backup is made.
+   * Removes this installation's oldest packages from the user's folder, after a new one. By the time of that one: a
+   * computer with two systems may start hours ahead, and put its clock right while the backup is made.
    */
   async prune(settings: BackupSettings, { createdAt }: Pick<BackupResult, 'createdAt'>): Promise<void> {
     const records = await this.#backups.read([settings.directory], new Date(createdAt));

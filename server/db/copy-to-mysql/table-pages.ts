@@ -14,11 +14,13 @@ export async function* sourcePages(
   source: Source,
   table: CatalogueTable,
   size: number,
+  condition = 'true',
 ): AsyncGenerator<Row[]> {
   const key = table.primaryKey.map((column) => `${identifier(column)} COLLATE "C"`);
   await source.query(
     `DECLARE copied_rows NO SCROLL CURSOR WITH HOLD FOR
-     SELECT ${table.columns.map(identifier).join(', ')} FROM ${identifier(table.name)} ORDER BY ${key.join(', ')}`,
+     SELECT ${table.columns.map(identifier).join(', ')} FROM ${identifier(table.name)}
+     WHERE ${condition} ORDER BY ${key.join(', ')}`,
   );
   try {
     while (true) {
