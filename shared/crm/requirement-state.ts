@@ -64,6 +64,17 @@ export interface RequirementEvidence {
   occurredAt: string;
 }
 
+/** The message that the confirmed value was taken from was revoked or is gone; the value stays. */
+export function hasLostSource(
+  { history, sourceStatus }: RequirementRecord,
+  field: RequirementField,
+): boolean {
+  const decision = history.findLast(
+    (revision) => revision.field === field && (revision.action === 'manual' || revision.action === 'confirm'),
+  );
+  return Boolean(sourceStatus[decision?.source.messageId ?? '']);
+}
+
 /** Folds the revisions, the oldest first. Only a person's word confirms a value, and the last one counts. */
 export function requirementState(
   history: readonly RequirementRevision[],

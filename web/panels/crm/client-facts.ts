@@ -4,6 +4,7 @@ import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { formatLocalClock, formatLocalDay } from '../../format/dates.ts';
+import { stageSources } from '../../workbench/crm/stage-source.ts';
 
 /** "2025/3/18 08:31" in the time zone of this computer. */
 export function timeText(instant: string): string {
@@ -42,14 +43,6 @@ export function openTasks(conversation: Conversation, tasks: readonly ClientTask
 export function isLate({ dueAt, metadata, isNextStep }: PanelTask, now: number): boolean {
   return dueAt !== null && Boolean(isNextStep || metadata?.confirmed) && Date.parse(dueAt) < now;
 }
-
-const stageSources = {
-  contact_override: '联系人人工设置',
-  conversation_override: '会话人工设置',
-  rules: '规则建议',
-  ai: 'AI 建议',
-  none: '暂无来源',
-};
 
 /** How far the sale is, who says so, and whether a person did. */
 export function progressText(

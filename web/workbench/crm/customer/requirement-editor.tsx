@@ -4,7 +4,7 @@ import {
   requirementFields,
   requirementLabels,
 } from '../../../../shared/crm/requirement-fields.ts';
-import type { RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
+import { hasLostSource, type RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
 import type { CustomerScope } from '../../../api/query-table.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Card, CardBody, Facts } from '../../../ui/card.tsx';
@@ -153,14 +153,10 @@ interface ConfirmedValueProps {
 function ConfirmedValue({ record, field }: ConfirmedValueProps) {
   const value = record?.confirmed[field];
   if (!record || !value) return <span className="soft">待确认</span>;
-  const last = record.history.findLast(
-    (revision) => revision.field === field && ['manual', 'confirm'].includes(revision.action),
-  );
-  const isSourceLost = record.sourceStatus[last?.source.messageId ?? ''] !== undefined;
   return (
     <>
       <LatinText text={value} />
-      {isSourceLost && <p className="note text-attention">来源失效 · 待复核（值保留）</p>}
+      {hasLostSource(record, field) && <p className="note text-attention">来源失效 · 待复核（值保留）</p>}
     </>
   );
 }

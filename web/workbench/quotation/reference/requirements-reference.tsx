@@ -1,10 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
-import {
-  type RequirementField,
-  requirementFields,
-  requirementLabels,
-} from '../../../../shared/crm/requirement-fields.ts';
-import type { RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
+import { requirementFields, requirementLabels } from '../../../../shared/crm/requirement-fields.ts';
+import { hasLostSource } from '../../../../shared/crm/requirement-state.ts';
 import { queries } from '../../../api/query-table.ts';
 import { usePolling } from '../../../api/use-polling.ts';
 import { Facts } from '../../../ui/card.tsx';
@@ -48,12 +44,4 @@ export function RequirementsReference({ conversationId, open }: RequirementsRefe
       )}
     </Fold>
   );
-}
-
-/** The message that the value was taken from was revoked or is gone. */
-function hasLostSource({ history, sourceStatus }: RequirementRecord, field: RequirementField): boolean {
-  const decision = history.findLast(
-    (revision) => revision.field === field && (revision.action === 'manual' || revision.action === 'confirm'),
-  );
-  return Boolean(sourceStatus[decision?.source.messageId ?? '']);
 }
