@@ -37,7 +37,11 @@ test('the check counts what is missing, and each number leads to as many records
     products.map((product) => ({ ...emptyProduct, ...whole, ...product })),
   );
   const asked: string[] = [];
-  page.on('request', (request) => asked.push(new URL(request.url()).pathname));
+  page.on('request', (request) => {
+    const { pathname, search } = new URL(request.url());
+    // The notice above the page looks for quotations that expire.
+    if (search !== '?type=QUOTATION') asked.push(pathname);
+  });
   await page.getByRole('button', { name: '诊断与备份' }).click();
 
   const card = page.locator('#data-health');

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { Suspense, useCallback, useState } from 'react';
+import { Suspense, useState } from 'react';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
@@ -60,7 +60,8 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
 
   const expiry = type ? quotationExpiryMessage(document) : '';
   const conversion = useQuery({
-    ...queries.documentConversion(type && !expiry ? { id: document.id, type } : undefined),
+    ...queries.documentConversion(type && { id: document.id, type }),
+    enabled: !expiry,
     retry: false,
     // What is being edited rests on the first answer.
     staleTime: Number.POSITIVE_INFINITY,
@@ -77,7 +78,6 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
     if (editing?.isDirty) setHeld({ next });
     else next();
   }
-  const onState = useCallback((state: EditingState) => setEditing(state), []);
 
   const shown = type ? editing?.document : (editing?.document ?? document);
   const name = documentTypeNames[shown?.type ?? type ?? document.type];
@@ -96,7 +96,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
         }
         onClose={() => leaveFor(onClose)}
       >
-        {expiry && (
+        {expiry && !initial && (
           <div className={styles.body}>
             <div role="status">
               <Remark tone="attention">
@@ -125,7 +125,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             )}
           </div>
         )}
-        {!expiry && initial && (
+        {initial && (
           <DocumentEditor
             key={view.turn}
             source={document}
@@ -133,7 +133,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             initial={initial}
             isConversion={type !== undefined}
             opensHistory={view.opensHistory}
-            onState={onState}
+            onState={setEditing}
             onView={(next) => leaveFor(() => show(next))}
             onRequote={(next) => leaveFor(() => setRequote({ document: next }))}
             onRecalculate={(edits) => setRequote({ document: editing?.document ?? document, edits })}
