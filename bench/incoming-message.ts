@@ -5,6 +5,7 @@ import { chromium, type Page } from 'playwright';
 import { addCrowd, addMessages } from '../test/builders/crowd.ts';
 import { pageAddress, startProduct } from '../test/builders/product.ts';
 import { chromiumPath } from '../test/engines/programs.ts';
+import { costOf } from './cost-of.ts';
 
 const LIMIT = 2;
 const ROUNDS = 7;
@@ -67,14 +68,6 @@ async function measure(address: string, times: typeof usual): Promise<void> {
   }
   times.typing.push(await slowestLetters(page, accountId, id));
   await page.close();
-}
-
-/** In ms of this process, which is the server. */
-async function costOf(work: () => Promise<void>): Promise<number> {
-  const before = process.cpuUsage();
-  await work();
-  const { user, system } = process.cpuUsage(before);
-  return (user + system) / 1000;
 }
 
 /** How long the slowest twentieth of what is typed takes to show, in ms, while ten translations a second arrive. */
