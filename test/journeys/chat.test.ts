@@ -44,8 +44,8 @@ test('what a customer writes counts as unread until it has really been seen', as
   await unread.waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: '待跟进' }).click();
-  // For the chat that was open at first, the analysis has suggested a step; nobody has looked at the third.
-  await expect.poll(() => page.getByRole('list', { name: '会话列表' }).getByRole('listitem').count()).toBe(2);
+  // What the analysis suggests for a chat that was merely opened is nobody's plan.
+  await expect.poll(() => page.getByRole('list', { name: '会话列表' }).getByRole('listitem').count()).toBe(1);
 });
 
 test('by keyboard a chat is found and answered; an unread mark is taken back by whoever sees its end', async () => {
