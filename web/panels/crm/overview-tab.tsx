@@ -35,6 +35,8 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
   const intelligence = useQuery({ ...queries.intelligence(id), refetchInterval: usePolling(30_000) });
   const draft = useQuery(queries.aiDraft(id));
   const workflow = intelligence.data?.workflow;
+  // Opening the chat may have brought it about, after the chats were listed.
+  const suggestion = isStepSuggested || !nextAction ? workflow?.nextAction : '';
   const last = lastContact(messages);
   const [next] = snapshot ? openTasks(conversation, snapshot.tasks) : [];
   const facts: [label: string, value: ReactNode][] = [
@@ -53,8 +55,8 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
             完成
           </TextButton>
         </>
-      ) : isStepSuggested && nextAction ? (
-        `建议：${nextAction}`
+      ) : suggestion ? (
+        `建议：${suggestion}`
       ) : (
         '未设置'
       ),
