@@ -125,5 +125,7 @@ test('a price is confirmed once its costs are known, and any change of an input 
   await page.getByText('请填写有效的本次报价单价').waitFor();
   await field(page, '自定义毛利率').fill('120');
   await page.getByText('自定义毛利率：不能大于 99.99').waitFor();
+  // The server has nothing to work out before that is put right.
+  expect(await page.getByRole('button', { name: '重试核算' }).count()).toBe(0);
   expect(await confirm.isDisabled()).toBe(true);
 });

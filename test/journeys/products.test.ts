@@ -160,3 +160,41 @@ test('each section of the business settings is checked and saved on its own', as
   await expect.poll(() => field(later, '公司名').inputValue()).toBe('宁波衡屿');
   expect(await field(later, '底线').inputValue()).toBe('4');
 });
+
+test('a new product earns as the defaults say, and is priced in the currency of its costs', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(library);
+  const questions: string[] = [];
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message());
+    return dialog.dismiss();
+  });
+  await page.getByRole('button', { name: '报价默认' }).click();
+  await page.getByLabel('默认利润模式').selectOption('售价毛利');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => questions.length).toBe(1);
+  await page.getByRole('button', { name: '保存默认设置' }).click();
+  await page.getByText('已保存提交时的默认设置').waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: '手动填写' }).click();
+  for (const [name, value] of Object.entries({ 型号: 'D-1', 品名: '杯', 含税成本: '3' })) {
+    await field(page, name).fill(value);
+  }
+  const tab = (name: string) => page.getByRole('tab', { name }).click();
+  await tab('报价预览');
+  await field(page, '数量').fill('50');
+  await page.getByText('按数量生成阶梯').click();
+  await field(page, '第 1 档数量').fill('60');
+  // What was typed for the tiers outlives a quantity that is being typed anew.
+  await field(page, '数量').fill('');
+  await page.getByText('核算失败：数量').waitFor();
+  expect(await field(page, '第 1 档数量').inputValue()).toBe('60');
+
+  await tab('基础资料');
+  await page.getByText('高级核算参数').click();
+  await expect.poll(() => page.getByLabel('历史产品利润模式').inputValue()).toBe('margin');
+  await page.getByLabel('成本币种').selectOption('USD');
+  await tab('报价预览');
+  expect(await page.getByLabel('报价币种').inputValue()).toBe('USD');
+});

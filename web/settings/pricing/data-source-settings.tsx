@@ -5,6 +5,7 @@ import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
+import { refreshPricing } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
@@ -29,6 +30,8 @@ export function DataSourceSettings() {
       queryClient.setQueryData(queryKeys.dataSources, saved);
       setTyped((now) => (now === keys ? {} : now));
     },
+    // With the map service, ways have other lengths.
+    onSettled: refreshPricing,
   });
   const testing = useMutation({ mutationFn: (kind: SourceKind) => apiClient.testDataSource(kind, typed) });
   useUnsavedChangesGuard(isTyped, saving.isPending, '数据源');

@@ -3,6 +3,7 @@ import {
   type WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { refreshPricing } from '../../api/refresh.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
@@ -14,25 +15,37 @@ import { useSectionForm } from '../business/use-section-form.ts';
 
 type Pricing = WorkbenchSettings['pricing'];
 
+interface PricingDefaultsProps {
+  settings: WorkbenchSettings;
+  /** Stands in a window, not on the settings page. */
+  inside?: boolean;
+}
+
 /** What a product earns whose owner said nothing about it. */
-export function PricingDefaults({ settings }: { settings: WorkbenchSettings }) {
+export function PricingDefaults({ settings, inside = false }: PricingDefaultsProps) {
   const form = useSectionForm<Pricing, WorkbenchSettings>({
     settings,
     queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ pricing }) => pricing,
     schema: pricingSettingsSchema,
-    save: async (pricing) => ({ ...settings, pricing: await apiClient.savePricingSettings(pricing) }),
+    async save(section) {
+      const pricing = await apiClient.savePricingSettings(section);
+      // Another section may have been saved meanwhile.
+      const known = queryClient.getQueryData<WorkbenchSettings>(queryKeys.workbenchSettings);
+      return { ...settings, ...known, pricing };
+    },
     refresh: refreshPricing,
   });
   const { data, edit, errorOf } = form;
   return (
     <SectionForm
       id="pricing"
-      title="报价默认设置"
+      title={inside ? '报价默认' : '报价默认设置'}
       label="报价默认"
       form={form}
       saveLabel="保存默认设置"
       savedText="已保存提交时的默认设置，后续修改请另行保存"
+      inside={inside}
     >
       <p className="note">只影响当前用户。产品已填写的值优先，单次报价可临时覆盖利润；不会修改产品默认值。</p>
       <Fields>

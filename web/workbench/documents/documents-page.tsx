@@ -13,12 +13,11 @@ import { clearHealthFilter, useHealthFilter } from '../../data-health/use-health
 import { DocumentDefaults } from '../../settings/documents/document-defaults.tsx';
 import { Button, TextButton } from '../../ui/button.tsx';
 import { Input } from '../../ui/field.tsx';
-import { Modal } from '../../ui/modal.tsx';
+import { GuardedModal } from '../../ui/guarded-modal.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
 import { Page, PageHead, Toolbar } from '../../ui/page.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../../ui/placeholders.tsx';
 import { Select } from '../../ui/select.tsx';
-import { GuardScope, useGuardScope } from '../../ui/use-unsaved-changes-guard.ts';
 import { QuotationDraftList } from '../quotation/editor/quotation-draft-list.tsx';
 import { ChatDocumentCard } from './chat-document-card.tsx';
 import { documentCustomers, documentGroups } from './document-groups.ts';
@@ -177,7 +176,11 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
           />
         </Suspense>
       )}
-      {isSettingDefaults && <DefaultsWindow onClose={() => setIsSettingDefaults(false)} />}
+      {isSettingDefaults && (
+        <GuardedModal title="单据默认设置" width="wide" onClose={() => setIsSettingDefaults(false)}>
+          <DocumentDefaults />
+        </GuardedModal>
+      )}
     </Page>
   );
 }
@@ -225,16 +228,5 @@ function DocumentGroup({ name, documents, all, onOpen, onRelated }: DocumentGrou
         </div>
       )}
     </section>
-  );
-}
-
-function DefaultsWindow({ onClose }: { onClose: () => void }) {
-  const { scope, mayLeave } = useGuardScope();
-  return (
-    <GuardScope value={scope}>
-      <Modal title="单据默认设置" width="wide" onClose={() => mayLeave() && onClose()}>
-        <DocumentDefaults />
-      </Modal>
-    </GuardScope>
   );
 }

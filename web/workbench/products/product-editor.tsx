@@ -110,6 +110,8 @@ export function ProductEditor({
       forgetSave();
       forgetRemoval();
       change(changes);
+      // Who enters costs in dollars looks at prices in dollars first.
+      if (changes.costCurrency) setTerms(({ currency: _, ...others }) => others);
     },
     [change, forgetSave, forgetRemoval],
   );

@@ -3,8 +3,10 @@ import { Package, Plus, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Product } from '../../../shared/products/product.ts';
 import { queries } from '../../api/query-table.ts';
+import { PricingDefaults } from '../../settings/pricing/pricing-defaults.tsx';
 import { useShell } from '../../shell/shell-context.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
+import { GuardedModal } from '../../ui/guarded-modal.tsx';
 import { Library } from '../../ui/library.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { PageActions } from '../../ui/page-views.tsx';
@@ -24,6 +26,7 @@ export function ProductsPage() {
   const { choice, choose, take, close, followEditor } = useProductChoice(products ?? []);
   const [isGone, setIsGone] = useState(false);
   const [confirmedId, setConfirmedId] = useState('');
+  const [isSettingDefaults, setIsSettingDefaults] = useState(false);
 
   useEffect(() => {
     if (!requestedProductId || !products) return;
@@ -54,7 +57,15 @@ export function ProductsPage() {
           手动填写
         </Button>
         <ProductIntakeActions onConfirmed={setConfirmedId} />
+        <Button kind="plain" disabled={!settings} onClick={() => setIsSettingDefaults(true)}>
+          报价默认
+        </Button>
       </PageActions>
+      {isSettingDefaults && settings && (
+        <GuardedModal title="报价默认设置" onClose={() => setIsSettingDefaults(false)}>
+          <PricingDefaults settings={settings} inside />
+        </GuardedModal>
+      )}
       <Library>
         <ProductList
           chosenId={choice?.product?.id}

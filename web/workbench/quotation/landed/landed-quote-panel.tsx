@@ -42,6 +42,8 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
   const [configured, setConfigured] = useState<FreightSection>();
   const isFactory = deliveryPlace === 'factory';
   const canUseSaved = isCurrent && allowSavedActions && props.onQtyChange !== undefined;
+  // While a field is empty there is nothing to ask, but what was typed for tiers and plans stays.
+  const shownRequest = request ?? quote?.resolvedCalculation;
 
   function leadToField(label: string | undefined) {
     const control = label && controlNamed(panel.current, label);
@@ -172,11 +174,11 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               )}
             </Fields>
           </Fold>
-          {request && quote && (
+          {quote && shownRequest && (
             <>
               <QuantityTierPanel
                 productId={productId}
-                request={request}
+                request={shownRequest}
                 disabled={!canUseSaved}
                 floorMargin={quote.tiers.floor.marginPercent}
                 onSaved={props.onTiersSaved}
@@ -184,7 +186,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               />
               <NegotiationPlanPanel
                 productId={productId}
-                request={request}
+                request={shownRequest}
                 currentPrice={pricing.quotedPrice}
                 discount={typedAmount(state.discountPercent)}
                 disabled={!canUseSaved}

@@ -18,8 +18,10 @@ interface PriceCheckProps {
 
 /** What still keeps the user from answering for the price, and the button with which they do. */
 export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps) {
-  const { edit, quote, quotedPrice, blockers, isConfirmed, wasConfirmed, isWaiting, retry } = pricing;
+  const { edit, quote, quotedPrice, blockers, isConfirmed, wasConfirmed, isWaiting, fault, retry } = pricing;
   const floor = quote?.tiers.floor.unitPrice ?? 0;
+  // A fault names its field: before that is put right, there is nothing to ask.
+  const canRetry = !fault;
   return (
     <section className="stack" aria-label="价格确认检查">
       {blockers.length > 0 && !isWaiting && (
@@ -28,12 +30,9 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
           {blockers.map(({ key, message, field }) => (
             <p key={key} className="soft">
               {message}{' '}
-              {key === 'calculation' ? (
-                <TextButton onClick={retry}>重试核算</TextButton>
-              ) : (
-                key !== 'exchange' && (
-                  <TextButton onClick={() => onLeadTo(field)}>{field ? '去填写' : '去配置费用'}</TextButton>
-                )
+              {key === 'calculation' && canRetry && <TextButton onClick={retry}>重试核算</TextButton>}
+              {key !== 'calculation' && key !== 'exchange' && (
+                <TextButton onClick={() => onLeadTo(field)}>{field ? '去填写' : '去配置费用'}</TextButton>
               )}
             </p>
           ))}

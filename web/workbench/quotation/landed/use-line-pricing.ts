@@ -120,7 +120,8 @@ export function useLinePricing(needs: LinePricingNeeds) {
       exchangePending,
       price: state.quotedPrice,
     }),
-    ...(deliveryPlace === 'factory' ? [] : packingBlockers(state, totals)),
+    // Nobody can pack a quantity that is still to be typed.
+    ...(deliveryPlace === 'factory' || qty === 0 ? [] : packingBlockers(state, totals)),
   ];
 
   const [agreed, setAgreed] = useState<{
