@@ -14,6 +14,7 @@ import { Table } from '../../ui/lists/table.tsx';
 import { AlertLine, Remark, StatusLine } from '../../ui/notes.tsx';
 import { DeliveryPlaceSelect } from '../quotation/delivery-place-select.tsx';
 import { LandedQuotePanel } from '../quotation/landed/landed-quote-panel.tsx';
+import { missingCostsOf } from '../quotation/landed/pricing-state.ts';
 import { ExchangeRateOverride } from './exchange-rate-override.tsx';
 
 /** For whom the product is priced while it is looked at. */
@@ -69,12 +70,12 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
                 </tr>
               ))}
               <tr>
-                <td className="strong">{quote.missingCosts.length > 0 ? '已知成本小计' : '保本价'}</td>
+                <td className="strong">{missingCostsOf(quote).length > 0 ? '已知成本小计' : '保本价'}</td>
                 <td className="strong">
                   {formatUnitPrice(quote.costPerUnit)} {currency}
                 </td>
                 <td className="note">
-                  {quote.missingCosts.length > 0 ? '未含待询价费用' : '低于此价即亏损'}
+                  {missingCostsOf(quote).length > 0 ? '未含待询价费用' : '低于此价即亏损'}
                 </td>
               </tr>
               {(Object.keys(tiers) as (keyof typeof tiers)[]).map((key) => (

@@ -73,13 +73,9 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
   }
 
   const route = routeDistanceText(quote?.freight.route);
-  const cost = quote?.freight.cost;
   const error = looking.error ?? remembering.error;
   return (
-    <Fold
-      title="内陆运费"
-      summary={`${route.text}${typeof cost === 'number' ? ` · CNY ${formatGrouped(cost, 2)}` : ''}`}
-    >
+    <Fold title="内陆运费" summary={(quote && costText(quote)) ?? route.text}>
       <fieldset className="stack" aria-label="内陆运费资料" disabled={busy}>
         <Fields size="wide">
           <Field label="工厂 / 发货地址">
@@ -183,6 +179,14 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
       )}
     </Fold>
   );
+}
+
+/** What of it is in the price: an amount from the fee template needs no distance. */
+function costText({ freight, resolvedCalculation, exchange }: ReceiptedQuote): string | undefined {
+  const { cost, route, coverage } = freight;
+  if (cost !== null) return `${routeDistanceText(route).text} · CNY ${formatGrouped(cost, 2)}`;
+  if (!coverage.inland.included) return undefined;
+  return `已计入 ${exchange.base} ${formatGrouped(resolvedCalculation.inlandPerOrder ?? 0, 2)}`;
 }
 
 const shownTotal = (total: number | undefined) => (total === undefined ? null : roundFixed(total, 6));

@@ -47,8 +47,10 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
 
   function leadToField(label: string | undefined) {
     const control = label && controlNamed(panel.current, label);
-    if (control) leadTo(control);
-    else setConfigured(label ? (label.includes('海运') ? 'ocean' : 'freight') : 'shipment-fees');
+    if (control) {
+      leadTo(control);
+      control.focus({ preventScroll: true });
+    } else setConfigured(label ? (label.includes('海运') ? 'ocean' : 'freight') : 'shipment-fees');
   }
 
   return (
@@ -240,10 +242,11 @@ function FreightBanners({ pricing: { quote }, isSeaLeg }: { pricing: Pricing; is
 }
 
 /** The first control whose name contains the label. */
-function controlNamed(panel: HTMLElement | null, label: string): Element | undefined {
+function controlNamed(panel: HTMLElement | null, label: string): HTMLElement | undefined {
   const controls = panel?.querySelectorAll<HTMLInputElement>('input, select, button') ?? [];
   return [...controls].find((control) => {
-    const names = [control.ariaLabel, ...[...(control.labels ?? [])].map(({ textContent }) => textContent)];
+    const labels = [...(control.labels ?? [])].map(({ textContent }) => textContent);
+    const names = [control.ariaLabel, ...labels, control.localName === 'button' ? control.textContent : ''];
     return names.some((name) => name?.includes(label));
   });
 }

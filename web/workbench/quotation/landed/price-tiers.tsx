@@ -12,9 +12,8 @@ const tierLabels = { floor: '底线', target: '目标 · 建议价', list: '挂�
 
 /** The prices to choose from, and what a discount would leave. */
 export function PriceTiers({ pricing }: { pricing: LinePricing }) {
-  const { state, edit, quote, isCurrent, quotedPrice, allowsCustomMargin } = pricing;
+  const { state, edit, quote, isCurrent, isIncomplete, quotedPrice, allowsCustomMargin } = pricing;
   if (!quote) return null;
-  const isIncomplete = quote.missingCosts.length > 0;
   // Of the last result: the quotation may ask for another one by now.
   const { currency } = quote.resolvedCalculation;
   const discount = typedAmount(state.discountPercent);

@@ -3,7 +3,15 @@ import {
   emptyPricingWorkbenchState,
   pricingWorkbenchStateSchema,
 } from '../../../../shared/quotation/pricing-state.ts';
-import { movedTo, reportedState, requestOf, type TypedPricing } from './pricing-state.ts';
+import {
+  emptyOcean,
+  missingCostsOf,
+  movedTo,
+  reportedState,
+  requestOf,
+  routeField,
+  type TypedPricing,
+} from './pricing-state.ts';
 
 const state: TypedPricing = {
   ...emptyPricingWorkbenchState('宁波'),
@@ -55,4 +63,20 @@ test('another address takes the charges of the old way with it, and a draft can 
   expect(moved.overrides).not.toHaveProperty('inlandPerOrder');
   const kept = reportedState({ ...moved, capitalDays: null, concession: undefined }, 'CIF', undefined);
   expect(pricingWorkbenchStateSchema.parse(kept)).toEqual(kept);
+});
+
+test('a way that nobody pays for yet is missing in the price, and leads to the field that settles it', () => {
+  const leg = { required: true, included: true, source: 'template', validity: 'unknown' } as const;
+  const open = { ...leg, included: false };
+  const missing = (inland: typeof open, ocean: typeof open) =>
+    missingCostsOf({ missingCosts: [], freight: { coverage: { inland, ocean } } }).map(({ key }) => key);
+  expect(missing(leg, leg)).toEqual([]);
+  expect(missing(open, open)).toEqual(['inland', 'freightCost']);
+
+  const fields = [emptyOcean, { ...emptyOcean, originPort: '宁波' }].flatMap((ocean) => [
+    routeField({ ...state, ocean }, 'originPort'),
+    routeField({ ...state, ocean }, 'destinationPort'),
+    routeField({ ...state, ocean: { ...ocean, destinationPort: 'Hamburg' } }, 'door'),
+  ]);
+  expect(fields).toEqual(['发货地', '起运港', '起运港', '发货地', '目的港', '确认此航线']);
 });

@@ -16,10 +16,12 @@ import {
 import { queries } from '../../../api/query-table.ts';
 import {
   type FreightTotals,
+  missingCostsOf,
   movedTo,
   type PricedLine,
   reportedState,
   requestOf,
+  routeField,
   type TypedPricing,
   typedAmount,
 } from './pricing-state.ts';
@@ -108,6 +110,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
     if (!isAsSaved) setState({ ...state, quotedPrice: String(price) });
   }
 
+  const missingCosts = quote ? missingCostsOf(quote) : [];
   const routeIssue = request && quoteRouteIssue(request, deliveryAddress);
   const blockers = [
     ...priceBlockers({
@@ -116,10 +119,12 @@ export function useLinePricing(needs: LinePricingNeeds) {
       hasQuote: quote !== undefined,
       routeIssue,
       // After a failure the quote is the last one: what it lacked may be filled in by now.
-      missingCosts: quote && !fault && !error ? missingCostsOf(quote) : [],
+      missingCosts: fault || error ? [] : missingCosts,
       exchangePending,
       price: state.quotedPrice,
-    }),
+    }).map((blocker) =>
+      blocker.key === 'route' ? { ...blocker, field: routeField(state, deliveryPlace) } : blocker,
+    ),
     // Nobody can pack a quantity that is still to be typed.
     ...(deliveryPlace === 'factory' || qty === 0 ? [] : packingBlockers(state, totals)),
   ];
@@ -178,6 +183,8 @@ export function useLinePricing(needs: LinePricingNeeds) {
     request,
     fault,
     routeIssue,
+    /** Whether the price lacks something that has to be paid. */
+    isIncomplete: missingCosts.length > 0,
     allowsCustomMargin,
     quotedPrice,
     blockers,
@@ -219,17 +226,6 @@ function startOf(saved: PricingWorkbenchState | undefined, deliveryAddress: stri
   const isTyped = totalCbm !== undefined || totalKg !== undefined;
   const freightTotalsMode = saved.freightTotalsMode ?? (isTyped ? 'manual' : 'automatic');
   return { ...state, freightTotalsMode, freight: freightTotalsMode === 'manual' ? saved.freight : freight };
-}
-
-/** Also the ways that are not paid for yet: a price without them looks complete. */
-function missingCostsOf({ missingCosts, freight }: ReceiptedQuote): ReceiptedQuote['missingCosts'] {
-  const { inland, ocean } = freight.coverage;
-  const isOpen = (leg: typeof inland) => leg.required && !leg.included;
-  const legs = [
-    ...(isOpen(inland) ? [{ key: 'inland', label: '内陆运费' }] : []),
-    ...(isOpen(ocean) ? [{ key: 'freightCost', label: '国际运输费用' }] : []),
-  ];
-  return [...missingCosts, ...legs.filter(({ key }) => !missingCosts.some((cost) => cost.key === key))];
 }
 
 function packingBlockers(
