@@ -9,7 +9,8 @@ const GATHER_MS = 20;
  */
 export class SharedLoad<Wish, Result> {
   readonly #load: (wishes: readonly Wish[]) => Promise<Result>;
-  #running: Promise<unknown> = Promise.resolve();
+  /** Only when it ends: the result itself, which may be large, is for those who asked. */
+  #running: Promise<void> = Promise.resolve();
   #next: { wishes: Wish[]; result: Promise<Result> } | undefined;
 
   constructor(load: (wishes: readonly Wish[]) => Promise<Result>) {
@@ -24,12 +25,15 @@ export class SharedLoad<Wish, Result> {
     const wishes = [wish];
     const result = this.#loadAfter(this.#running, wishes);
     this.#next = { wishes, result };
-    this.#running = result;
+    this.#running = result.then(
+      () => {},
+      () => {},
+    );
     return result;
   }
 
-  async #loadAfter(running: Promise<unknown>, wishes: readonly Wish[]): Promise<Result> {
-    await running.catch(() => {});
+  async #loadAfter(running: Promise<void>, wishes: readonly Wish[]): Promise<Result> {
+    await running;
     await delay(GATHER_MS);
     this.#next = undefined;
     return this.#load(wishes);
