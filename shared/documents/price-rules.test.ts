@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { landedQuoteRequestSchema } from '../pricing/quote-request.ts';
-import { unknownCostWarning } from '../pricing/unknown-cost.ts';
+import { noTierFreight, unknownCostWarning } from '../pricing/unknown-cost.ts';
 import type { QuantityPricingContext } from '../quotation/quantity-tiers.ts';
 import { paymentForLanguage, paymentTermSelection } from './payment-terms.ts';
 import { formatAmount, formatUnitPrice, unitPriceNumberFormat } from './price-format.ts';
@@ -41,7 +41,7 @@ const row = (qty: number, unitPrice: number, given = {}) => ({
   costPerUnit: 1,
   actualMargin: 20,
   belowFloor: false,
-  warnings: ['当前阶梯不含运费'],
+  warnings: ['挂牌价到底线价的空间有 14 个百分点，客户可能一次砍到底'],
   ...given,
 });
 const saved: QuantityPricingContext = {
@@ -72,6 +72,12 @@ test.each<[string, Partial<QuantityPricingContext>, object, number]>([
   [
     'a tier whose costs were not all known',
     { rows: [row(500, 1.3), row(1000, 1.2, { warnings: [unknownCostWarning('出口报关费')] })] },
+    {},
+    0,
+  ],
+  [
+    'a tier whose freight nobody knew yet',
+    { rows: [row(500, 1.3), row(1000, 1.2, { warnings: [noTierFreight] })] },
     {},
     0,
   ],

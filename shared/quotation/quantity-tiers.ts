@@ -5,6 +5,7 @@ import { type CartonData, packingForQuantity } from '../pricing/packing.ts';
 import { marginAfterCommission } from '../pricing/price-decision.ts';
 import { type LandedQuoteRequest, landedQuoteRequestSchema } from '../pricing/quote-request.ts';
 import { type PriceTier, priceFromMargin } from '../pricing/tier-prices.ts';
+import { noTierFreight } from '../pricing/unknown-cost.ts';
 import type { QuantityTier } from '../products/product.ts';
 
 // One product at three quantities, each with a margin of its own.
@@ -116,7 +117,7 @@ export async function generateQuantityTiers(
       costPerUnit,
       actualMargin: marginAfterCommission(quote, unitPrice),
       belowFloor: marginPercent < floor.marginPercent || unitPrice < floor.unitPrice,
-      warnings: [...quote.warnings, ...(lacksFreight ? ['当前阶梯不含运费'] : [])],
+      warnings: [...quote.warnings, ...(lacksFreight ? [noTierFreight] : [])],
     });
   }
   return rows;

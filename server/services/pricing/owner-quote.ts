@@ -8,7 +8,7 @@ import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import type { ShipmentFeeKey, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
-import { unknownCostWarning } from '../../../shared/pricing/unknown-cost.ts';
+import { noInlandFreight, unknownCostWarning } from '../../../shared/pricing/unknown-cost.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import {
   expiryOf,
@@ -85,7 +85,7 @@ export async function calculateOwnerQuote(given: {
   });
   const warnings = missingCosts.map(({ label }) => unknownCostWarning(label));
   if (inland.coverage.required && !inland.coverage.included) {
-    warnings.push('内陆运费未配置或未获取，当前报价不含内陆运费');
+    warnings.push(noInlandFreight);
   }
   return {
     ...quote,

@@ -1,4 +1,5 @@
 import { memo, useRef, useState } from 'react';
+import { noInlandFreight } from '../../../../shared/pricing/unknown-cost.ts';
 import type { Product } from '../../../../shared/products/product.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
@@ -223,8 +224,6 @@ function originOf({ quote, settings }: Pricing, { product }: LinePricingNeeds): 
   );
 }
 
-const inlandWarning = '内陆运费未配置或未获取，当前报价不含内陆运费';
-
 function FreightBanners({ pricing: { quote }, isSeaLeg }: { pricing: Pricing; isSeaLeg: boolean }) {
   if (!quote || quote.freight.included) return null;
   const inland =
@@ -234,8 +233,8 @@ function FreightBanners({ pricing: { quote }, isSeaLeg }: { pricing: Pricing; is
   return (
     <>
       <Remark tone="attention">{isSeaLeg ? '海运费未获取，当前报价不含海运费' : inland}</Remark>
-      {isSeaLeg && quote.warnings.includes(inlandWarning) && (
-        <Remark tone="attention">{inlandWarning}</Remark>
+      {isSeaLeg && quote.warnings.includes(noInlandFreight) && (
+        <Remark tone="attention">{noInlandFreight}</Remark>
       )}
     </>
   );
