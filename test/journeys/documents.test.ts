@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
 import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { Message } from '../../shared/types.ts';
@@ -45,6 +46,12 @@ async function quote(page: Page, model: string) {
   return quotation;
 }
 
+async function chatOf({ repository }: AppRuntime, document: TradeDocument | undefined) {
+  const chat = await repository.getConversation(document?.conversationId ?? '');
+  if (!chat) throw new Error('There is no chat.');
+  return chat;
+}
+
 async function startFrom(page: Page, number: string, step: string) {
   const card = page.getByRole('article', { name: number, exact: true });
   const more = card.getByRole('button', { name: '更多操作' });
@@ -53,7 +60,7 @@ async function startFrom(page: Page, number: string, step: string) {
 }
 
 test('a sale goes from the product to the quotation and the invoice in the chat, then to packing list and contract', async () => {
-  const { open } = await openWorkbench();
+  const { open, runtime } = await openWorkbench();
   const page = await open(address);
   const { id, number, payload } = await quote(page, 'S-1');
   expect(payload.lines).toMatchObject([{ unitPrice: 60, quantity: 100, incoterm: 'EXW' }]);
@@ -122,6 +129,17 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   const all = await list(page);
   expect(all.map(({ type }) => type)).toEqual(['CONTRACT', 'PL', 'PI', 'QUOTATION', 'QUOTATION']);
   expect(all.find((document) => document.id === id)).toMatchObject({ status: 'draft', payload });
+
+  // While a document is read, the customer goes on writing and pushes its message out of sight.
+  const { accountId, contactName: displayName, contactPhone: phone } = await chatOf(runtime, sent);
+  await page.goto(new URL(`?accountId=${accountId}&conversationId=${sent?.conversationId}`, page.url()).href);
+  await page.getByRole('article', { name: invoice }).getByText('查看详情').click();
+  await titled(page, invoice);
+  for (let count = 1; count <= 20; count++) {
+    await runtime.demo.simulateInbound({ accountId, displayName, phone, body: `Question ${count}` });
+  }
+  await page.getByText('Question 20').last().waitFor({ state: 'attached' });
+  await titled(page, invoice);
 });
 
 test('what another window does to defaults and documents costs the user nothing that they typed', async () => {

@@ -66,6 +66,7 @@ test('every place has an address; one that leads nowhere opens the chat', async 
   for (const [address, current, rewritten] of [
     ['?view=settings', '设置', 'accounts'],
     ['?view=network', '设置', 'access#network'],
+    ['?view=sources', '设置', 'access#data-sources'],
     ['?view=sending#send-protection', '设置', 'accounts'],
     ['?view=about#models', '设置', 'ai#models'],
     ['?view=translation-display', '设置', 'ai#translation-display'],

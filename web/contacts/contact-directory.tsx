@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { BookUser, Copy, MessagesSquare, PencilLine } from 'lucide-react';
-import { useState } from 'react';
+import { BookUser, Copy, IdCard, MessagesSquare, PencilLine } from 'lucide-react';
+import { Suspense, useState } from 'react';
 import { contactMatches, contactName, orderContacts } from '../../shared/contacts/contact-list.ts';
 import type { Contact, Conversation } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
@@ -11,6 +11,7 @@ import { ContextMenu } from '../ui/context-menu.tsx';
 import { SearchField } from '../ui/field.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
 import { EmptyState } from '../ui/placeholders.tsx';
 import { Select } from '../ui/select.tsx';
 import { useShowContactChat } from './cached-contacts.ts';
@@ -20,6 +21,10 @@ import { ContactManagerDialog } from './contact-manager-dialog.tsx';
 import { copyPhone } from './copy-phone.ts';
 import { InlineAliasEditor } from './inline-alias-editor.tsx';
 import { useFeedback } from './use-feedback.ts';
+
+const CustomerDetailDrawer = onDemand(
+  async () => (await import('../workbench/crm/customer/customer-detail-drawer.tsx')).CustomerDetailDrawer,
+);
 
 interface ContactDirectoryProps {
   accountId: string;
@@ -37,6 +42,7 @@ export function ContactDirectory({ accountId, conversations, selectedContactId }
   const [isManaging, setIsManaging] = useState(false);
   const [editedId, setEditedId] = useState<string>();
   const [menu, setMenu] = useState<{ contact: Contact; x: number; y: number }>();
+  const [shownCustomer, setShownCustomer] = useState<string>();
   const feedback = useFeedback();
   const onSuccess = useShowContactChat();
   const open = useMutation({ mutationFn: apiClient.createContactConversation, onSuccess });
@@ -105,10 +111,21 @@ export function ContactDirectory({ accountId, conversations, selectedContactId }
             { label: '修改备注', icon: <PencilLine />, action: () => setEditedId(menu.contact.id) },
             { label: '复制手机号', icon: <Copy />, action: () => copyPhone(menu.contact.phone, feedback) },
             { label: '打开会话', icon: <MessagesSquare />, action: () => open.mutate(menu.contact.id) },
+            {
+              label: '查看客户档案',
+              icon: <IdCard />,
+              disabled: !menu.contact.customerId,
+              action: () => setShownCustomer(menu.contact.customerId ?? undefined),
+            },
           ]}
         />
       )}
       {isManaging && <ContactManagerDialog contacts={contacts} onClose={() => setIsManaging(false)} />}
+      {shownCustomer && (
+        <Suspense>
+          <CustomerDetailDrawer customerId={shownCustomer} onClose={() => setShownCustomer(undefined)} />
+        </Suspense>
+      )}
     </div>
   );
 }

@@ -8,7 +8,7 @@ import { Modal } from '../ui/modal.tsx';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { ChatDocumentCard } from '../workbench/documents/chat-document-card.tsx';
-import { useDocumentWindow } from '../workbench/documents/use-document-window.tsx';
+import type { OpenDocument } from '../workbench/documents/use-document-window.tsx';
 
 const DocumentsPage = onDemand(
   async () => (await import('../workbench/documents/documents-page.tsx')).DocumentsPage,
@@ -41,23 +41,18 @@ export function ConversationDocuments({ conversationId }: { conversationId: stri
 interface MessageDocumentsProps {
   conversationId: string;
   messageId: string;
+  onOpen: OpenDocument;
 }
 
 /** The documents that a message carried, under it. */
-export function MessageDocuments({ conversationId, messageId }: MessageDocumentsProps) {
+export function MessageDocuments({ conversationId, messageId, onOpen }: MessageDocumentsProps) {
   // The button above the chat asks for all of them.
   const { data } = useQuery({ ...queries.documents({ conversationId }), staleTime: PAUSE_MS });
-  const { openDocument, documentWindow } = useDocumentWindow();
-  return (
-    <>
-      {data
-        ?.filter((document) => document.messageId === messageId)
-        .map((document) => (
-          <div key={document.id} className="below">
-            <ChatDocumentCard document={document} onOpen={openDocument} />
-          </div>
-        ))}
-      {documentWindow}
-    </>
-  );
+  return data
+    ?.filter((document) => document.messageId === messageId)
+    .map((document) => (
+      <div key={document.id} className="below">
+        <ChatDocumentCard document={document} onOpen={onOpen} />
+      </div>
+    ));
 }

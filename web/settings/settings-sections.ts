@@ -14,7 +14,7 @@ export const settingsSections = {
   profile: { group: '日常', label: '业务资料', view: 'profile' },
   knowledge: { group: '日常', label: '知识库', view: 'knowledge' },
   appearance: { group: '日常', label: '外观', view: 'appearance' },
-  connection: { group: '高级', label: '接入与端口', view: 'access', aliases: ['network'] },
+  connection: { group: '高级', label: '接入与端口', view: 'access', aliases: ['network', 'sources'] },
   diagnostics: { group: '高级', label: '诊断与备份', view: 'diagnostics' },
   about: { group: '高级', label: '关于与更新', view: 'about' },
 } satisfies Record<string, Section>;

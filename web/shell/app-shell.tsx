@@ -18,6 +18,7 @@ import { useDocumentWindow } from '../workbench/documents/use-document-window.ts
 import styles from './app-shell.module.css';
 import { rememberEvent } from './last-event.ts';
 import { NavigationRail } from './navigation-rail.tsx';
+import { OverPage } from './over-page.tsx';
 import { useShell } from './shell-context.ts';
 import { ShellPages } from './shell-pages.tsx';
 import { ShellProvider } from './shell-provider.tsx';
@@ -89,24 +90,30 @@ function Notices() {
 function Quotation() {
   const { quotation, closeQuotation } = useShell();
   const { openDocument, documentWindow } = useDocumentWindow();
-  if (!quotation) return documentWindow;
   return (
-    <Suspense
-      fallback={
-        <Modal title="报价工作台" width="workbench" onClose={closeQuotation}>
-          <StatusLine busy>正在打开报价面板…</StatusLine>
-        </Modal>
-      }
-    >
-      <NewQuotation
-        {...quotation}
-        onClose={closeQuotation}
-        onCreated={(document) => {
-          closeQuotation();
-          openDocument(document);
-        }}
-      />
-    </Suspense>
+    <>
+      {documentWindow}
+      {quotation && (
+        <OverPage key={quotation.opening}>
+          <Suspense
+            fallback={
+              <Modal title="报价工作台" width="workbench" onClose={closeQuotation}>
+                <StatusLine busy>正在打开报价面板…</StatusLine>
+              </Modal>
+            }
+          >
+            <NewQuotation
+              {...quotation.aims}
+              onClose={closeQuotation}
+              onCreated={(document) => {
+                closeQuotation();
+                openDocument(document);
+              }}
+            />
+          </Suspense>
+        </OverPage>
+      )}
+    </>
   );
 }
 

@@ -35,6 +35,7 @@ export function resolveSettingsView(
   const anchor = hash.replace(/^#/, '');
   if (anchor === 'models' || anchor === 'ai-endpoint-access') return { section: 'translation', anchor };
   if (view === 'translation-display') return { section, anchor: view };
+  if (view === 'sources' || anchor === 'sources') return { section: 'connection', anchor: 'data-sources' };
   if (view === 'network') return { section, anchor: 'network' };
   if (view === 'sending' || anchor === 'send-protection') return { section, anchor: '' };
   return { section, anchor };

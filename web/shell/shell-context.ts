@@ -49,8 +49,8 @@ export interface Shell {
 
   /** Opens the quotation workbench over the page: for a customer, on a draft, or empty. */
   openQuotation: (aims?: QuotationAims) => void;
-  /** Absent while the workbench is closed. */
-  quotation: QuotationAims | undefined;
+  /** Absent while the workbench is closed; each opening has a name of its own. */
+  quotation: { opening: string; aims: QuotationAims } | undefined;
   closeQuotation: () => void;
 
   /** Opens the guide through the first steps, also after it was finished. */

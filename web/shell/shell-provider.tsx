@@ -77,7 +77,7 @@ export function ShellProvider({ children }: { children: ReactNode }) {
         if (openQuotes('products')) setRequestedProductId(productId);
       },
       settleProduct: () => setRequestedProductId(undefined),
-      openQuotation: (aims = {}) => setQuotation(aims),
+      openQuotation: (aims = {}) => setQuotation({ opening: crypto.randomUUID(), aims }),
       quotation,
       closeQuotation: () => setQuotation(undefined),
       openFirstRun: () => setFirstRunRequested(goTo('chat')),

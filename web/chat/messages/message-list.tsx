@@ -13,6 +13,7 @@ import { Button } from '../../ui/button.tsx';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
+import { useDocumentWindow } from '../../workbench/documents/use-document-window.tsx';
 import styles from './message-list.module.css';
 import { MessageMenu } from './message-menu.tsx';
 import { MessageRow } from './message-row.tsx';
@@ -86,6 +87,8 @@ function Messages({
   const { copy, copied } = useCopying();
   const { data: sendQueue } = useSendQueue();
   const unrecorded = sendQueue?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
+  // Not in the row: one that new messages push out of sight would take the window along, and what is typed in it.
+  const { openDocument, documentWindow } = useDocumentWindow();
   useMarkVisibleRead(list, conversationId);
 
   const rows = useVirtualizer<Element, Element>({
@@ -161,7 +164,11 @@ function Messages({
                   note={copied?.messageId === message.id && <CopyNote hasFailed={copied.hasFailed} />}
                 >
                   {isOwnFile(message) && (
-                    <MessageDocuments conversationId={conversationId} messageId={message.id} />
+                    <MessageDocuments
+                      conversationId={conversationId}
+                      messageId={message.id}
+                      onOpen={openDocument}
+                    />
                   )}
                   {isExplained && !message.revokedAt && <MessageExplanation messageId={message.id} />}
                   {revoke.error && revoke.variables.id === message.id && (
@@ -174,6 +181,7 @@ function Messages({
         </div>
         {isUnread && <span className={styles.end} {...readMarker(messages.at(-1)?.id ?? '')} />}
       </div>
+      {documentWindow}
       {menu && (
         <MessageMenu
           {...menu}

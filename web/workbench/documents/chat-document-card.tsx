@@ -1,20 +1,15 @@
 import { ChevronDown, FileText } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { documentTypeNames, type TradeDocument } from '../../../shared/documents/document-types.ts';
 import { formatAmount } from '../../../shared/documents/price-format.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { Button, ExternalLink } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
-import { onDemand } from '../../ui/on-demand.tsx';
 import styles from './chat-document-card.module.css';
 import { DocumentDeleteRestore } from './document-delete-restore.tsx';
 import { DocumentStatusBadge } from './document-status.tsx';
 import type { OpenDocument } from './use-document-window.tsx';
-
-const NewQuotation = onDemand(
-  async () => (await import('../quotation/editor/new-quotation.tsx')).NewQuotation,
-);
 
 interface ChatDocumentCardProps {
   document: TradeDocument;
@@ -107,7 +102,6 @@ interface NextStepsProps {
 
 function NextSteps({ document, onOpen, isShort }: NextStepsProps) {
   const { id, type, status } = document;
-  const [isRenewing, setIsRenewing] = useState(false);
   const expiry = quotationExpiryMessage(document);
   const isQuotation = type === 'QUOTATION';
   return (
@@ -137,7 +131,7 @@ function NextSteps({ document, onOpen, isShort }: NextStepsProps) {
             </Button>
           )}
           {expiry && (
-            <Button size="small" kind="primary" onClick={() => setIsRenewing(true)}>
+            <Button size="small" kind="primary" onClick={() => onOpen(document, 'RENEWAL')}>
               续报
             </Button>
           )}
@@ -152,18 +146,6 @@ function NextSteps({ document, onOpen, isShort }: NextStepsProps) {
             </Button>
           )}
         </>
-      )}
-      {isRenewing && (
-        <Suspense>
-          <NewQuotation
-            sourceDocumentId={id}
-            onClose={() => setIsRenewing(false)}
-            onCreated={(created) => {
-              setIsRenewing(false);
-              onOpen(created);
-            }}
-          />
-        </Suspense>
       )}
     </>
   );
