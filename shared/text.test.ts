@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest';
-import { asciiWord, cutText, modelOccurrence, wholeWord } from './text.ts';
+import { asciiWord, cutText, decodedText, modelOccurrence, wholeWord } from './text.ts';
 
 test('a text is cut between characters', () => {
   expect(cutText('报价单', 3)).toBe('报价单');
   expect(cutText('报价😀单', 3)).toBe('报价😀');
+});
+
+test('a file is read in the encoding that its program wrote', () => {
+  const texts = ['efbbbfe69cafe8afad', 'caf5d3ef', 'ff'].map((hex) => decodedText(Buffer.from(hex, 'hex')));
+  expect(texts).toEqual(['术语', '术语', undefined]);
 });
 
 test.each([

@@ -49,3 +49,14 @@ function alone(pattern: string, neighbour: string): string {
 export function withoutGroups(text: string): string {
   return /^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
 }
+
+/** The text of a file. Spreadsheets in China save their tables as GB18030; nothing for what is neither that nor UTF-8. */
+export function decodedText(bytes: Uint8Array): string | undefined {
+  const text = new TextDecoder().decode(bytes);
+  if (!text.includes('\uFFFD')) return text;
+  try {
+    return new TextDecoder('gb18030', { fatal: true }).decode(bytes);
+  } catch {
+    return undefined;
+  }
+}

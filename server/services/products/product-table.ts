@@ -6,6 +6,7 @@ import {
   type ProductIntake,
 } from '../../../shared/products/product-import.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
+import { decodedText } from '../../../shared/text.ts';
 import { MAX_COLUMNS, MAX_ROWS, tableRefused, tableTooLarge } from './table-limits.ts';
 
 const MAX_CELL = 5000;
@@ -28,7 +29,8 @@ export async function readProductTable(
 
 async function readCsv(bytes: Buffer): Promise<string[][]> {
   const { parse } = await import('csv-parse/sync');
-  const text = csvText(bytes);
+  const text = decodedText(bytes);
+  if (text === undefined) throw tableRefused('CSV 编码无法识别，请另存为 UTF-8 CSV');
   try {
     return parse(text, {
       bom: true,
@@ -40,17 +42,6 @@ async function readCsv(bytes: Buffer): Promise<string[][]> {
     });
   } catch {
     throw tableRefused('CSV 格式无效，请检查分隔符和引号');
-  }
-}
-
-/** Spreadsheets in China save their tables as GB18030. */
-function csvText(bytes: Buffer): string {
-  const text = bytes.toString('utf8');
-  if (!text.includes('\uFFFD')) return text;
-  try {
-    return new TextDecoder('gb18030', { fatal: true }).decode(bytes);
-  } catch {
-    throw tableRefused('CSV 编码无法识别，请另存为 UTF-8 CSV');
   }
 }
 

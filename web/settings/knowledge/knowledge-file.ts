@@ -4,6 +4,7 @@ import {
   parseKnowledgeCsv,
   withSourceColumns,
 } from '../../../shared/knowledge/knowledge-import.ts';
+import { decodedText } from '../../../shared/text.ts';
 import type { KnowledgeKind } from './knowledge-labels.ts';
 
 const MAX_BYTES = 2 * 1024 * 1024;
@@ -22,7 +23,8 @@ export interface KnowledgeFile {
 /** What a chosen file holds; a failure is worded for the user. */
 export async function readKnowledgeFile(file: File): Promise<KnowledgeFile> {
   if (file.size > MAX_BYTES) throw new Error('文件请控制在2MB以内，每次最多500条');
-  const text = await file.text();
+  const text = decodedText(new Uint8Array(await file.arrayBuffer()));
+  if (text === undefined) throw new Error('文件编码无法识别，请另存为 UTF-8 后再导入');
   const records = /\.csv$/i.test(file.name) ? parseKnowledgeCsv(text) : recordsOf(text);
   if (!Array.isArray(records) || records.length === 0 || records.length > MAX_ROWS) {
     throw new Error('请选择包含1–500条记录的JSON数组或CSV');
