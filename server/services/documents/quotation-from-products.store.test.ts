@@ -118,3 +118,19 @@ test('however many lines it has, a quotation asks the map no more often than one
   expect(one).toBeGreaterThan(0);
   expect(await askedFor(3)).toBe(one);
 });
+
+test('prices of larger quantities are told only while none of them is a loss', async () => {
+  const { ask, addProduct, confirmedLine, create } = await openQuotation(database);
+  const { id } = await addProduct('P-1');
+  const path = `/workbench/products/${id}`;
+  const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
+  const request = { qty: 100, currency: 'USD' };
+  const { body } = await ask('POST', `${path}/quantity-tiers/save`, { request, bands });
+  const toldAt = async (exwPrice: number) => {
+    const { id: _, createdAt, updatedAt, ...input } = body.product;
+    const { body: product } = await ask('PUT', path, { ...input, exwPrice });
+    const made = await create([await confirmedLine(product)]);
+    return made.body.payload.lines[0].quantityPrices.length;
+  };
+  expect([await toldAt(80), await toldAt(85), await toldAt(100)]).toEqual([3, 3, 0]);
+});

@@ -13,6 +13,7 @@ import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import { rebateBlock } from '../quotation/generated-rebates.ts';
 import { documentFreightStatement } from './freight-statement.ts';
+import { lineQuantityPrices } from './line-quantity-prices.ts';
 import type { PricingDecision } from './pricing-decisions.ts';
 import { documentLine, priceLine } from './quotation-lines.ts';
 import { quotationWithoutLines } from './quotation-terms.ts';
@@ -84,7 +85,8 @@ export async function createQuotation(
       rebates.push(rebate);
       addRebate(payload, rebate);
     }
-    payload.lines.push(await documentLine(needs, owner, product, line, customerPrice));
+    const larger = await lineQuantityPrices(workbench, { lookups, business, product, calculation });
+    payload.lines.push(await documentLine(needs.productImages, owner, product, line, customerPrice, larger));
   }
 
   payload.freightStatement = documentFreightStatement(statements);

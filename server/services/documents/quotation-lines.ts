@@ -1,6 +1,5 @@
 import type { Currency } from '../../../shared/currencies.ts';
-import type { DocumentLine } from '../../../shared/documents/document-payload.ts';
-import { customerQuantityTiers } from '../../../shared/documents/quantity-prices.ts';
+import type { DocumentLine, DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { quoteAtPrice } from '../../../shared/pricing/landed-quote.ts';
@@ -92,11 +91,12 @@ function inShipment(
 
 /** What the customer reads of a line. */
 export async function documentLine(
-  { workbench, productImages }: Pick<QuotationNeeds, 'workbench' | 'productImages'>,
+  productImages: QuotationNeeds['productImages'],
   owner: string,
   product: Product,
   { qty, calculation }: QuotationLineRequest,
   { incoterm, unitPrice, totalPrice }: SafeQuote,
+  quantityPrices: DocumentSaleTier[],
 ): Promise<DocumentLine> {
   const { id, model, name, unit, cartonQty, cartonSize, cartonWeight, cbm } = product;
   const { cartons = 0 } = packingForQuantity(product, qty);
@@ -123,11 +123,7 @@ export async function documentLine(
     totalCbm: roundFixed(cartons * cbm, 4),
     lineLevelHsCode: product.hsCode,
     mainImage: image && (await productImages.read(owner, image)) ? image : '',
-    quantityPrices: customerQuantityTiers(
-      product,
-      await workbench.getQuantityPricing(owner, id),
-      calculation,
-    ),
+    quantityPrices,
   };
 }
 

@@ -1,0 +1,45 @@
+import type { DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
+import { customerQuantityTiers } from '../../../shared/documents/quantity-prices.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { marginAfterCommission } from '../../../shared/pricing/price-decision.ts';
+import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
+import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
+import type { Product } from '../../../shared/products/product.ts';
+import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
+import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
+import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
+import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
+import type { QuoteLookups } from '../pricing/quote-lookups.ts';
+
+interface QuotedLine {
+  lookups: QuoteLookups;
+  business: BusinessPricing;
+  product: Product;
+  calculation: LandedQuoteRequest;
+}
+
+/**
+ * What a customer reads of larger quantities: the tiers as the owner saved them. Costs and rates have moved since, and a
+ * printed price can be held against the owner: once one of them would be a loss, none is told.
+ */
+export async function lineQuantityPrices(
+  workbench: Pick<WorkbenchRepository, 'getQuantityPricing'>,
+  { lookups, business, product, calculation }: QuotedLine,
+): Promise<DocumentSaleTier[]> {
+  const saved = await workbench.getQuantityPricing(lookups.owner, product.id);
+  const tiers = customerQuantityTiers(product, saved, calculation);
+  if (!saved || tiers.length === 0) return [];
+  try {
+    const { rate } = await lookups.conversion(product.costCurrency, saved.request.currency);
+    for (const { minQty, unitPrice } of tiers) {
+      const request = requestAtQuantity(saved.request, minQty, product);
+      const quote = await calculateOwnerQuote({ lookups, product, request, rate, business });
+      if (marginAfterCommission(quote, unitPrice) < 0) return [];
+    }
+    return tiers;
+  } catch (error) {
+    // Nobody can tell what they cost today.
+    if (error instanceof PricingRefusal || error instanceof DomainError) return [];
+    throw error;
+  }
+}
