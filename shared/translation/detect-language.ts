@@ -8,11 +8,14 @@ const scripts: [language: string, letters: RegExp][] = [
   ['th', /[\u0e00-\u0e7f]/],
   ['zh', /[\u4e00-\u9fff]/],
   ['ru', /\p{Script=Cyrillic}/u],
-  ['vi', /[ăâđêôơư\u1ea0-\u1ef9]/iu],
+  ['vi', /[ăđơư\u1ea0-\u1ef9]/iu],
 ];
 
+/** Vietnamese, unless a word tells that it is Portuguese or French, which write them too. */
+const sharedLetters = /[âêô]/iu;
+
 const tradeWords: [language: string, words: string[]][] = [
-  ['pt', ['obrigado', 'preço', 'amostras', 'vocês', 'preciso']],
+  ['pt', ['obrigado', 'preço', 'amostras', 'você', 'vocês', 'preciso']],
   ['de', ['hallo', 'danke', 'preis', 'bestellung', 'lieferung', 'benötigen']],
   ['es', ['hola', 'gracias', 'pedido', 'precio', 'muestras', 'necesitamos', 'cuál', 'pueden', 'podrían']],
   ['fr', ['bonjour', 'merci', 'prix', 'commande', 'échantillon']],
@@ -24,5 +27,6 @@ export function detectLanguage(text: string): string {
   const script = scripts.find(([, letters]) => letters.test(normalized));
   if (script) return script[0];
   if (/olá/iu.test(normalized)) return 'pt';
-  return tradeWords.find(([, words]) => words.some((word) => wholeWord(normalized, word)))?.[0] ?? 'en';
+  const known = tradeWords.find(([, words]) => words.some((word) => wholeWord(normalized, word)));
+  return known?.[0] ?? (sharedLetters.test(normalized) ? 'vi' : 'en');
 }
