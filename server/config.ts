@@ -96,7 +96,7 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     /** The speech server that writes down calls, for machines where it is not in a usual place. */
     whisperServerBin: text('WHISPER_SERVER_BIN'),
     whisperModelPath: text('WHISPER_MODEL_PATH'),
-    whisperServerPort: integer('WHISPER_SERVER_PORT', 3110, 1, 65_535),
+    whisperServerPort: speechPort(environment.WHISPER_SERVER_PORT),
     whisperLanguage: text('WHISPER_LANGUAGE') ?? 'auto',
   };
 }
@@ -178,6 +178,12 @@ export function parsePort(value: string | undefined): number {
   const port = /^\d+$/.test(text) ? Number(text) : 0;
   if (port < 1 || port > 65_535) throw new Error('API_PORT must be an integer between 1 and 65535');
   return port;
+}
+
+/** Calls are a sideline: a wrong port of theirs must not keep the chats from starting. */
+function speechPort(value = ''): number {
+  const port = /^\s*\d+\s*$/.test(value) ? Number(value) : 0;
+  return port >= 1 && port <= 65_535 ? port : 3110;
 }
 
 function parseTimeZone(name: string, zone: string): string {

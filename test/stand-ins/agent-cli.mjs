@@ -1,6 +1,7 @@
 #!/usr/bin/env node
 // The coding agent's command line. What it does stands in the JSON file that AGENT_SCRIPT names (see `AgentScript` in
 // agent-cli.ts); each thing that happens to it is a line of the file that AGENT_LOG names.
+import { spawn } from 'node:child_process';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
@@ -42,6 +43,11 @@ process.exitCode = script.exitCode ?? 0;
 async function answer(request) {
   log('request', { request });
   if (script.dieAfterRequest) process.exit(1);
+  if (script.leavesHelper) {
+    const helper = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'inherit' });
+    log('helper', { pid: helper.pid });
+    helper.unref();
+  }
   if (script.isSilent) return;
   for (let line = 0; line < (script.flood ?? 0); line += 1000) {
     const lines = `${JSON.stringify({ type: 'progress', note: 'x'.repeat(100) })}\n`.repeat(1000);

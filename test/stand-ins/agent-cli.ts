@@ -17,10 +17,12 @@ export interface AgentScript {
   dieBefore?: boolean;
   dieAfterRequest?: boolean;
   ignoreTerm?: boolean;
+  /** It starts a program that goes on and holds the agent's output open. */
+  leavesHelper?: boolean;
 }
 
 interface AgentEvent {
-  event: 'start' | 'request' | 'SIGTERM' | 'end';
+  event: 'start' | 'request' | 'helper' | 'SIGTERM' | 'end';
   pid: number;
   args: string[];
   cwd: string;

@@ -4,6 +4,8 @@ import type { Clock } from '../clock.ts';
 import { forkScript } from './own-script.ts';
 
 const FORCE_MS = 3000;
+/** So long what a program wrote before its end may take to be read. */
+const LAST_WORDS_MS = 3000;
 /** What a program under a keeper ends with that can't be started, as in shells. Its error output tells why. */
 export const NOT_STARTED = 127;
 
@@ -19,14 +21,20 @@ process.once('exit', () => {
 export async function startProgram(
   command: string,
   args: string[],
-  options: { cwd?: string; env: NodeJS.ProcessEnv },
+  { clock, ...options }: { cwd?: string; env: NodeJS.ProcessEnv; clock: Clock },
 ): Promise<ChildProcessWithoutNullStreams> {
   const child = spawn(command, args, { ...options, windowsHide: true });
   const started = once(child, 'spawn');
   for (const part of [child, child.stdin, child.stdout, child.stderr]) part?.on('error', () => {});
   await started;
   running.add(child);
-  child.once('exit', () => running.delete(child));
+  child.once('exit', () => {
+    running.delete(child);
+    // What it has started itself and left behind may hold its output open for ever.
+    clock.after(LAST_WORDS_MS, () => {
+      for (const output of [child.stdout, child.stderr]) output.destroy();
+    });
+  });
   return child;
 }
 

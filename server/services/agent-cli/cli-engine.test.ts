@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type AgentScript, agentBinary, scriptAgent } from '../../../test/stand-ins/agent-cli.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -42,7 +42,8 @@ async function buildWarmEngine(script: AgentScript = {}) {
 }
 
 test('a prompt reaches a new agent as plain text, with nothing of the server or its host', async () => {
-  const { agent, engine, cliWorkspacePath } = buildEngine({}, { cliSkillsDirs: '/skills' });
+  const cliBinary = relative('.', agentBinary);
+  const { agent, engine, cliWorkspacePath } = buildEngine({}, { cliSkillsDirs: '/skills', cliBinary });
   const hidden = {
     ...{ CODEBUDDY_CONFIG_DIR: 'x', CLIENT_INFO_A: 'x', BASH_ENV: 'x', SESSION_MASTER_KEY: 'x' },
     ...{ DATABASE_URL: 'x', HTTPS_PROXY: 'http://127.0.0.1:7890', http_proxy: 'HTTP://LOCALHOST' },
@@ -142,6 +143,16 @@ test('an agent that does not come to an end is stopped, also when it does not li
     }
     await failure;
   }
+});
+
+test('an answer does not wait for what the agent has left running', async () => {
+  const { agent, clock, engine } = buildEngine({ leavesHelper: true });
+  onTestFinished(() => {
+    for (const { pid } of agent.events('helper')) process.kill(pid);
+  });
+  const run = engine.run({ prompt: 'a' });
+  await agent.seen('end', 1);
+  expect(await clock.during(run)).toMatchObject({ text: 'The answer' });
 });
 
 test('an answer is found after a flood of other lines', async () => {

@@ -141,7 +141,7 @@ export class CliEngine {
   async #start(args: string[]): Promise<ChildProcessWithoutNullStreams> {
     const cwd = await this.#workspace();
     if (this.#isDisposed) throw new Error('The server is ending');
-    return startProgram(this.#binary, args, { cwd, env: this.#environment });
+    return startProgram(this.#binary, args, { cwd, env: this.#environment, clock: this.#clock });
   }
 
   /** A folder in which the agent finds nothing to explore. */
@@ -189,7 +189,7 @@ export class CliEngine {
   async #findVersion(binary: string): Promise<{ version: string } | { reason: string }> {
     if (/[\\/]/.test(binary) && !existsSync(binary)) return { reason: `未找到可执行文件 ${binary}` };
     try {
-      const child = await startProgram(binary, ['--version'], { env: this.#environment });
+      const child = await startProgram(binary, ['--version'], { env: this.#environment, clock: this.#clock });
       // Warnings may stand before the version: the last line counts.
       let version = '';
       const onLine = (line: string) => {

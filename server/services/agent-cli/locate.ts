@@ -8,7 +8,8 @@ const ZERUDEROR_COPY = `/Applications/ZeruDeror.app/Contents/Resources/cli/bin/$
 
 /** The command that starts the coding agent: a path, or its bare name for the system to find. */
 export function resolveCliBinary(configured = ''): string {
-  if (configured.trim()) return configured;
+  // The agent starts in a folder of its own, from where a relative path would lead nowhere.
+  if (configured.trim()) return /[\\/]/.test(configured) ? resolve(configured) : configured;
   const found = findOnPath(PROGRAM);
   if (found && found !== ZERUDEROR_COPY) return found;
   return process.platform === 'darwin' && existsSync(ZERUDEROR_COPY) ? ZERUDEROR_COPY : PROGRAM;
@@ -16,7 +17,7 @@ export function resolveCliBinary(configured = ''): string {
 
 function findOnPath(name: string): string | undefined {
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  return folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
+  return folders.map((folder) => resolve(folder, name)).find((path) => existsSync(path));
 }
 
 /** The skills that the agent may load: the folder named in the settings, else one where the server runs, else none: "". */

@@ -17,6 +17,7 @@ test.each<[string, unknown[], object]>([
     { text: 'A\n\nB\nC', failed: false },
   ],
   ['an empty result changes nothing', [ends({ text: 'A' }), ends({ result: '' })], { text: 'A' }],
+  ['an empty success', [ends({ result: null, text: null })], { text: '', failed: false }],
   ['no event', ['a warning', '12', 'null', '{ broken'], { text: '', failed: false }],
   ['a failed success', [ends({ is_error: true, result: 'No' })], { failed: true, error: 'No' }],
   ['no reason', [{ type: 'result' }], { error: 'ZeruDeror CLI 返回失败' }],

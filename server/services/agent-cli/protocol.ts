@@ -115,7 +115,7 @@ export class CliStream {
   }
 
   #end(event: Record<string, unknown>): void {
-    this.#final = clipped(event.result ?? event.text, MAX_TEXT) || this.#final;
+    this.#final = clipped(event.result ?? event.text ?? '', MAX_TEXT) || this.#final;
     if (event.subtype === 'success' && event.is_error !== true) return;
     // An agent that is not signed in says so only here.
     const errors = Array.isArray(event.errors) ? event.errors : [];
@@ -143,7 +143,7 @@ function messageOf({ message, content }: Record<string, unknown>): unknown {
 }
 
 function clipped(value: unknown, length: number): string {
-  const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
+  const text = typeof value === 'string' ? value : JSON.stringify(value);
   return text.replace(/\r\n?/g, '\n').trim().slice(0, length);
 }
 
