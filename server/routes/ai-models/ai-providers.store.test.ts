@@ -70,6 +70,16 @@ test('an edited model keeps its key and waits for a new test; a deleted one leav
     '/v1/chat/completions',
     '/v2/chat/completions',
   ]);
+  const answer = Promise.withResolvers<object>();
+  models.answer(answer.promise, { key });
+  const testing = ask('POST', `/ai/providers/${first.id}/test`);
+  await vi.waitFor(() => expect(models.calls({ key })).toHaveLength(3));
+  await ask('PUT', `/ai/providers/${first.id}`, { ...edit, model: 'm-2' });
+  answer.resolve({});
+  expect(await testing).toMatchObject({ status: 200 });
+  const untested = { id: first.id, model: 'm-2', lastTestStatus: 'untested' };
+  expect((await ask('GET', '/ai/providers')).body).toContainEqual(expect.objectContaining(untested));
+
   const withQuery = await ask('PUT', `/ai/providers/${first.id}`, { ...edit, baseUrl: `${models.url}?a=1` });
   expect(withQuery).toMatchObject({ status: 409, body: { code: 'AI_ENDPOINT_INVALID' } });
   await ask('PUT', `/ai/providers/${first.id}`, { ...edit, apiKey: 'a new key' });

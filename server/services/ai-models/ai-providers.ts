@@ -83,9 +83,16 @@ export async function testProvider(
   owner: string,
   id: string,
 ): Promise<ModelTestResult> {
-  const { baseUrl, apiKeyCipher, model } = await ownProvider(needs, owner, id, '模型不存在或尚未填写密钥');
+  const tested = await ownProvider(needs, owner, id, '模型不存在或尚未填写密钥');
+  const { baseUrl, apiKeyCipher, model } = tested;
   if (!baseUrl || !apiKeyCipher) throw notFound('模型不存在或尚未填写密钥');
   const result = await probeProvider(needs, { baseUrl, apiKeyCipher, model }, owner);
+  const current = await needs.repository.getAiProfile(id, owner);
+  // Edited in another window meanwhile, it still waits for its own test.
+  const isEdited = (['baseUrl', 'apiKeyCipher', 'model'] as const).some(
+    (field) => current?.[field] !== tested[field],
+  );
+  if (isEdited) return result;
   await needs.repository.updateAiProfileTest(
     id,
     result.ok ? 'success' : 'failed',
