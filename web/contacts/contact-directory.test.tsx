@@ -36,7 +36,9 @@ async function show(content: ReactNode, contacts: Contact[]) {
   });
   await render(
     <QueryClientProvider client={queryClient}>
-      <ShellContext value={{ selectedAccountId: 'a' } as Partial<Shell> as Shell}>{content}</ShellContext>
+      <ShellContext value={{ selectedAccountId: 'a' } as Partial<Shell> as Shell}>
+        <div style={{ height: '100vh', overflow: 'auto' }}>{content}</div>
+      </ShellContext>
     </QueryClientProvider>,
   );
   return aliases;

@@ -4,7 +4,7 @@ import { documentExchangeText } from '../../../shared/documents/exchange-rate-te
 import { formatAmount, formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { type Incoterm, incoterms } from '../../../shared/pricing/incoterm-fees.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { useTermHints } from '../../panels/knowledge/use-term-hints.ts';
+import { useGlossaryShorts } from '../../panels/knowledge/use-glossary-shorts.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
 import { Check } from '../../ui/check.tsx';
 import { Input, TextArea } from '../../ui/field.tsx';
@@ -217,7 +217,7 @@ interface IncotermSelectProps {
 }
 
 function IncotermSelect({ value, onChange }: IncotermSelectProps) {
-  const hints = useTermHints();
+  const hints = useGlossaryShorts();
   return (
     <Select aria-label="术语" value={value} onChange={({ target }) => onChange(target.value as Incoterm)}>
       {incoterms.map((term) => (

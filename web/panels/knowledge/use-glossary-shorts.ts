@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useKnowledge } from '../../api/queries.ts';
 
 /** What the owner's trade terms mean, each in a few words; those that still wait to be sorted say nothing. */
-export function useTermHints(): ReadonlyMap<string, string> {
+export function useGlossaryShorts(): ReadonlyMap<string, string> {
   const { data: entries } = useKnowledge();
   return useMemo(
     () =>
