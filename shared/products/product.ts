@@ -105,7 +105,7 @@ export const productInputSchema = z
     path: ['qtyTiers'],
     message: '阶梯数量区间不能重叠，最大数量不能小于最小数量',
   })
-  .refine(fitsTextColumn, '产品资料过长，请缩短后再保存');
+  .refine((product) => fitsTextColumn(product), '产品资料过长，请缩短后再保存');
 
 export type ProductInput = z.infer<typeof productInputSchema>;
 

@@ -4,9 +4,9 @@ import { idSchema } from '../ids.ts';
 
 // The settings document of an owner: who the seller is, what must not be said, and how prices are made.
 
-/** Documents are kept as JSON in columns that hold 65,535 bytes on MySQL. */
-export function fitsTextColumn(value: unknown): boolean {
-  return new TextEncoder().encode(JSON.stringify(value)).length <= 60_000;
+/** Most documents are kept as JSON in columns that hold 65,535 bytes on MySQL. */
+export function fitsTextColumn(value: unknown, limit = 60_000): boolean {
+  return new TextEncoder().encode(JSON.stringify(value)).length <= limit;
 }
 
 const webAddress = (accepts: (value: string) => boolean) =>
@@ -116,7 +116,7 @@ export const settingsInputSchema = z
     appearance: themePreferenceSchema.exactOptional(),
     business: businessPricingSchema.exactOptional(),
   })
-  .refine(fitsTextColumn, '设置内容过长，请缩短后再保存');
+  .refine((settings) => fitsTextColumn(settings), '设置内容过长，请缩短后再保存');
 
 type SellerIdentity = z.infer<typeof identitySchema>;
 type PrivacySettings = z.infer<typeof privacySchema>;

@@ -3,11 +3,17 @@ import type { SchemaVersion } from './schema-version.ts';
 import { liveMessageIndex } from './versions/44-live-message-index.ts';
 import { saleSignalIndex } from './versions/45-sale-signal-index.ts';
 import { receptionTables } from './versions/46-reception.ts';
+import { longSettings } from './versions/47-long-settings.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
 /** Those after 43, in their order. Each is written once for all engines, in a file of its own. */
-const newVersions: readonly SchemaVersion[] = [liveMessageIndex, saleSignalIndex, receptionTables];
+const newVersions: readonly SchemaVersion[] = [
+  liveMessageIndex,
+  saleSignalIndex,
+  receptionTables,
+  longSettings,
+];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */
 export const versionsFor = (kind: Database['kind']): readonly SchemaVersion[] => [

@@ -182,7 +182,7 @@ async function insertDrafts(
   intake: Pick<ProductIntake, 'id' | 'sourceType' | 'sourceName' | 'warning'>,
   found: FoundProduct[],
 ): Promise<void> {
-  if (!found.every(fitsTextColumn)) {
+  if (!found.every((product) => fitsTextColumn(product))) {
     throw new DomainError('DRAFT_TOO_LARGE', 422, '单条产品资料过长，请拆分文档后再导入');
   }
   // They all get one time, and are listed by it and their ids: in the order of the source, then.

@@ -39,12 +39,17 @@ test('a change keeps what it does not know, and is refused when the document gro
     'dora',
   ]);
   await change('dora', { appearance: 'system' });
-  const privacy = { ...defaultWorkbenchSettings.privacy, prohibited: ['价'.repeat(20_000)] };
-  await expect(change('dora', { privacy })).rejects.toMatchObject({
+  const privacyOf = (length: number) => ({
+    privacy: { ...defaultWorkbenchSettings.privacy, prohibited: ['价'.repeat(length)] },
+  });
+  // Longer than a text column of MySQL.
+  await change('dora', privacyOf(30_000));
+  await expect(change('dora', privacyOf(1_400_000))).rejects.toMatchObject({
     code: 'SETTINGS_TOO_LARGE',
     httpStatus: 422,
   });
-  expect(await readSettingsDocument(database, 'dora')).toEqual({ ...later, appearance: 'system' });
+  const kept = { ...later, appearance: 'system', ...privacyOf(30_000) };
+  expect(await readSettingsDocument(database, 'dora')).toEqual(kept);
 });
 
 test('model services in private networks need an explicit permission', async () => {

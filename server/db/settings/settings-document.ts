@@ -30,6 +30,9 @@ export async function readSettingsDocument(
   return select(handle, owner, lock);
 }
 
+/** The tiers of thousands of products. */
+const LIMIT_BYTES = 4_000_000;
+
 /**
  * The only writer of the document: replaces the sections that `change` returns and keeps all others, those of other
  * writers and later versions included. Two first writers collide, so it belongs into `retryTransaction`.
@@ -44,7 +47,7 @@ export async function changeSettingsDocument(
   const stored = await select(transaction, owner, 'FOR UPDATE');
   const current = stored ?? startingDocument();
   const document = { ...current, ...(await change(current)) };
-  if (!fitsTextColumn(document)) throw tooLarge;
+  if (!fitsTextColumn(document, LIMIT_BYTES)) throw tooLarge;
   await transaction.query(
     stored
       ? 'UPDATE workbench_settings SET settings_json = $2, updated_at = $3 WHERE owner_user_id = $1'
