@@ -27,6 +27,13 @@ export function baseLanguage(language: string): string {
   return language.toLowerCase().replace(/-.*/s, '');
 }
 
+/** The language that a line names before its first colon, and the line up to where its text begins. */
+export function lineLabel(line: string): { label: string; language: string | undefined } {
+  const [label = '', name = ''] = /^([^:：]*)[:：]\s*/.exec(line) ?? [];
+  const language = labels[name.trim().toLowerCase()];
+  return { label: language ? label : '', language };
+}
+
 /** Tells what the customer reads from its Chinese counterpart. A line in a third language is dropped. */
 export function draftLanguageParts(
   text: string,
@@ -36,10 +43,9 @@ export function draftLanguageParts(
   const parts = { customer: [] as string[], chinese: [] as string[] };
   let section = target;
   for (const line of text.trim().split(/\r?\n/)) {
-    const [, label = '', labelled = ''] = /^([^:：]*)[:：]\s*(.*)$/s.exec(line) ?? [];
-    const named = labels[label.trim().toLowerCase()];
-    section = named ?? section;
-    const value = named ? labelled : line;
+    const { label, language: named = section } = lineLabel(line);
+    section = named;
+    const value = line.slice(label.length);
     if (!value.trim()) continue;
     if (isChinese(value, section, target)) parts.chinese.push(value);
     else if (section === target && !(target !== 'en' && isPlainEnglish(value))) parts.customer.push(value);

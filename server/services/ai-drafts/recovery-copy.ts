@@ -1,4 +1,4 @@
-import { baseLanguage } from '../../../shared/ai-drafts/draft-language.ts';
+import { baseLanguage, lineLabel } from '../../../shared/ai-drafts/draft-language.ts';
 
 interface RecoveryCopy {
   /** Asks what the customer needs. */
@@ -98,18 +98,19 @@ export function localCopy(language: string): RecoveryCopy {
 
 const separator = '\\s*[，,:：、]\\s*';
 const firstAddress = new RegExp(`^\\s*(?:客户|Customer(?!\\p{L}))(?:[您你]好)?(?:${separator})?`, 'iu');
-const laterAddress = new RegExp(`^(\\s*)客户${separator}`, 'u');
+const laterAddress = new RegExp(`(?<=^\\s*)客户${separator}`, 'u');
 
 /** The model knows the customer as "客户" only: no letter may begin with that. */
 export function naturalDraftGreeting(text: string, language: string): string {
-  const base = baseLanguage(language);
-  const greeting = `${greetings[base] ?? greetings.en}${base === 'zh' ? '，' : ', '}`;
   const lines = text.split('\n').map((line, index) => {
-    const [label] = /^\s*EN:\s*/i.exec(line) ?? [];
-    if (label) return label + line.slice(label.length).replace(firstAddress, 'Hello, ');
-    return index === 0
-      ? line.replace(firstAddress, greeting)
-      : line.replace(laterAddress, (_, indent: string) => indent + greeting);
+    const { label, language: named = language } = lineLabel(line);
+    const isFirst = label ? named === 'en' : index === 0;
+    return label + line.slice(label.length).replace(isFirst ? firstAddress : laterAddress, greetingIn(named));
   });
   return lines.join('\n');
+}
+
+function greetingIn(language: string): string {
+  const base = baseLanguage(language);
+  return `${greetings[base] ?? greetings.en}${base === 'zh' ? '，' : ', '}`;
 }

@@ -30,6 +30,7 @@ test.each([
   ['客户您好，请确认', 'zh-CN', '您好，请确认'],
   ['Customers like it\nCustomer, hello', 'en', 'Customers like it\nCustomer, hello'],
   ['ZH: 好\nEN: customer: hello', 'fr', 'ZH: 好\nEN: Hello, hello'],
+  ['ES: 客户，¿qué color?\nZH: 客户，什么颜色？', 'es', 'ES: Hola, ¿qué color?\nZH: 您好，什么颜色？'],
 ])('"%s" greets in %s', (text, language, greeted) => {
   expect(naturalDraftGreeting(text, language)).toBe(greeted);
 });
@@ -103,6 +104,20 @@ test.each([
   });
   const { drafts } = reviewDraftPair(cleaned, english, evidence).result;
   expect(drafts[0].text).toBe(`Which colour do you need?\n${confirm}`);
+});
+
+test('the Chinese counterpart of a Japanese draft stays apart when its first sentence has no source', () => {
+  const japanese = { language: 'ja', bilingual: true };
+  const text = 'JA: 価格は5ドルです。何色のランプが必要でしょうか。\nZH: 价格是5美元。\n您需要什么颜色的灯？';
+  const { drafts } = finishDraftPair(
+    reviewDraftPair(result(text, sample), japanese, nothing),
+    japanese,
+    nothing,
+  );
+  const [own, chinese] = [localCopy('ja').confirm, localCopy('zh').confirm];
+  expect(drafts[0].text).toBe(
+    `JA: 何色のランプが必要でしょうか。\n${own}\nZH: 您需要什么颜色的灯？\n${chinese}`,
+  );
 });
 
 test('two drafts that say the same are told apart by a step from the product data', () => {

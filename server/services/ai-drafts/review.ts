@@ -1,5 +1,5 @@
 import type { DraftPreference, DraftResult, DraftTone, ReplyDraft } from '../../../shared/ai-drafts/draft.ts';
-import { bilingualText } from '../../../shared/ai-drafts/draft-language.ts';
+import { bilingualText, lineLabel } from '../../../shared/ai-drafts/draft-language.ts';
 import { roundFixed } from '../../../shared/rounding.ts';
 import { literal } from '../../../shared/text.ts';
 import { numbersIn } from '../commercial-claims/amounts.ts';
@@ -53,17 +53,28 @@ function reviewedText(
   preference: DraftPreference,
   isSupported: (sentence: string) => boolean,
 ): { text: string; note: string } {
-  const sentences = sentencesOf(text).map(withoutThanks).filter(Boolean);
-  const supported = sentences.filter(isSupported);
-  const kept = [...new Set(supported)];
-  if (supported.length === sentences.length) return { text: kept.join('\n'), note };
+  const lines = text.split('\n').map((line) => line.trim());
+  const saidIn = (line: string) => sentencesOf(line).map(withoutThanks).filter(Boolean);
+  const unsupported = new Set(lines.flatMap(saidIn).filter((said) => !isSupported(said)));
+  const isKept = (said: string) => unsupported.size === 0 || !(unsupported.has(said) || isConfirmation(said));
+  const kept = new Set<string>();
+  // A language label outlives its sentence: without it the Chinese counterpart would pass for Japanese.
+  let label = '';
+  for (const line of lines) {
+    label = lineLabel(line).label || label;
+    for (const said of saidIn(line).filter(isKept)) {
+      kept.add(said.startsWith(label) ? said : label + said);
+      label = '';
+    }
+  }
+  if (unsupported.size === 0) return { text: [...kept].join('\n'), note };
   const confirmation = bilingualText(
     localCopy(preference.language).confirm,
     localCopy('zh').confirm,
     preference,
   );
   return {
-    text: [...kept.filter((sentence) => !isConfirmation(sentence)), confirmation].join('\n'),
+    text: [...kept, confirmation].join('\n'),
     note: '无依据的数字句已改为待工厂确认，其余沟通内容保留。',
   };
 }
