@@ -34,10 +34,10 @@ const answer = {
 };
 
 /** An owner with a model, and a chat in which a customer has written so many messages. */
-async function startChat(messages = 1) {
+async function startChat(messages = 1, displayName = 'Anna Berg') {
   const owner = randomUUID();
   const { id: accountId } = await buildAccount(database, { ownerUserId: owner, provider: 'demo' });
-  const contact = await buildContact(database, { accountId, displayName: 'Anna Berg' });
+  const contact = await buildContact(database, { accountId, displayName });
   const conversation = await buildConversation(database, contact);
   for (let index = 1; index <= messages; index++) {
     const occurredAt = new Date(Date.UTC(2026, 0, 1, 0, index)).toISOString();
@@ -150,6 +150,18 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   // The conversation has moved on: the suggestion goes, what was done with it stays.
   expect((await ask('GET', path)).body).toMatchObject({ status: 'cancelled', result: null });
   await drafts.validRun(owner, conversation.id, runId);
+});
+
+test('a customer whose name holds a word of the trade reads of the products by their names', async () => {
+  const { owner, key, ask, path } = await startChat(1, 'Ahmed A100 Lamps');
+  await createProduct(database, owner, { ...emptyProduct, model: 'A100', name: 'Lamp' });
+  models.answer({ content: { ...answer, missing: ['A100 的数量', 'A100 的颜色'] } }, { key });
+  const { result } = (await ask('POST', path, {})).body;
+  expect(models.calls({ key })[0]?.userJson).toMatchObject({ products: [{ model: 'A100' }] });
+  expect(result).toMatchObject({
+    missing: ['A100 的数量', 'A100 的颜色'],
+    drafts: [{ text: 'Hello, which colour do you need for the A100?' }, answer.drafts[1]],
+  });
 });
 
 test.each([

@@ -18,19 +18,14 @@ function withPlainDigits(text: string): string {
 /** The model's answer without private lines, names, symbols and sources that it was never given. */
 export function cleanDraftAnswer(
   answer: unknown,
-  {
-    language,
-    redact,
-    redactReply,
-    references,
-  }: { language: string; redact: Redact; redactReply: Redact; references: DraftReference[] },
+  { language, redact, references }: { language: string; redact: Redact; references: DraftReference[] },
 ): DraftResult {
   const result = normalizeDraftResponse(answer);
   const safe = (text: string) => safeText(text, redact);
   const cleaned = <Draft extends ReplyDraft>(draft: Draft): Draft => ({
     ...draft,
     text: naturalDraftGreeting(
-      redactReply(draftSafeText(withPlainDigits(draft.text)))
+      redact(draftSafeText(withPlainDigits(draft.text)))
         .replace(emoji, '')
         .trim(),
       language,

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/ai-drafts/draft-language.ts';
 import { isConfirmation, sentencesOf, withoutThanks, wordCount } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
-import { type DraftEvidence, type DraftReview, recoveryText } from './review.ts';
+import { type DraftEvidence, type DraftReview, isReadable, recoveryText } from './review.ts';
 import { draftSimilarity } from './similarity.ts';
 
 const WORD_LIMIT = 90;
@@ -89,7 +89,7 @@ function withProductAction(
   preference: DraftPreference,
   evidence: DraftEvidence,
 ): string {
-  const candidates = productActions(evidence).map(({ chinese, english }) =>
+  const candidates = productActions(evidence, preference.language).map(({ chinese, english }) =>
     appended(push, actionText(chinese, english, preference)),
   );
   const scored = candidates.map((text) => ({ text, similarity: draftSimilarity(steady, text) }));
@@ -119,16 +119,16 @@ interface ProductAction {
   english: string;
 }
 
-function productActions({ products: [product] }: DraftEvidence): [ProductAction, ...ProductAction[]] {
-  if (!product) {
-    return [
-      {
-        chinese: '请先确认目标型号，我再核对样品与认证资料，可以吗？',
-        english:
-          'Could you confirm the model so I can check sample requirements and certification documents next?',
-      },
-    ];
-  }
+const withoutProduct: ProductAction = {
+  chinese: '请先确认目标型号，我再核对样品与认证资料，可以吗？',
+  english: 'Could you confirm the model so I can check sample requirements and certification documents next?',
+};
+
+function productActions(
+  { products: [product] }: DraftEvidence,
+  language: string,
+): [ProductAction, ...ProductAction[]] {
+  if (!product) return [withoutProduct];
   const { model, leadTime, certifications } = product;
   const actions: ProductAction[] = [];
   const [tier] = product.tierPrices;
@@ -150,8 +150,9 @@ function productActions({ products: [product] }: DraftEvidence): [ProductAction,
       english: `Shall we next check the ${certifications} certification documents for ${model} for your review?`,
     });
   }
-  const [first, ...others] = actions;
+  const [first, ...others] = actions.filter(({ english }) => isReadable(english, language));
   if (first) return [first, ...others];
+  if (!isReadable(model, language)) return [withoutProduct];
   return [
     {
       chinese: `下一步按 ${model} 的规格核对样品要求，可以吗？`,

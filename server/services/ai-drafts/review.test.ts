@@ -82,6 +82,12 @@ test.each<[name: string, given: [string, string], known: DraftEvidence, texts: [
     [`A100 · Q-1: ${steady}`, `A100 · Q-1: ${push}`],
   ],
   [
+    'a customer is told no name that only Chinese readers can read',
+    ['Thank you for your message!', sample],
+    { ...nothing, products: evidence.products.map((product) => ({ ...product, model: '台灯' })) },
+    [steady, sample],
+  ],
+  [
     'a list is no chat message',
     [`Our terms for this lamp are these\n1. Price`, sample],
     nothing,
@@ -100,7 +106,7 @@ test.each([
   'سعرها ٨٫٥ دولار للقطعة.',
 ])('"%s" has no source', (claim) => {
   const cleaned = cleanDraftAnswer(result(`Which colour do you need?\n${claim}`, sample), {
-    ...{ language: 'en', redact: String, redactReply: String, references: [] },
+    ...{ language: 'en', redact: String, references: [] },
   });
   const { drafts } = reviewDraftPair(cleaned, english, evidence).result;
   expect(drafts[0].text).toBe(`Which colour do you need?\n${confirm}`);
@@ -130,12 +136,24 @@ test('two drafts that say the same are told apart by a step from the product dat
   );
   expect(alike.drafts[1].text.startsWith(`${sample}\n`)).toBe(true);
   expect(alike.drafts[1].text).toContain('A100');
+
+  // "15天" in an English sentence would take it out of the reply.
+  const chinese = { leadTime: '15天', tierPrices: [{ quantity: '1-99件', unitPrice: 'USD 9.99' }] };
+  const known = { ...nothing, products: evidence.products.map((product) => ({ ...product, ...chinese })) };
+  const { drafts: told } = finishDraftPair(
+    reviewDraftPair(result(sample, sample), english, known),
+    english,
+    known,
+  );
+  expect(told[1].text).toBe(
+    `${sample}\nShall we next check the CE certification documents for A100 for your review?`,
+  );
 });
 
 test('symbols go whole, and joiners that a script needs stay', () => {
   const text = 'نمی‌خواهم 👩🏽‍💻🇩🇪 sample';
   const cleaned = cleanDraftAnswer(result(text, sample), {
-    ...{ language: 'en', redact: String, redactReply: String, references: [] },
+    ...{ language: 'en', redact: String, references: [] },
   });
   expect(cleaned.drafts[0].text).toBe('نمی‌خواهم  sample');
 });

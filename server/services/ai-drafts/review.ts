@@ -115,11 +115,17 @@ export function recoveryText(
 ): string {
   const model = products.length > 0 ? products[0]?.model : quotes[0]?.lines[0]?.model;
   const quotation = quotes.find(({ status }) => status !== 'void')?.number;
-  const subject = [model, quotation].filter(Boolean).join(' · ');
-  const prefix = subject ? `${subject}: ` : '';
+  const names = [model, quotation].flatMap((name) => name || []);
+  const about = (subjects: string[]) => (subjects.length > 0 ? `${subjects.join(' · ')}: ` : '');
+  const { language } = preference;
   return bilingualText(
-    prefix + localCopy(preference.language)[tone],
-    prefix + localCopy('zh')[tone],
+    about(names.filter((name) => isReadable(name, language))) + localCopy(language)[tone],
+    about(names) + localCopy('zh')[tone],
     preference,
   );
+}
+
+/** A line with Chinese characters counts as Chinese: of what the owner wrote in them, nothing is left for the customer. */
+export function isReadable(text: string, language: string): boolean {
+  return /^(?:zh|ja)/.test(language) || !/\p{Script=Han}/u.test(text);
 }

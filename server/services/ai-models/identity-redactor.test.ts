@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { identityRedactor, replyRedactor } from './identity-redactor.ts';
+import { identityRedactor, wholeNameRedactor } from './identity-redactor.ts';
 
 test.each([
   [['+8613800000000'], 'Call +86 138 0000 0000 or 86-138-0000-0000', 'Call 客户 or 客户'],
@@ -11,6 +11,7 @@ test.each([
     '客户, a 客户 bag, 请客户确认, Harbors',
   ],
   [['M', 'US', '王明'], 'MOQ 5, USD 5, us, 你好王明先生', 'MOQ 5, USD 5, 客户, 你好客户先生'],
+  [['Maria A100', '+86 138 0000 0000'], 'Maria: 138 pcs of A100', '客户: 138 pcs of A100'],
   [['a+b(c'], 'Ask a+b(c now', 'Ask 客户 now'],
   [[null, ''], 'x.y@mail.example.com, 4915112345678:2@s.whatsapp.net', '客户, 客户'],
 ])('of %j nothing is left in "%s"', (identities, text, hidden) => {
@@ -21,5 +22,5 @@ test.each([
   [['May Green', 'US'], 'You may take green in the US, May Green', 'You may take green in the 客户, 客户'],
   [['+49 (30) 1234567', null, ''], 'Is it still 0049 30 1234567?', 'Is it still 客户?'],
 ])('of %j a reply keeps its own words: "%s"', (identities, text, hidden) => {
-  expect(replyRedactor(identities)(text)).toBe(hidden);
+  expect(wholeNameRedactor(identities)(text)).toBe(hidden);
 });

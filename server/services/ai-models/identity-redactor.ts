@@ -21,11 +21,13 @@ const labelledNumber =
 type Redact = (text: string) => string;
 
 /**
- * Puts "客户" in place of a contact's names and numbers, in whatever way they are written: for all that a model reads. A
- * name in letters has to stand by itself, and one character is no name: a contact called "M" takes nothing from "MOQ".
+ * Puts "客户" in place of a contact's names and numbers, in whatever way they are written: for all that a model reads of
+ * a chat. A name in letters has to stand by itself, and one character is no name: a contact called "M" takes nothing from
+ * "MOQ". In "Maria A100" the user has noted what she buys.
  */
 export function identityRedactor(identities: readonly (string | null | undefined)[]): Redact {
-  const values = identities.flatMap((identity) => [identity, ...(identity?.split(/[\s·]+/) ?? [])]);
+  const parts = identities.flatMap((identity) => identity?.split(/[\s·]+/) ?? []);
+  const values = [...identities, ...parts.filter((part) => !/\d/.test(part))];
   const patterns = patternsOf(values, 'giu');
   return (text) => {
     let hidden = text;
@@ -35,10 +37,10 @@ export function identityRedactor(identities: readonly (string | null | undefined
 }
 
 /**
- * The same for a reply that a model wrote, without having read the names. Only whole names as they are stored count: of
- * a customer called "May Green", "you may take green" would leave little.
+ * The same for the owner's products, and for what a model wrote without having read the names. Only whole names as they
+ * are stored count: of a customer called "May Green", "you may take green" would leave little.
  */
-export function replyRedactor(identities: readonly (string | null | undefined)[]): Redact {
+export function wholeNameRedactor(identities: readonly (string | null | undefined)[]): Redact {
   const patterns = patternsOf(identities, 'gu');
   return (text) => patterns.reduce((hidden, pattern) => hidden.replace(pattern, CUSTOMER), text);
 }
