@@ -8,7 +8,7 @@ import type { UpdateChecker } from '../services/operations/update-checker.ts';
 
 const retrySchema = z.strictObject({
   id: z.string().max(200),
-  action: z.enum(['retry', 'resend', 'mark-sent']).default('retry'),
+  action: z.enum(['retry', 'resend', 'mark-sent', 'dismiss']).default('retry'),
 });
 
 const withdrawalSchema = z.strictObject({ accountId: idSchema, clientMessageId: z.string().max(100) });

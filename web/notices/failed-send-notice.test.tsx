@@ -46,15 +46,18 @@ afterEach(() => {
 });
 
 test.each<{ given: Partial<RetainedSend>; actions: string }>([
-  { given: { state: 'failed' }, actions: '重试发送 查看聊天与原消息' },
-  { given: { state: 'failed', canResend: false }, actions: '(重试发送) 查看聊天与原消息' },
+  { given: { state: 'failed' }, actions: '重试发送 查看聊天与原消息 关闭发送失败提醒' },
+  { given: { state: 'failed', canResend: false }, actions: '(重试发送) 查看聊天与原消息 关闭发送失败提醒' },
   { given: { state: 'unknown' }, actions: '标记为已发送 重新发送 查看聊天与原消息' },
   { given: { state: 'unknown', canResend: false }, actions: '标记为已发送 (重新发送) 查看聊天与原消息' },
   { given: { state: 'sent' }, actions: '查看聊天与原消息' },
 ])('$given offers: $actions', async ({ given, actions }) => {
   await show(given);
   const buttons = page.getByRole('button').elements() as HTMLButtonElement[];
-  const offered = buttons.map(({ textContent, disabled }) => (disabled ? `(${textContent})` : textContent));
+  const offered = buttons.map((button) => {
+    const name = button.textContent || button.ariaLabel;
+    return button.disabled ? `(${name})` : name;
+  });
   expect(offered.join(' ')).toBe(actions);
 });
 
@@ -69,6 +72,16 @@ test('a message in doubt is sent again only after a question, and a refusal is t
   await page.getByText('重新发送').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('请先连接账号');
   expect(requests).toEqual([{ id: 'a:1', action: 'resend' }]);
+});
+
+test('a failed message that could still go out is given up only after a question', async () => {
+  const { requests } = await show({});
+  const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
+  await page.getByLabelText('关闭发送失败提醒').click();
+  expect(requests).toEqual([]);
+  confirm.mockReturnValue(true);
+  await page.getByLabelText('关闭发送失败提醒').click();
+  await expect.poll(() => requests).toEqual([{ id: 'a:1', action: 'dismiss' }]);
 });
 
 test('its conversation opens at the message, also when it was removed from the list', async () => {

@@ -1,23 +1,24 @@
 import { useMutation } from '@tanstack/react-query';
-import { CircleAlert, CircleQuestionMark, Clock } from 'lucide-react';
+import { CircleAlert, CircleQuestionMark, Clock, X } from 'lucide-react';
 import type { RetainedSend } from '../../shared/sending/send-queue-status.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { formatLocalClock, formatLocalDay } from '../format/dates.ts';
 import { useOpenConversation } from '../shell/use-open-conversation.ts';
-import { Button } from '../ui/button.tsx';
+import { Button, IconButton } from '../ui/button.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { AlertLine } from '../ui/notes.tsx';
 import { Notice } from '../ui/notice.tsx';
 import styles from './failed-send-notice.module.css';
 
-type Decision = 'retry' | 'resend' | 'mark-sent';
+type Decision = 'retry' | 'resend' | 'mark-sent' | 'dismiss';
 
 const questions: Record<Decision, string> = {
   retry: '确认重试这一条消息？',
   resend: '请先核对对方是否已收到。确定重新发送？这可能产生重复消息。',
   'mark-sent': '请在原聊天核对对方已收到。确认仅标记为已发送？此操作不会发送。',
+  dismiss: '确认不再发送这一条消息？它会留在聊天中，标为发送失败。',
 };
 
 const looks = {
@@ -81,6 +82,18 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
           <Button size="small" kind="plain" disabled={open.isPending} onClick={() => open.mutate()}>
             查看聊天与原消息
           </Button>
+          {send.state === 'failed' && (
+            <IconButton
+              label="关闭发送失败提醒"
+              title="关闭"
+              size="small"
+              disabled={decide.isPending}
+              // Only one that could still go out is lost with its notice.
+              onClick={() => (send.canResend ? ask('dismiss') : decide.mutate('dismiss'))}
+            >
+              <X />
+            </IconButton>
+          )}
         </>
       }
     >

@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { expect, test } from 'vitest';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { DomainError } from '../../../shared/domain-error.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { Repository } from '../../db/repository.ts';
 
 const database = await testDatabase();
 
@@ -49,4 +54,38 @@ test.each([
   }
   expect(leaving).toBe(calls);
   await queue.close();
+});
+
+test('a failure that the user has dismissed is told again only when the message fails once more', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'dismissed-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const path = join(folder, 'send-queue.json');
+  const chat = await buildOpenChat(database);
+  const outbound = { direction: 'outbound', providerMessageId: null } as const;
+  await buildMessage(database, chat, { ...outbound, clientMessageId: 'reception-1', status: 'failed' });
+  await buildMessage(database, chat, { ...outbound, clientMessageId: 'text', status: 'failed' });
+  await buildMessage(database, chat, { ...outbound, clientMessageId: 'doubtful', status: 'unknown' });
+  const owner = (await new Repository(database).getAccount(chat.accountId))?.ownerUserId ?? '';
+  const idOf = (clientMessageId: string) => `${chat.accountId}:${clientMessageId}`;
+  const told = async ({ queue }: Awaited<ReturnType<typeof startSendQueue>>) =>
+    (await queue.status(owner)).failed.map(({ id }) => id);
+
+  const first = await startSendQueue(database, { path });
+  await first.queue.retry(owner, idOf('reception-1'), 'dismiss');
+  await first.queue.retry(owner, idOf('text'), 'dismiss');
+  const inDoubt = first.queue.retry(owner, idOf('doubtful'), 'dismiss');
+  await expect(inDoubt).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
+  expect(await told(first)).toEqual([idOf('doubtful')]);
+  await first.queue.close();
+
+  const second = await startSendQueue(database, {
+    path,
+    at() {
+      throw new DomainError('REFUSED', 409, 'The channel refuses it');
+    },
+  });
+  expect(await told(second)).toEqual([idOf('doubtful')]);
+  await second.queue.retry(owner, idOf('text'));
+  await expect.poll(() => told(second)).toEqual([idOf('doubtful'), idOf('text')]);
+  await second.queue.close();
 });

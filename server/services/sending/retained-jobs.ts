@@ -6,8 +6,8 @@ import type { QueueState } from './queue-state.ts';
 import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
 
-/** `retry` is for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
-export type RetainedAction = 'retry' | 'resend' | 'mark-sent';
+/** `retry` and `dismiss` are for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
+export type RetainedAction = 'retry' | 'resend' | 'mark-sent' | 'dismiss';
 
 /** The user's decision on a retained job. What comes of it shows in the chat and in the status. */
 export async function retry(
@@ -19,6 +19,7 @@ export async function retry(
   if (queue.isClosing) throw sendingPaused();
   const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
   if (!job) throw notFound();
+  if (action === 'dismiss') return dismiss(queue, job);
   const { accountId } = job.command;
   if (isReceptionReply(job.command) && action !== 'mark-sent') {
     const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
@@ -57,6 +58,19 @@ export async function retry(
   return { ok: true };
 }
 
+/** The job stays: forgotten, the next start would find its row and tell of it anew. */
+async function dismiss(queue: QueueState, job: SendJob): Promise<{ ok: true }> {
+  if (job.state !== 'failed') throw inDoubt();
+  job.isDismissed = true;
+  try {
+    await queue.save();
+  } catch (error) {
+    job.isDismissed = false;
+    throw error;
+  }
+  return { ok: true };
+}
+
 /** The file takes the job back before the row says that it waits: a row without a job would wait for ever. */
 async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Promise<void> {
   const earlier = job.state === 'failed' ? 'failed' : 'unknown';
@@ -65,6 +79,7 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
   queue.admitting.set(job.id, written.promise);
   try {
     job.state = 'queued';
+    job.isDismissed = false;
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');

@@ -60,6 +60,8 @@ const factsSchema = z.object({
   reason: z.string().optional(),
   /** False when what was to be sent is not held in full. */
   canResend: z.boolean().optional(),
+  /** The user has seen that it failed, and wants to hear no more of it. */
+  isDismissed: z.boolean().optional(),
   /** When it was counted, in ms. */
   recordedAt: z.number().optional(),
   /** How many of the steps after a send are done. */

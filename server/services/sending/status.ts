@@ -13,7 +13,8 @@ const MOST_EQUAL_TEXTS = 30;
 export async function status(queue: QueueState, owner: string): Promise<SendQueueStatus> {
   const isOwn = (job: SendJob) => job.owner === owner;
   const active = new Set([...queue.jobs, ...queue.settling].filter(isOwn));
-  const shown = [...queue.retained, ...queue.jobs.filter(({ state }) => state === 'sent')].filter(isOwn);
+  const retained = queue.retained.filter(({ isDismissed }) => !isDismissed);
+  const shown = [...retained, ...queue.jobs.filter(({ state }) => state === 'sent')].filter(isOwn);
   return {
     settings: queue.needs.settings.settings(owner),
     warnings: await warnings(queue, owner),

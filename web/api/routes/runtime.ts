@@ -28,7 +28,7 @@ export const runtimeRoutes = {
   saveOperationSettings: (settings: OperationSettings) =>
     request<OperationSettings>('/v1/workbench/operations', withJson('PUT', settings)),
   retryQueuedSend: (id: string) => request('/v1/workbench/send-queue/retry', withJson('POST', { id })),
-  resolveQueuedSend: (input: { id: string; action: 'resend' | 'mark-sent' }) =>
+  resolveQueuedSend: (input: { id: string; action: 'resend' | 'mark-sent' | 'dismiss' }) =>
     request('/v1/workbench/send-queue/retry', withJson('POST', input)),
   /** For a message whose turn has not come. */
   withdrawQueuedSend: (input: { accountId: string; clientMessageId: string }) =>
