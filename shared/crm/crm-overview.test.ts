@@ -23,15 +23,23 @@ const rows = [
   row('late', '2024-05-08T02:59:59.000Z'),
   row('doubtful', '2024-05-08T02:00:00.000Z', { verification: 'unverified' }),
   row('quote', '2024-05-07T15:59:59.000Z', { kind: 'quote' }),
+  row('a chat without a plan', null, { kind: 'unplanned', verification: undefined }),
+  row('suggested', '2024-05-06T02:00:00.000Z', { kind: 'followup', verification: 'unverified' }),
 ];
 
 test.each<[WorkTab, string[]]>([
   ['overdue', ['late']],
   ['today', ['late', 'tonight']],
-  ['week', ['quote', 'doubtful', 'late', 'tonight', 'midnight', 'sunday']],
+  ['week', ['quote', 'doubtful', 'late', 'tonight', 'midnight', 'sunday', 'suggested']],
   ['quotes', ['quote']],
-  ['unplanned', []],
-  ['all', ['quote', 'doubtful', 'late', 'tonight', 'midnight', 'sunday', 'next week', 'undated']],
+  ['unplanned', ['a chat without a plan']],
+  [
+    'all',
+    [
+      ...['quote', 'doubtful', 'late', 'tonight', 'midnight', 'sunday', 'next week', 'undated'],
+      ...['suggested', 'a chat without a plan'],
+    ],
+  ],
 ])('the tab "%s" holds its work by due time', (tab, ids) => {
   const shown = sortOverviewWork(rows).filter((item) => workInTab(item, tab, now));
   expect(shown.map(({ id }) => id)).toEqual(ids);

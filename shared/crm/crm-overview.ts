@@ -175,9 +175,21 @@ export function workInTab({ kind, dueAt, verification }: DueWork, tab: WorkTab, 
   return tab === 'today' ? isWithin(dueAt, shanghaiPeriod('day', now)) : Date.parse(dueAt) < now;
 }
 
-/** By due time: what is overdue comes first, what has no time last. */
-export function sortOverviewWork<Row extends Pick<CrmWorkItem, 'id' | 'dueAt'>>(rows: readonly Row[]): Row[] {
-  return rows.toSorted((a, b) => compareDue(a.dueAt, b.dueAt) || compareCodeUnits(a.id, b.id));
+/** What was only suggested, and nobody has taken up: it is neither due nor overdue. */
+export function isSuggestion({ kind, verification }: Pick<CrmWorkItem, 'kind' | 'verification'>): boolean {
+  return kind === 'followup' && verification === 'unverified';
+}
+
+/** By due time: what is overdue comes first. Suggestions follow what was planned, and chats without any plan end it. */
+export function sortOverviewWork<Row extends DueWork>(rows: readonly Row[]): Row[] {
+  return rows.toSorted(
+    (a, b) => rankOf(a) - rankOf(b) || compareDue(a.dueAt, b.dueAt) || compareCodeUnits(a.id, b.id),
+  );
+}
+
+function rankOf(work: DueWork): number {
+  if (work.kind === 'unplanned') return 2;
+  return isSuggestion(work) ? 1 : 0;
 }
 
 /** No time is later than any. */

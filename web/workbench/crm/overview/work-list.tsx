@@ -3,6 +3,7 @@ import { useState } from 'react';
 import {
   type CrmWorkItem,
   type CrmWorkList,
+  isSuggestion,
   type WorkTab,
   workInTab,
 } from '../../../../shared/crm/crm-overview.ts';
@@ -92,7 +93,8 @@ interface WorkRowProps extends WorkActions {
 function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan }: WorkRowProps) {
   const { kind, name, phone, stage, nextAction, blocker, accounts, lastAt, dueAt, evidence, verification } =
     row;
-  const isOverdue = dueAt !== null && Date.parse(dueAt) < now;
+  const isSuggested = isSuggestion(row);
+  const isOverdue = dueAt !== null && Date.parse(dueAt) < now && !isSuggested;
   const isTask = kind !== 'quote' && kind !== 'unplanned';
   const facts = `卡点 ${blocker} · ${accounts} · 最近沟通 ${formatShanghaiTime(lastAt)}`;
   const reason = withShanghaiTimes(evidence);
@@ -117,7 +119,7 @@ function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan
         </p>
       </div>
       <p className={isOverdue ? 'note text-bad' : 'note'}>
-        {dueAt ? `到期 ${formatShanghaiTime(dueAt)}` : '未设时间'}
+        {dueAt ? `${isSuggested ? '建议' : '到期'} ${formatShanghaiTime(dueAt)}` : '未设时间'}
       </p>
       <div className="row">
         <Button size="small" disabled={isOpening} onClick={() => onOpen(row)}>
