@@ -7,7 +7,7 @@ import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
 import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
 import { KnowledgeCaptureNotice } from '../../panels/knowledge/capture-notice.tsx';
-import { RelatedKnowledge } from '../../panels/knowledge/related-knowledge.tsx';
+import { RelatedKnowledge, useKnowledgeWindow } from '../../panels/knowledge/related-knowledge.tsx';
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { textInWriting } from '../../sending/outbox.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
@@ -54,6 +54,7 @@ export function Composer({
   const isSendingFiles = sentFiles.length > 0;
   const files = [...sentFiles, ...attachments];
   const { data: retention } = useQuery(queries.mediaRetention);
+  const { openKnowledge, knowledgeWindow } = useKnowledgeWindow();
   const translation = useDraftTranslation({
     accountId: account.id,
     conversationId: conversation.id,
@@ -217,7 +218,8 @@ export function Composer({
           {isUsable && line.length > 0 && !canSend ? <Spinner /> : <SendHorizontal />}
         </button>
       </div>
-      <RelatedKnowledge text={text} />
+      <RelatedKnowledge text={text} onOpen={openKnowledge} />
+      {knowledgeWindow}
       <div className="spread note">
         <span role="status">
           {isUsable && isTranslating ? '正在翻译，请稍候' : sendNote(isUsable, isChoiceOpen, sendLanguage)}

@@ -8,6 +8,7 @@ import { formatLocalDay } from '../../format/dates.ts';
 import { useSendQueue } from '../../notices/use-send-queue.ts';
 import { MessageDocuments } from '../../panels/conversation-documents.tsx';
 import { MessageExplanation } from '../../panels/explanations/message-explanation.tsx';
+import { useKnowledgeWindow } from '../../panels/knowledge/related-knowledge.tsx';
 import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
 import { Button } from '../../ui/button.tsx';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
@@ -89,6 +90,7 @@ function Messages({
   const unrecorded = sendQueue?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
   // Not in the row: one that new messages push out of sight would take the window along, and what is typed in it.
   const { openDocument, documentWindow } = useDocumentWindow();
+  const { openKnowledge, knowledgeWindow } = useKnowledgeWindow();
   useMarkVisibleRead(list, conversationId);
 
   const rows = useVirtualizer<Element, Element>({
@@ -146,6 +148,7 @@ function Messages({
                     unrecorded?.includes(`${message.accountId}:${message.clientMessageId}`) ?? false
                   }
                   onMenu={(x, y, selectedText) => setMenu({ message, selectedText, x, y })}
+                  onKnowledge={openKnowledge}
                   translation={<TranslationBlock message={message} translations={translations} />}
                   actions={
                     <>
@@ -182,6 +185,7 @@ function Messages({
         {isUnread && <span className={styles.end} {...readMarker(messages.at(-1)?.id ?? '')} />}
       </div>
       {documentWindow}
+      {knowledgeWindow}
       {menu && (
         <MessageMenu
           {...menu}

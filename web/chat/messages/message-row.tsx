@@ -16,6 +16,8 @@ interface MessageRowProps {
   highlighted: boolean;
   isUnrecorded: boolean;
   onMenu: (x: number, y: number, selectedText: string) => void;
+  /** Shows what the owner knows of a term. */
+  onKnowledge: (entryId: string) => void;
   /** Stands in the bubble, under the text. */
   translation: ReactNode;
   /** Buttons beside the bubble. */
@@ -32,6 +34,7 @@ export function MessageRow({
   highlighted,
   isUnrecorded,
   onMenu,
+  onKnowledge,
   translation,
   actions,
   note,
@@ -88,7 +91,7 @@ export function MessageRow({
                 </div>
               )}
               {translation}
-              <RelatedKnowledge text={body} tags />
+              <RelatedKnowledge text={body} tags onOpen={onKnowledge} />
             </>
           )}
         </div>
