@@ -22,6 +22,7 @@ const document = (
   quoteId: 'q1',
   contactId: 'contact',
   conversationId: 'chat',
+  accountId: 'account',
   status: 'draft',
   messageId: null,
   createdAt: '2026-07-01T00:00:00.000Z',

@@ -58,6 +58,8 @@ export interface TradeDocument {
   quoteId: string;
   contactId: string;
   conversationId: string;
+  /** The account that the conversation runs on. */
+  accountId: string;
   status: DocumentStatus;
   /** The chat message that carried it. */
   messageId: string | null;

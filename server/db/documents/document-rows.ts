@@ -102,6 +102,7 @@ function fromRow(row: DocumentRow): StoredDocument {
       quoteId: row.quote_id,
       contactId: row.contact_id,
       conversationId: row.conversation_id,
+      accountId: row.account_id,
       status: row.status,
       messageId: row.message_id,
       createdAt: row.created_at,
@@ -151,7 +152,7 @@ export async function updateDocument(
 
 export type NewDocument = Omit<
   TradeDocument,
-  'status' | 'messageId' | 'createdAt' | 'canRetry' | 'sendAttempt' | 'deletedAt' | 'createdBy'
+  'accountId' | 'status' | 'messageId' | 'createdAt' | 'canRetry' | 'sendAttempt' | 'deletedAt' | 'createdBy'
 >;
 
 /** The one writer of new documents. None inherits what became of the document that it was made from. */

@@ -1,6 +1,8 @@
+import { useQuery } from '@tanstack/react-query';
 import { Check, CheckCheck } from 'lucide-react';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { Message, MessageStatus } from '../../../shared/types.ts';
+import { queries } from '../../api/query-table.ts';
 import styles from './message-row.module.css';
 
 interface MessageStateProps {
@@ -13,6 +15,7 @@ interface MessageStateProps {
 export function MessageState({ message, isUnrecorded }: MessageStateProps) {
   const { status } = message;
   if (isUnrecorded) return '已发出但未记账，正在补记';
+  if (status === 'queued' && message.media) return <WaitingFile message={message} />;
   if (!confirmedSend(message)) return <span className={tones[status]}>{sendStateText(status)}</span>;
   if (status !== 'read' && status !== 'delivered') return <Check role="img" aria-label="已发送" />;
   return (
@@ -21,6 +24,13 @@ export function MessageState({ message, isUnrecorded }: MessageStateProps) {
       {status === 'read' ? '已读' : '已送达'}
     </>
   );
+}
+
+/** A document that a person has found not to have left waits for that person, not for its turn. */
+function WaitingFile({ message: { conversationId, clientMessageId, status } }: { message: Message }) {
+  const { data } = useQuery({ ...queries.documents({ conversationId }), staleTime: 15_000 });
+  const document = data?.find(({ id }) => id === clientMessageId);
+  return document && document.status !== 'sending' ? '未发出' : sendStateText(status);
 }
 
 /** Of what a person has to look at. */

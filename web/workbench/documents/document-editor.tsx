@@ -3,6 +3,7 @@ import type { DocumentPayload } from '../../../shared/documents/document-payload
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { useAccounts } from '../../api/queries.ts';
 import { ActionBar } from '../../ui/action-bar.tsx';
 import { Button, ExternalLink, Link } from '../../ui/button.tsx';
 import { AlertLine, Remark } from '../../ui/notes.tsx';
@@ -50,6 +51,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
     [onState, isNew, stored, isDirty, isBusy],
   );
   useUnsavedChangesGuard(isDirty, isBusy, '单据');
+  const { data: accounts } = useAccounts();
   const fields = useRef<HTMLFieldSetElement>(null);
   useKeptFocus(fields, isLocked);
 
@@ -60,6 +62,9 @@ export function DocumentEditor(props: DocumentEditorProps) {
   const isRenewable = type === 'QUOTATION' && !isConversion && (validity.expired || validity.expiring);
   const isUncertain = stored.status === 'uncertain' || (stored.status === 'failed' && !stored.canRetry);
   const canSend = !isNew && !isDirty && !isDeleted && !isVoid && !isUncertain && stored.status !== 'sent';
+  const isOffline = accounts?.find(({ id }) => id === stored.accountId)?.status !== 'connected';
+  // Without its line a send would end in doubt, and ask for a look into the chat.
+  const obstacle = expiry || (isOffline ? '账号离线，连接后才能发送' : '');
   const isReadOnce = '已过期，仅供历史核对；下载已保存快照';
 
   function cancel() {
@@ -157,7 +162,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {question?.step === 'send' && (
           <SendConfirmation
             document={stored}
-            expiry={expiry}
+            obstacle={obstacle}
             isSending={send.isPending}
             onBack={() => editing.ask(undefined)}
             onSend={() => send.mutate()}
@@ -175,7 +180,12 @@ export function DocumentEditor(props: DocumentEditorProps) {
         </div>
       )}
       <ActionBar
-        status={<span role="status">{save.isPending ? '保存中…' : isDirty ? '有未保存修改' : '已保存'}</span>}
+        status={
+          <span role="status">
+            {save.isPending ? '保存中…' : isDirty ? '有未保存修改' : '已保存'}
+            {canSend && obstacle && ` · ${obstacle}`}
+          </span>
+        }
       >
         {!isNew && !isDeleted && (
           <Button
@@ -224,8 +234,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {canSend && (
           <Button
             kind={question ? undefined : 'primary'}
-            disabled={isLocked || expiry !== ''}
-            title={expiry || undefined}
+            disabled={isLocked || obstacle !== ''}
+            title={obstacle || undefined}
             onClick={() => editing.ask({ step: 'send' })}
           >
             发送摘要 + PDF

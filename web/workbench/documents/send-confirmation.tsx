@@ -7,15 +7,15 @@ import styles from './document-editor.module.css';
 
 interface SendConfirmationProps {
   document: TradeDocument;
-  /** Why it can't be sent any more; empty when it can. */
-  expiry: string;
+  /** Why it can't be sent now; empty when it can. */
+  obstacle: string;
   isSending: boolean;
   onBack: () => void;
   onSend: () => void;
 }
 
 /** Exactly what the customer gets: the text, and the file behind the link. */
-export function SendConfirmation({ document, expiry, isSending, onBack, onSend }: SendConfirmationProps) {
+export function SendConfirmation({ document, obstacle, isSending, onBack, onSend }: SendConfirmationProps) {
   const { id, number } = document;
   return (
     <section ref={bringIntoSight} className={styles.panel} aria-label="客户将看到以下内容">
@@ -28,7 +28,13 @@ export function SendConfirmation({ document, expiry, isSending, onBack, onSend }
         <Button disabled={isSending} onClick={onBack}>
           返回检查
         </Button>
-        <Button kind="primary" busy={isSending} disabled={expiry !== ''} onClick={onSend}>
+        <Button
+          kind="primary"
+          busy={isSending}
+          disabled={obstacle !== ''}
+          title={obstacle || undefined}
+          onClick={onSend}
+        >
           {isSending ? '发送中…' : '确认发送摘要 + PDF'}
         </Button>
       </div>
