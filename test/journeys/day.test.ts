@@ -213,11 +213,11 @@ test('a salesperson’s day, from the first hello to the contract, outlives its 
   const showsTheDay = async (shown: Page) => {
     await press(shown, '客户');
     await shown.getByRole('tab', { name: '逾期' }).click();
-    await shown.getByText('确认定金到账').first().waitFor();
+    await shown.getByText('确认定金到账').filter({ visible: true }).first().waitFor();
     await press(shown, '会话');
     await openChat(shown);
     await shown.getByRole('tab', { name: '报价' }).click();
-    await shown.getByText('USD 4,724.64').first().waitFor();
+    await shown.getByText('USD 4,724.64').filter({ visible: true }).first().waitFor();
     expect(await numbers(shown)).toEqual(made);
   };
   await showsTheDay(page);

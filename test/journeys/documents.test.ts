@@ -166,3 +166,21 @@ test('what another window does to defaults and documents costs the user nothing 
   await expect.poll(() => page.getByLabel('默认SWIFT').inputValue()).toBe('BKNBCN2N');
   expect(await accessibilityFaults(page)).toEqual([]);
 });
+
+test('a quotation that ran out is renewed from the notice above the page', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(address);
+  const { number } = await quote(page, 'S-3');
+  await page.getByLabel('有效期').fill('2026-01-02');
+  await press(page, '保存修改');
+  await titled(page, `${number}_R2`);
+  await press(page, '关闭');
+  await page.getByRole('button', { name: `${number}_R2 已过期` }).click();
+  await press(page, '一键续报');
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  await page.getByRole('region', { name: '报价版本链' }).waitFor();
+  const [renewed] = await list(page);
+  expect(renewed?.revision).toBe(3);
+  await titled(page, renewed?.number ?? '');
+});

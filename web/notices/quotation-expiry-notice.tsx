@@ -1,13 +1,14 @@
 import { useQuery } from '@tanstack/react-query';
 import { CalendarClock, X } from 'lucide-react';
 import { useState } from 'react';
+import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import { latestRevisions } from '../../shared/documents/quotation-family.ts';
 import { documentDay, documentValidity } from '../../shared/documents/validity.ts';
 import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { IconButton, TextButton } from '../ui/button.tsx';
 import { Notice } from '../ui/notice.tsx';
-import { useDocumentWindow } from '../workbench/documents/use-document-window.tsx';
+import { type OpenDocument, useDocumentWindow } from '../workbench/documents/use-document-window.tsx';
 
 /** Tells of quotations that customers can't accept any more, or soon. Closed, it comes back once others join them. */
 export function QuotationExpiryNotice() {
@@ -21,30 +22,43 @@ export function QuotationExpiryNotice() {
     const { expired, expiring } = documentValidity(quotation, today);
     return expired || expiring;
   });
-  const [first] = due;
   const key = due
     .map(({ id, payload }) => `${id}:${payload.validUntil}`)
     .sort()
     .join('|');
-  if (!first || key === dismissed) return documentWindow;
-  const { days, expired } = documentValidity(first, today);
   return (
     <>
-      <Notice
-        tone="attention"
-        icon={<CalendarClock />}
-        actions={
-          <IconButton label="关闭报价有效期提示" title="关闭" size="small" onClick={() => setDismissed(key)}>
-            <X />
-          </IconButton>
-        }
-      >
-        <TextButton onClick={() => openDocument(first)}>
-          {first.number} {expired ? '已过期' : `还有 ${days} 天到期`}
-          {due.length > 1 && `（共 ${due.length} 份需关注）`} · 去续报
-        </TextButton>
-      </Notice>
+      {key !== dismissed && <DueNotice due={due} onOpen={openDocument} onClose={() => setDismissed(key)} />}
+      {/* In the same place without the notice, too, which the renewal ends while it is still open. */}
       {documentWindow}
     </>
+  );
+}
+
+interface DueNoticeProps {
+  due: readonly TradeDocument[];
+  onOpen: OpenDocument;
+  onClose: () => void;
+}
+
+function DueNotice({ due, onOpen, onClose }: DueNoticeProps) {
+  const [first] = due;
+  if (!first) return null;
+  const { days, expired } = documentValidity(first);
+  return (
+    <Notice
+      tone="attention"
+      icon={<CalendarClock />}
+      actions={
+        <IconButton label="关闭报价有效期提示" title="关闭" size="small" onClick={onClose}>
+          <X />
+        </IconButton>
+      }
+    >
+      <TextButton onClick={() => onOpen(first)}>
+        {first.number} {expired ? '已过期' : `还有 ${days} 天到期`}
+        {due.length > 1 && `（共 ${due.length} 份需关注）`} · 去续报
+      </TextButton>
+    </Notice>
   );
 }
