@@ -1,5 +1,7 @@
 import { Clock, TriangleAlert, Unplug } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import type { RetainedSend } from '../../shared/sending/send-queue-status.ts';
+import { compareCodeUnits } from '../../shared/text.ts';
 import { Notice } from '../ui/notice.tsx';
 import { FailedSendNotice } from './failed-send-notice.tsx';
 import { useSendQueue } from './use-send-queue.ts';
@@ -20,7 +22,7 @@ export function SendingNotices() {
           <p role="alert">{error.message}</p>
         </Notice>
       )}
-      {failed.map((send) => (
+      {newestFirst(failed).map((send) => (
         <FailedSendNotice key={send.id} send={send} />
       ))}
       {warnings.map((warning) => (
@@ -31,6 +33,11 @@ export function SendingNotices() {
       {queued > 0 && <QueuedNotice queued={queued} />}
     </>
   );
+}
+
+/** The one that the user has just sent stands in sight, however many were left before it. */
+function newestFirst(sends: readonly RetainedSend[]): RetainedSend[] {
+  return sends.toSorted((a, b) => compareCodeUnits(b.createdAt, a.createdAt));
 }
 
 /** Comes late: a line that came and went with every message would move the whole page each time. */

@@ -87,7 +87,7 @@ function Messages({
   const [explained, setExplained] = useState<readonly string[]>([]);
   const { copy, copied } = useCopying();
   const { data: sendQueue } = useSendQueue();
-  const unrecorded = sendQueue?.failed.filter(({ state }) => state === 'sent').map(({ id }) => id);
+  const held = new Map(sendQueue?.failed.map((send) => [send.id, send]));
   // Not in the row: one that new messages push out of sight would take the window along, and what is typed in it.
   const { openDocument, documentWindow } = useDocumentWindow();
   const { openKnowledge, knowledgeWindow } = useKnowledgeWindow();
@@ -144,9 +144,7 @@ function Messages({
                   message={message}
                   continues={before?.direction === message.direction}
                   highlighted={highlightedIds.includes(message.id)}
-                  isUnrecorded={
-                    unrecorded?.includes(`${message.accountId}:${message.clientMessageId}`) ?? false
-                  }
+                  held={held.get(`${message.accountId}:${message.clientMessageId}`)}
                   onMenu={(x, y, selectedText) => setMenu({ message, selectedText, x, y })}
                   onKnowledge={openKnowledge}
                   translation={<TranslationBlock message={message} translations={translations} />}

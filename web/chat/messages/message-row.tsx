@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import type { RetainedSend } from '../../../shared/sending/send-queue-status.ts';
 import type { Message } from '../../../shared/types.ts';
 import { formatLocalClock, formatLocalDateTime } from '../../format/dates.ts';
 import { RelatedKnowledge } from '../../panels/knowledge/related-knowledge.tsx';
@@ -14,7 +15,8 @@ interface MessageRowProps {
   /** The message before it came from the same side. */
   continues: boolean;
   highlighted: boolean;
-  isUnrecorded: boolean;
+  /** What the send queue holds of it. */
+  held: RetainedSend | undefined;
   onMenu: (x: number, y: number, selectedText: string) => void;
   /** Shows what the owner knows of a term. */
   onKnowledge: (entryId: string) => void;
@@ -32,7 +34,7 @@ export function MessageRow({
   message,
   continues,
   highlighted,
-  isUnrecorded,
+  held,
   onMenu,
   onKnowledge,
   translation,
@@ -108,7 +110,7 @@ export function MessageRow({
         <time dateTime={occurredAt} title={formatLocalDateTime(occurredAt)}>
           {formatLocalClock(occurredAt)}
         </time>
-        {isOutgoing && !revokedAt && <MessageState message={message} isUnrecorded={isUnrecorded} />}
+        {isOutgoing && !revokedAt && <MessageState message={message} held={held} />}
         {note}
       </p>
       {children}

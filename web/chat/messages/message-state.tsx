@@ -1,21 +1,24 @@
 import { useQuery } from '@tanstack/react-query';
 import { Check, CheckCheck } from 'lucide-react';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
+import type { RetainedSend } from '../../../shared/sending/send-queue-status.ts';
 import type { Message, MessageStatus } from '../../../shared/types.ts';
 import { queries } from '../../api/query-table.ts';
 import styles from './message-row.module.css';
 
 interface MessageStateProps {
   message: Message;
-  /** It left, and the server is still writing that down. */
-  isUnrecorded: boolean;
+  /** What the send queue holds of it. */
+  held: RetainedSend | undefined;
 }
 
 /** How far a sent message has come. */
-export function MessageState({ message, isUnrecorded }: MessageStateProps) {
+export function MessageState({ message, held }: MessageStateProps) {
   const { status } = message;
-  if (isUnrecorded) return '已发出但未记账，正在补记';
+  if (held?.state === 'sent') return '已发出但未记账，正在补记';
   if (status === 'queued' && message.media) return <WaitingFile message={message} />;
+  // Once it has left the queue there is nothing to try again.
+  if (status === 'failed' && !held?.canResend) return <span className={tones[status]}>发送失败</span>;
   if (!confirmedSend(message)) return <span className={tones[status]}>{sendStateText(status)}</span>;
   if (status !== 'read' && status !== 'delivered') return <Check role="img" aria-label="已发送" />;
   return (
