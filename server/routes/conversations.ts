@@ -2,6 +2,7 @@ import { Router } from 'express';
 import {
   conversationListChangeSchema,
   conversationViewSchema,
+  messagePartSchema,
   readMarksSchema,
 } from '../../shared/conversations/conversation-inputs.ts';
 import { DomainError } from '../../shared/domain-error.ts';
@@ -70,8 +71,11 @@ export function conversationRoutes(
     '/conversations/:id/messages',
     asyncRoute(async (request, response) => {
       const id = routeParam(request.params.id);
-      if (await repository.getConversation(id, ownerOf(request))) {
-        response.json(await repository.listMessages(id, ownerOf(request)));
+      const owner = ownerOf(request);
+      const part = messagePartSchema.parse(request.query.part);
+      if (await repository.getConversation(id, owner)) {
+        const read = part === 'newest' ? repository.newestMessages : repository.listMessages;
+        response.json(await read(id, owner));
       } else {
         response.status(404).json({ error: 'Conversation not found' });
       }

@@ -7,6 +7,9 @@ import { conversationStages } from './sales-stage.ts';
 
 export const conversationViewSchema = z.enum(['active', 'archived', 'removed', 'all']).default('active');
 
+/** The whole chat, or its end, which is there sooner. */
+export const messagePartSchema = z.enum(['all', 'newest']).default('all');
+
 export const conversationListChangeSchema = z.strictObject({
   action: z.enum(['hide', 'restore', 'archive', 'unarchive', 'unread']),
 });

@@ -312,12 +312,13 @@ test('messages that could not be read are asked for again, and nobody takes the 
   const { open } = await openWorkbench();
   const page = await open();
   await openChat(page, 'Oliver Bennett');
-  await page.route(/\/messages$/, (route) => route.abort());
+  const reading = /\/messages\b/;
+  await page.route(reading, (route) => route.abort());
   await openChat(page, 'Carmen Ruiz');
   const chat = page.getByRole('region', { name: 'Carmen Ruiz 的聊天' });
   await chat.getByRole('alert').getByText('连接中断').waitFor();
   expect(await chat.getByText('暂无消息').count()).toBe(0);
-  await page.unroute(/\/messages$/);
+  await page.unroute(reading);
   await chat.getByRole('button', { name: '重试' }).click();
   await received(page).first().waitFor();
 });
@@ -354,13 +355,24 @@ test('among thousands of messages and chats only what is seen is drawn, and a pl
   await runtime.repository.updateTranslationPreference({ autoTranslate: false }, 'u_admin');
   const address = await addMessages(runtime, 'Diego Morales', 10_000);
   await addCrowd(runtime, address, 10_000);
-  const crowded = await open(address);
-  await received(crowded).first().waitFor();
+  const { promise: whole, resolve: readWhole } = Promise.withResolvers<void>();
+  const crowded = await open(address, (fresh) =>
+    fresh.route(/\/messages$/, (route) => whole.then(() => route.continue())),
+  );
+  const newest = received(crowded).getByText('Diego Morales 10000', { exact: true });
+  await newest.click({ trial: true });
+  const end = await newest.boundingBox();
+  const answer = crowded.waitForResponse(/\/messages$/);
+  readWhole();
+  await (await answer).finished();
   expect(await crowded.locator('main *').count()).toBeLessThan(1500);
 
   await crowded.getByRole('button', { name: '搜聊天记录' }).click();
   await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Diego Morales 77');
-  await crowded.getByRole('button', { name: /Diego Morales 77$/ }).click();
+  const hit = crowded.getByRole('button', { name: /Diego Morales 77$/ });
+  await hit.waitFor();
+  expect(await newest.boundingBox()).toEqual(end);
+  await hit.click();
   const found = received(crowded).getByText('Diego Morales 77', { exact: true });
   await found.click({ trial: true });
   const place = await found.boundingBox();

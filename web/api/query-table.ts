@@ -4,6 +4,7 @@ import type { HistorySyncSummary } from '../../shared/history/history-records.ts
 import type { Message } from '../../shared/types.ts';
 import { apiClient } from './api-client.ts';
 import { ownQuery, pagesOf, query, queryOf } from './query-families.ts';
+import { readMessages } from './read-messages.ts';
 import { withContact, withMessage, withoutRecord, withRecord, withTranslation } from './told-records.ts';
 
 // These rest on the entries below.
@@ -187,7 +188,7 @@ export const queries = {
     },
   ),
   /** Of one conversation, the oldest first. */
-  messages: queryOf('messages', apiClient.messages, {
+  messages: queryOf('messages', readMessages, {
     events: {
       'message.*': (messages, { data }, conversationId) =>
         data.conversationId === conversationId ? withMessage(messages, data) : messages,

@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { Smartphone } from 'lucide-react';
-import { Suspense } from 'react';
+import { Suspense, useLayoutEffect } from 'react';
 import { useAccounts } from '../api/queries.ts';
+import { queryClient } from '../api/query-client.ts';
 import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { ClientPanelButton, ClientPanelFrame } from '../panels/crm/client-panel-frame.tsx';
@@ -49,6 +50,11 @@ function Workspace({ centerView }: ChatWorkspaceProps) {
     enabled: centerView === 'messages',
     refetchInterval: usePolling(15_000),
   });
+  const openId = centerView === 'messages' ? open?.id : undefined;
+  // Before all else that the screen asks of this chat: some of it has the server read the whole of a long one.
+  useLayoutEffect(() => {
+    if (openId) queryClient.prefetchQuery(queries.messages(openId));
+  }, [openId]);
   const { highlightedIds, highlight } = useHighlightedMessages(open?.id, messages.data);
 
   const { container, ...clientPanel } = useClientPanelLayout(open?.id);

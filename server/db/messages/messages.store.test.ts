@@ -133,6 +133,10 @@ test('a reception reads the newest 60 messages that were received or have left',
   expect(read.map(({ id }) => id)).toEqual(received.slice(1, 61).map(({ id }) => id));
   expect(read[4]?.translations).toHaveLength(2);
   expect(await repository.receptionMessages(chat.id, undefined)).toEqual([]);
+
+  const all = await repository.listMessages(chat.id);
+  expect(await repository.newestMessages(chat.id, owner)).toEqual(all);
+  expect(await repository.newestMessages(chat.id, 'somebody else')).toEqual([]);
 });
 
 test('a quick answer comes after what it answers, though its channel tells whole seconds', async () => {

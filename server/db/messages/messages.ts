@@ -1,3 +1,4 @@
+import { NEWEST_MESSAGES } from '../../../shared/messages/newest-messages.ts';
 import type { Message, MessageDirection } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -11,6 +12,7 @@ export const messages = {
   findMessageByIdempotency,
   getMessage,
   listMessages,
+  newestMessages,
   receptionMessages,
   oldestWhatsAppMessage,
   getLastInboundAt,
@@ -80,6 +82,15 @@ function listMessages(
   return selectMessages(handle, 'm.conversation_id = $1', [conversationId, owner]);
 }
 
+/** The end of the chat, oldest first. With fewer than `NEWEST_MESSAGES` it is the whole. */
+function newestMessages(
+  handle: DatabaseTransaction,
+  conversationId: string,
+  owner: string | null,
+): Promise<Message[]> {
+  return selectNewest(handle, [conversationId, owner], NEWEST_MESSAGES);
+}
+
 /** The end of the chat as an automatic answer may read it: only what was received or has certainly been sent. */
 async function receptionMessages(
   handle: DatabaseTransaction,
@@ -87,19 +98,27 @@ async function receptionMessages(
   owner: string | null | undefined,
 ): Promise<Message[]> {
   if (!owner) return [];
-  const unsent = "'queued', 'failed', 'unknown', 'sending'";
+  const isSaid = "AND m.revoked_at IS NULL AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')";
+  const newest = await selectNewest(handle, [conversationId, owner], 60, isSaid);
+  return newest.sort(byTurn);
+}
+
+function selectNewest(
+  handle: DatabaseTransaction,
+  params: [conversationId: string, owner: string | null],
+  limit: number,
+  condition = '',
+): Promise<Message[]> {
   // The index knows the newest by their time alone. Without it a long chat would be sorted as a whole.
   const since = `SELECT MIN(occurred_at) FROM (
-    SELECT occurred_at FROM messages WHERE conversation_id = $1 AND revoked_at IS NULL AND status NOT IN (${unsent})
-    ORDER BY occurred_at DESC LIMIT 60) newest`;
-  const newest = await selectMessages(
+    SELECT m.occurred_at FROM messages m WHERE m.conversation_id = $1 ${condition}
+    ORDER BY m.occurred_at DESC LIMIT ${limit}) newest`;
+  return selectMessages(
     handle,
-    `m.conversation_id = $1 AND m.occurred_at >= (${since})
-       AND m.revoked_at IS NULL AND m.status NOT IN (${unsent})
-     ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT 60`,
-    [conversationId, owner],
+    `m.conversation_id = $1 AND m.occurred_at >= (${since}) ${condition}
+     ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT ${limit}`,
+    params,
   );
-  return newest.sort(byTurn);
 }
 
 /**

@@ -24,6 +24,7 @@ export const conversationRoutes = {
   readMessages: (id: string, messageIds: string[]) =>
     request<{ ok: true }>(`/v1/conversations/${id}/read`, withJson('POST', { messageIds })),
   messages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages`),
+  newestMessages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages?part=newest`),
   conversationIntelligence: (id: string) => request<ConversationIntelligence>(intelligenceOf(id)),
   updateConversationWorkflow: (id: string, input: WorkflowPatch) =>
     request<ConversationIntelligence>(intelligenceOf(id), withJson('PATCH', input)),

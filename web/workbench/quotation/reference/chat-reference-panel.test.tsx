@@ -17,7 +17,7 @@ test('takes an address out of a message, and says when that message has changed'
   const other = said('b', 'And call me before');
   const revoked = said('r', 'Hamburg is wrong', { revokedAt: '2026-01-05T09:00:00.000Z' });
   vi.spyOn(window, 'fetch').mockImplementation(async (path) =>
-    Response.json(String(path).endsWith('/messages') ? [address, other, revoked] : null),
+    Response.json(String(path).includes('/messages') ? [address, other, revoked] : null),
   );
   const onApply = vi.fn();
   const conversation = { id: 'c', contactName: 'Anna', contactPhone: '+4930123456' };
