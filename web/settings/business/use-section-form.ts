@@ -1,4 +1,4 @@
-import { type QueryKey, useMutation } from '@tanstack/react-query';
+import { type MutationKey, type QueryKey, useMutation } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import type { z } from 'zod';
 import { queryClient } from '../../api/query-client.ts';
@@ -23,6 +23,8 @@ interface SectionFormNeeds<Typed extends object, Section extends Typed, Settings
   prepare?: (typed: Typed) => Typed;
   /** What the user is asked about before it is lost. */
   subject?: string;
+  /** By which others see that it saves. */
+  mutationKey?: MutationKey;
 }
 
 /** A section of the settings that is typed, checked and saved on its own. */
@@ -35,12 +37,14 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
   refresh = async () => {},
   prepare = (typed) => typed,
   subject = '业务资料',
+  mutationKey = [],
 }: SectionFormNeeds<Typed, Section, Settings>) {
   const draft = useSettingsDraft<Typed>(sectionOf(settings));
   const fields = useRef<HTMLFormElement>(null);
   const [fault, setFault] = useState<{ field: string; words: string }>();
 
   const saving = useMutation({
+    mutationKey,
     mutationFn: ({ section, submission }: { section: Section; submission: SettingsDraftSubmission<Typed> }) =>
       save(section, submission.expected),
     onSuccess(saved, { submission }) {

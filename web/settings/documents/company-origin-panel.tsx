@@ -26,6 +26,7 @@ function CompanyForm({ settings }: { settings: DocumentSettings }) {
       title="公司资料"
       label="公司资料"
       form={form}
+      isReady={form.isReady}
       saveLabel="保存公司资料"
       savedText="已保存提交时的公司资料，后续修改请另行保存"
     >

@@ -62,6 +62,7 @@ function DefaultsForm({ settings }: { settings: DocumentSettings }) {
       title="单据默认"
       label="单据默认"
       form={form}
+      isReady={form.isReady}
       saveLabel="保存单据默认"
       savedText="已保存提交时的单据默认，后续修改请另行保存"
       inside

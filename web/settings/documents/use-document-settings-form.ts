@@ -1,3 +1,4 @@
+import { useIsMutating } from '@tanstack/react-query';
 import {
   type DocumentSettings,
   documentDefaultsSchema,
@@ -10,13 +11,20 @@ import { useSectionForm } from '../business/use-section-form.ts';
 /** As they are typed: the number of days may be missing. */
 type TypedSettings = Omit<DocumentSettings, 'validityDays'> & { validityDays: number | null };
 
-/** Some of the document defaults in a form. Only what was changed is written, and refused if others changed it. */
+const mutationKey = ['document-defaults-save'];
+
+/**
+ * Some of the document defaults in a form. Only what was changed is written, and refused if others changed it. The forms
+ * share a field: one saves after the other.
+ */
 export function useDocumentSettingsForm(
   settings: DocumentSettings,
   prepare: (typed: TypedSettings) => TypedSettings = (typed) => typed,
 ) {
-  return useSectionForm<DocumentSettings, DocumentSettings, TypedSettings>({
+  const isSaving = useIsMutating({ mutationKey }) > 0;
+  const form = useSectionForm<DocumentSettings, DocumentSettings, TypedSettings>({
     settings,
+    mutationKey,
     queryKey: queryKeys.documentDefaults,
     sectionOf: (stored) => stored,
     schema: documentDefaultsSchema,
@@ -24,4 +32,5 @@ export function useDocumentSettingsForm(
     refresh: refreshDocuments,
     prepare,
   });
+  return { ...form, isReady: !isSaving, submit: () => isSaving || form.submit() };
 }
