@@ -57,16 +57,15 @@ async function crashAfter(
   work: () => Promise<void>,
 ) {
   const crashed = Promise.withResolvers<void>();
-  await page.route(
-    address,
-    async (route) => {
-      await route.fetch();
-      await crash();
-      await route.abort();
-      crashed.resolve();
-    },
-    { times: 1 },
-  );
+  let isFirst = true;
+  await page.route(address, async (route) => {
+    if (route.request().method() !== 'POST' || !isFirst) return route.fallback();
+    isFirst = false;
+    await route.fetch();
+    await crash();
+    await route.abort();
+    crashed.resolve();
+  });
   await work();
   await crashed.promise;
 }
@@ -144,16 +143,17 @@ test('a salesperson’s day, from the first hello to the contract, outlives its 
     { destination: 'Santos', language: 'pt', lines: [{ qty: 1200 }] },
   ]);
   const missing = page.getByRole('region', { name: '价格确认检查' });
-  for (const [cost, amount] of [
-    ['海运起运港和目的港', 'Ningbo'],
-    ['国际运输费用', '380'],
-    ['出口报关费', '300'],
-    ['起运港杂费', '450'],
-    ['内陆运费', '600'],
+  for (const [cost, name, amount] of [
+    ['海运起运港和目的港', '起运港', 'Ningbo'],
+    ['国际运输费用', '手填海运费 / 本票', '380'],
+    ['出口报关费', '报关 / 单', '300'],
+    ['起运港杂费', '港杂 / 单', '450'],
+    ['内陆运费', '内陆运费 / 单', '600'],
   ] as const) {
-    await missing.getByRole('paragraph').filter({ hasText: cost }).getByRole('button').click();
-    await page.keyboard.insertText(amount);
-    await missing.getByRole('paragraph').filter({ hasText: cost }).waitFor({ state: 'detached' });
+    const blocker = missing.getByRole('paragraph').filter({ hasText: cost });
+    await blocker.getByRole('button').click();
+    await page.getByRole('textbox', { name, exact: true }).fill(amount);
+    await blocker.waitFor({ state: 'detached' });
   }
 
   // The customer wants it for less, and gets it in writing.
