@@ -88,7 +88,7 @@ test('tiers are refused once what they were worked out from has changed, and not
   await expect(save({ ...product, exwPrice: 1 })).rejects.toMatchObject({ code: 'PRODUCT_CHANGED' });
   await expect(save(product, saleContext(3))).rejects.toMatchObject({ code: 'TIER_BELOW_FLOOR' });
   await expect(save({ ...product, id: '0' })).rejects.toMatchObject({ code: 'PRODUCT_NOT_FOUND' });
-  const manyTiers = { ...saleContext(), costTiers: Array(1500).fill(costTiers[0]) };
+  const manyTiers = { ...saleContext(), costTiers: Array(200_000).fill(costTiers[0]) };
   await expect(save(product, manyTiers)).rejects.toMatchObject({ code: 'PRICING_SETTINGS_FULL' });
   await workbench.saveSections(owner, { business: { ...business, taxMode: 'manufacture' } });
   await expect(save()).rejects.toMatchObject({ code: 'PRICING_CHANGED' });
