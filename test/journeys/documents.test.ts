@@ -130,16 +130,29 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   expect(all.map(({ type }) => type)).toEqual(['CONTRACT', 'PL', 'PI', 'QUOTATION', 'QUOTATION']);
   expect(all.find((document) => document.id === id)).toMatchObject({ status: 'draft', payload });
 
-  // While a document is read, the customer goes on writing and pushes its message out of sight.
+  // While a document is read, or a term that a message names, the customer writes on and pushes the message out of sight.
   const { accountId, contactName: displayName, contactPhone: phone } = await chatOf(runtime, sent);
   await page.goto(new URL(`?accountId=${accountId}&conversationId=${sent?.conversationId}`, page.url()).href);
   await page.getByRole('article', { name: invoice }).getByText('查看详情').click();
   await titled(page, invoice);
-  for (let count = 1; count <= 20; count++) {
-    await runtime.demo.simulateInbound({ accountId, displayName, phone, body: `Question ${count}` });
+  const customer = { accountId, displayName, phone };
+  async function writeOn(subject: string) {
+    for (let count = 1; count <= 20; count++) {
+      await runtime.demo.simulateInbound({ ...customer, body: `${subject} ${count}` });
+    }
+    await page.getByText(`${subject} 20`).last().waitFor({ state: 'attached' });
   }
-  await page.getByText('Question 20').last().waitFor({ state: 'attached' });
+  await writeOn('Question');
   await titled(page, invoice);
+  await press(page, '关闭');
+
+  await runtime.demo.simulateInbound({ ...customer, body: 'What is your lead time?' });
+  await page.getByRole('article').getByRole('button', { name: 'Lead Time' }).last().click();
+  const entry = page.getByRole('dialog').getByRole('heading', { name: /^Lead Time/ });
+  await entry.waitFor();
+  await writeOn('Colour');
+  expect(await page.getByRole('article').getByText('lead time?').count()).toBe(0);
+  expect(await entry.isVisible()).toBe(true);
 });
 
 test('what another window does to defaults and documents costs the user nothing that they typed', async () => {

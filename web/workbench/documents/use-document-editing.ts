@@ -138,7 +138,11 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   });
   const verify = useMutation({
     mutationFn: (note: string) => apiClient.verifyDocumentNotSent(storedId, note),
-    onSuccess: takeOver,
+    onSuccess(next) {
+      takeOver(next);
+      // What it said is settled.
+      send.reset();
+    },
     onSettled: refreshAfter,
   });
   const actions = [save, review, send, copy, cancel, verify];
