@@ -15,6 +15,7 @@ interface Layer {
  */
 class ModalStack {
   readonly #layers: Layer[] = [];
+  readonly #held = new Set<() => void>();
 
   get topmost(): Layer | undefined {
     return this.#layers.at(-1);
@@ -22,6 +23,12 @@ class ModalStack {
 
   has(layer: Layer): boolean {
     return this.#layers.includes(layer);
+  }
+
+  /** Runs it at once, or as soon as nothing lies over the page: what opened a window would take it along. */
+  whenClear(change: () => void): void {
+    if (this.topmost) this.#held.add(change);
+    else change();
   }
 
   enter(layer: Layer): void {
@@ -33,7 +40,15 @@ class ModalStack {
 
   leave(layer: Layer): void {
     this.#layers.splice(this.#layers.indexOf(layer), 1);
-    if (this.#layers.length === 0) document.removeEventListener('keydown', this.#onKeyDown, true);
+    if (this.#layers.length > 0) return;
+    document.removeEventListener('keydown', this.#onKeyDown, true);
+    // Another window may take the place of this one.
+    queueMicrotask(() => {
+      if (this.topmost) return;
+      const held = [...this.#held];
+      this.#held.clear();
+      for (const change of held) change();
+    });
   }
 
   readonly #onKeyDown = (event: KeyboardEvent): void => {

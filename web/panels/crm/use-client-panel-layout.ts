@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { readStored, tryStorage, writeStored } from '../../browser-storage.ts';
+import { modalStack } from '../../ui/modal-stack.ts';
 
 const storageKey = 'vorn.client-panel.v1';
 const ROOM_FOR_ALL = 1024;
@@ -24,7 +25,7 @@ export function useClientPanelLayout(conversationId: string | undefined) {
       if (!lacksRoom) setDrawerFor(undefined);
     };
     measure();
-    const observer = new ResizeObserver(measure);
+    const observer = new ResizeObserver(() => modalStack.whenClear(measure));
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
