@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { type CustomerRow, dedupeCustomerList, matchesCustomerSearch } from './crm-customer.ts';
+import {
+  type CustomerRow,
+  dedupeCustomerList,
+  matchesCustomerSearch,
+  sortCustomersByDue,
+} from './crm-customer.ts';
+import type { CrmWorkItem } from './crm-overview.ts';
 import { groupCustomerQuoteAmounts } from './customer-profile.ts';
 
 const row = (given: Partial<CustomerRow>) =>
@@ -42,6 +48,20 @@ test.each([
   ['bob', false],
 ])('a search for "%s" finds the customer: %s', (search, found) => {
   expect(matchesCustomerSearch(row({}), search)).toBe(found);
+});
+
+test('customers come by what was planned for them; what was only suggested is due at no time', () => {
+  const customer = (id: string, dueAt: string, given: Partial<CrmWorkItem>) =>
+    row({ id, dueAt, work: [{ dueAt, verification: 'confirmed', ...given } as CrmWorkItem] });
+  const sorted = sortCustomersByDue(
+    [
+      customer('suggested', '2026-01-01', { kind: 'followup', verification: 'unverified' }),
+      customer('later', '2026-01-03', { kind: 'workflow' }),
+      customer('sooner', '2026-01-02', { kind: 'followup' }),
+    ],
+    'all',
+  );
+  expect(sorted.map(({ id }) => id)).toEqual(['sooner', 'later', 'suggested']);
 });
 
 test('of each quotation the last revision that was sent counts', () => {

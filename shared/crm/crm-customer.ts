@@ -4,6 +4,7 @@ import {
   type CrmWorkItem,
   compareDue,
   type Interaction,
+  isSuggestion,
   type SalesProgress,
   type WaitingConversation,
   workInTab,
@@ -174,7 +175,10 @@ export function sortCustomersByDue(
   now = Date.now(),
 ): CustomerRow[] {
   return rows
-    .map((row) => ({ row, due: customerViewAction(row, view, now)?.dueAt ?? row.dueAt }))
+    .map((row) => {
+      const action = customerViewAction(row, view, now);
+      return { row, due: action && isSuggestion(action) ? null : (action?.dueAt ?? row.dueAt) };
+    })
     .sort((a, b) => compareDue(a.due, b.due) || latestFirst(a.row, b.row))
     .map(({ row }) => row);
 }

@@ -4,6 +4,7 @@ import {
   type CustomerView,
   customerViewAction,
 } from '../../../../shared/crm/crm-customer.ts';
+import { isSuggestion } from '../../../../shared/crm/crm-overview.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
 import { Avatar } from '../../../ui/avatar.tsx';
 import { IconButton } from '../../../ui/button.tsx';
@@ -38,7 +39,7 @@ export function CustomerRow({
   const action = customerViewAction(customer, view, now);
   const nextAction = action?.nextAction || customer.nextAction || '—';
   const dueAt = action?.dueAt ?? customer.dueAt;
-  const isOverdue = Boolean(action?.dueAt) && Date.parse(action?.dueAt ?? '') < now;
+  const isOverdue = action !== undefined && !isSuggestion(action) && Date.parse(action.dueAt ?? '') < now;
   const cut = isCompact ? 'clip' : 'two-lines';
   return (
     // The button on the name does the same for keyboard and screen reader.
