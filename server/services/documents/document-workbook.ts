@@ -85,7 +85,9 @@ function addPackingTable(sheet: Worksheet, payload: DocumentPayload): void {
   ]);
   for (const [index, line] of payload.lines.entries()) {
     const { cartonQty, cartons, cartonSize, netWeight, grossWeight, cbm, totalCbm, lineLevelHsCode } = line;
-    const packing = [cartonQty, cartons, cartonSize, netWeight, grossWeight, cbm, totalCbm];
+    // A weight of 0 is one that nobody has filled in.
+    const weights = [netWeight || null, grossWeight || null];
+    const packing = [cartonQty, cartons, cartonSize, ...weights, cbm, totalCbm];
     sheet.addRow([...goods(line, index), ...packing, lineLevelHsCode]);
   }
   sheet.addRow(['TOTAL CARTONS', payload.totalCartons, 'TOTAL CBM', payload.totalCbm]);

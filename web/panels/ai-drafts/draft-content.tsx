@@ -29,7 +29,13 @@ export function DraftContent() {
   const again = result ? '重新生成' : shownError ? '重试' : '生成草稿';
   return (
     <>
-      {shownError && <AlertLine>{shownError}</AlertLine>}
+      {shownError &&
+        // The chat went on, or another language was chosen: nothing has gone wrong.
+        (!error && snapshot?.status === 'cancelled' ? (
+          <StatusLine tone="attention">{shownError}</StatusLine>
+        ) : (
+          <AlertLine>{shownError}</AlertLine>
+        ))}
       <div className={styles.columns}>
         {result && (
           <div className={styles.side}>

@@ -96,6 +96,13 @@ test('an old, withdrawn quotation says both on every page, in Chinese beside the
   expect(pages.at(-1)).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
 });
 
+test('a packing list says nothing of a weight that nobody has filled in', async () => {
+  const lines = [buildDocumentLine({ netWeight: 0 })];
+  const text = await textOf(document({ lines }, { type: 'PL' }));
+  expect(text).toContain('G.W. 240.00');
+  expect(text).not.toContain('N.W.');
+});
+
 test('each type has its own blocks, and none prints what is private', async () => {
   const line = {
     ...buildDocumentLine({ incoterm: 'EXW', quantityPrices: [{ minQty: 9, maxQty: null, unitPrice: 1 }] }),

@@ -191,9 +191,10 @@ function packingColumns(frame: PageFrame): ColumnText[] {
       labelled(labels.perCarton, cartonQty, 0),
       labelled(labels.cartons, cartons, 0),
     ]),
+    // Goods weigh something: a weight of 0 is one that nobody has filled in, and no customs office takes it.
     figures(labels.weight, 75, ({ netWeight, grossWeight }) => [
-      labelled(labels.netWeight, netWeight, 2),
-      labelled(labels.grossWeight, grossWeight, 2),
+      ...(netWeight > 0 ? [labelled(labels.netWeight, netWeight, 2)] : []),
+      ...(grossWeight > 0 ? [labelled(labels.grossWeight, grossWeight, 2)] : []),
     ]),
     figures(labels.volume, 90, ({ cbm, totalCbm }) => [
       labelled(labels.cartonVolume, cbm, 3),
