@@ -1,4 +1,5 @@
 import { formatGrouped } from '../rounding.ts';
+import { inCustomerUnits } from './customer-units.ts';
 import type { DocumentLine } from './document-payload.ts';
 import type { TradeDocument } from './document-types.ts';
 import { formatAmount, formatUnitPrice } from './price-format.ts';
@@ -11,7 +12,8 @@ export function documentSummary({
   number,
   payload,
 }: Pick<TradeDocument, 'type' | 'number' | 'payload'>): string {
-  const { lines, currency, total, totalCartons, totalCbm, validUntil, freightStatement } = payload;
+  const { lines, currency, total, totalCartons, totalCbm, validUntil, freightStatement } =
+    inCustomerUnits(payload);
   const isPackingList = type === 'PL';
   const terms = ({ cartons, incoterm, unitPrice, unit }: DocumentLine) =>
     isPackingList ? `${cartons} CTNS` : `${incoterm} ${formatUnitPrice(unitPrice)} ${currency}/${unit}`;

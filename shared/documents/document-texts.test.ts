@@ -23,6 +23,15 @@ test('the text beside a document names three lines, the total, the freight and t
 });
 
 test.each([
+  ['pt', '件', '1,000 pcs · FOB 1.25 USD/pcs'],
+  ['en', '套', '1,000 sets · FOB 1.25 USD/sets'],
+  ['zh', '件', '1,000 件 · FOB 1.25 USD/件'],
+] as const)('a customer who reads "%s" buys by the unit "%s" as "%s"', (language, unit, text) => {
+  const payload = buildDocumentPayload({ language, lines: [buildDocumentLine({ unit })] });
+  expect(documentSummary({ type: 'QUOTATION', number: 'Q-1', payload })).toContain(text);
+});
+
+test.each([
   [{ language: 'zh' }, '30% 定金，余款发货前付清'],
   [{ lineLevelHsCode: '7323' }, '30% T/T deposit, 70% before shipment'],
   [{ language: 'zh', payment: '' }, ''],

@@ -1,4 +1,5 @@
 import type { Worksheet } from 'exceljs';
+import { inCustomerUnits } from '../../../shared/documents/customer-units.ts';
 import {
   type DocumentLine,
   type DocumentPayload,
@@ -21,7 +22,7 @@ type Exported = Pick<TradeDocument, 'type' | 'number' | 'payload'>;
 /** The document as one plain sheet, for buyers and forwarders who work on in it. */
 export async function documentWorkbook(record: Exported): Promise<Buffer> {
   const { type, number } = record;
-  const payload = safeDocumentPayload(record.payload);
+  const payload = inCustomerUnits(safeDocumentPayload(record.payload));
   const { default: ExcelJS } = await import('exceljs');
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet(type);

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { inCustomerUnits } from '../../../../shared/documents/customer-units.ts';
 import { type DocumentPayload, safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
 import { documentMissingText } from '../../../../shared/documents/missing-information.ts';
@@ -35,7 +36,7 @@ export async function renderDocumentPdf(
   resourcesRoot: string,
   assets: ReadonlyMap<string, Uint8Array> = new Map(),
 ): Promise<Buffer> {
-  const payload = safeDocumentPayload(record.payload);
+  const payload = inCustomerUnits(safeDocumentPayload(record.payload));
   const document = { ...record, payload };
   const fonts = await fontsFor(payload, join(resourcesRoot, 'fonts'));
 
