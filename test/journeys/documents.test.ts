@@ -178,6 +178,11 @@ test('what another window does to defaults and documents costs the user nothing 
   expect(await page.getByLabel('默认装运港').inputValue()).toBe('Ningbo');
   await expect.poll(() => page.getByLabel('默认SWIFT').inputValue()).toBe('BKNBCN2N');
   expect(await accessibilityFaults(page)).toEqual([]);
+  // Who was told and saves again means it.
+  await press(page, '保存单据默认');
+  await page.getByText('已保存提交时的单据默认').waitFor();
+  const saved = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
+  expect(saved).toMatchObject({ loadingPort: 'Ningbo', swift: 'BKNBCN2N' });
 });
 
 test('a quotation that ran out is renewed from the notice above the page', async () => {

@@ -21,12 +21,14 @@ export function FirstSteps() {
   const { data: models } = useAiProviders();
   const { data: settings } = useQuery(queries.workbenchSettings);
   const [isGuided, setIsGuided] = useState(isUnderWay);
+  const isLinked = accounts.some(wasEverLinked);
   const isNew =
     models && settings && shouldEnrolFirstRun(models.length, settings.business.origins.length > 0);
+  if (!isGuided && ((isLinked && isNew) || isFirstRunRequested)) setIsGuided(true);
 
-  if (!isGuided && (isNew || isFirstRunRequested)) setIsGuided(true);
-  if (!accounts.some(wasEverLinked)) return null;
-  if (!isGuided) return route.page === 'settings' ? null : <AiSetupBanner />;
+  if (!isLinked) return null;
+  // Until it is known who is new, the banner would only make room for the guide.
+  if (!isGuided) return isNew === undefined || route.page === 'settings' ? null : <AiSetupBanner />;
   return (
     <Suspense>
       <FirstRunGuide />

@@ -4,6 +4,7 @@ import {
   editDraft,
   forgetSubmission,
   isUnsaved,
+  rebaseDraft,
   startDraft,
   submissionOf,
   takeStored,
@@ -28,6 +29,14 @@ test('a change elsewhere shows in the fields that nobody edits, and the next sav
     writeKeys: ['company'],
   });
   expect(isUnsaved(editDraft(draft, { ...draft.data, company: 'A' }))).toBe(false);
+
+  // Refused for that, and saved again.
+  const rebased = rebaseDraft(draft, { company: 'C', markets: ['南美'] });
+  expect(save(rebased).submission).toMatchObject({
+    value: { company: 'B', markets: ['南美'] },
+    expected: { company: 'C' },
+    writeKeys: ['company'],
+  });
 });
 
 test('what is typed during a save stays, and stays unsaved', () => {

@@ -50,6 +50,16 @@ export function takeStored<Section extends object>(
   };
 }
 
+/** The user was told that the server holds something else by now: what they typed rests on that from here on. */
+export function rebaseDraft<Section extends object>(
+  draft: SettingsDraft<Section>,
+  stored: Section,
+): SettingsDraft<Section> {
+  const { data, baseline } = draft;
+  const edited = fieldsOf(stored).filter((field) => !same(data[field], baseline[field]));
+  return { ...draft, data: { ...stored, ...pick(data, edited) }, baseline: stored };
+}
+
 export function editDraft<Section extends object>(
   draft: SettingsDraft<Section>,
   next: Section,

@@ -4,6 +4,7 @@ import {
   editDraft,
   forgetSubmission,
   isUnsaved,
+  rebaseDraft,
   type SettingsDraftSubmission,
   startDraft,
   submissionOf,
@@ -36,5 +37,6 @@ export function useSettingsDraft<Section extends object>(stored: Section) {
       setDraft((last) => acknowledgeSaved(last, saved, submission)),
     reject: (submission: SettingsDraftSubmission<Section>) =>
       setDraft((last) => forgetSubmission(last, submission)),
+    rebase: (current: Section) => setDraft((last) => rebaseDraft(last, current)),
   };
 }

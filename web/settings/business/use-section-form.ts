@@ -2,6 +2,7 @@ import { type MutationKey, type QueryKey, useMutation } from '@tanstack/react-qu
 import { useRef, useState } from 'react';
 import type { z } from 'zod';
 import { queryClient } from '../../api/query-client.ts';
+import { ApiError } from '../../api/request.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { leadTo } from '../../ui/lead-to.ts';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
@@ -52,7 +53,14 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
       queryClient.setQueryData<Settings>(queryKey, saved);
     },
     onError: (_, { submission }) => draft.reject(submission),
-    onSettled: refresh,
+    async onSettled(_, error) {
+      await refresh();
+      const current = queryClient.getQueryData<Settings>(queryKey);
+      // Who saves again after that was told of the change, and means it.
+      if (current && error instanceof ApiError && error.code === 'DOCUMENT_SETTINGS_CONFLICT') {
+        draft.rebase(sectionOf(current));
+      }
+    },
   });
   const { dirty } = draft;
   const busy = saving.isPending;
