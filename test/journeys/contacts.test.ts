@@ -117,6 +117,11 @@ test('a phone is asked for its earlier chats, and the user hears when they are t
   await centre.click();
   await page.getByRole('button', { name: '重新尝试账号历史' }).click();
   await page.getByRole('heading', { name: '北美销售 · 等待设备' }).waitFor();
+  const answered = page.getByText('已请求手机恢复账号历史', { exact: false });
+  await answered.waitFor();
+  await page.getByRole('tab', { name: '选择文件导入' }).click();
+  await page.getByRole('tab', { name: '任务与覆盖范围' }).click();
+  await answered.waitFor();
   await page.getByRole('button', { name: '关闭界面，后台继续' }).click();
 
   const answer = { peerDataRequestSessionId: whatsApp.phoneRequests.at(-1)?.id ?? null };

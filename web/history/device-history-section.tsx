@@ -1,10 +1,6 @@
-import { useIsMutating, useMutation, useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useQuery } from '@tanstack/react-query';
 import type { HistorySyncSummary, HistoryTasks } from '../../shared/history/history-records.ts';
 import type { Conversation } from '../../shared/types.ts';
-import { apiClient } from '../api/api-client.ts';
-import { queryClient } from '../api/query-client.ts';
-import { queryKeys } from '../api/query-keys.ts';
 import { queries } from '../api/query-table.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { Button } from '../ui/button.tsx';
@@ -12,35 +8,25 @@ import { Check } from '../ui/check.tsx';
 import { FieldGroup } from '../ui/field.tsx';
 import { useRowsInSight } from '../ui/lists/use-rows-in-sight.ts';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
-import { requestDeviceHistory } from './device-history.ts';
 import styles from './device-history-section.module.css';
 import { phaseLabels, requestLabels } from './history-labels.ts';
+import type { DeviceRequests } from './use-device-requests.ts';
 
 interface DeviceHistorySectionProps {
   account: HistoryTasks['accounts'][number] | undefined;
   /** The conversations to choose from are read only while they can be seen. */
   active: boolean;
+  requests: DeviceRequests;
 }
 
-const requesting = ['request-device-history'];
-const refreshTasks = () => queryClient.invalidateQueries({ queryKey: queryKeys.historyTasks });
-
-/** What the phone of an account has handed over, and asking it for more. Made anew for each account. */
-export function DeviceHistorySection({ account, active }: DeviceHistorySectionProps) {
+/** What the phone of an account has handed over, and asking it for more. */
+export function DeviceHistorySection({ account, active, requests }: DeviceHistorySectionProps) {
   const { id, name, provider, status, sync = null } = account ?? {};
-  const [chosenIds, setChosenIds] = useState<readonly string[]>([]);
+  const { chosenIds, setChosenIds, request, isRequesting, cancel } = requests;
   const { data: conversations = [] } = useQuery({
     ...queries.conversations(active ? id : undefined),
     select: listedConversations,
   });
-  const isRequesting = useIsMutating({ mutationKey: requesting }) > 0;
-  const request = useMutation({
-    mutationKey: requesting,
-    mutationFn: ({ accountId, ids }: { accountId: string; ids?: readonly string[] }) =>
-      requestDeviceHistory(accountId, ids),
-    onSettled: refreshTasks,
-  });
-  const cancel = useMutation({ mutationFn: apiClient.cancelHistorySync, onSettled: refreshTasks });
   const canRequest = provider === 'whatsapp_web' && status === 'connected' && !isRequesting;
   const error = request.error ?? cancel.error;
 

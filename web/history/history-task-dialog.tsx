@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { HistoryTasks } from '../../shared/history/history-records.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Fields } from '../ui/field.tsx';
@@ -9,7 +10,10 @@ import { Tabs } from '../ui/tabs.tsx';
 import { ChatExportImportPanel } from './chat-export-import-panel.tsx';
 import { DeviceHistorySection } from './device-history-section.tsx';
 import { ImportBatchList } from './import-batch-list.tsx';
+import { useDeviceRequests } from './use-device-requests.ts';
 import { useHistoryTasks } from './use-history-tasks.ts';
+
+type HistoryTab = 'tasks' | 'files';
 
 interface HistoryTaskDialogProps {
   active: boolean;
@@ -21,7 +25,7 @@ export function HistoryTaskDialog({ active, onClose }: HistoryTaskDialogProps) {
   const { selectedAccountId } = useShell();
   const tasks = useHistoryTasks();
   const [chosenId, setChosenId] = useState<string>();
-  const [tab, setTab] = useState<'tasks' | 'files'>('tasks');
+  const [tab, setTab] = useState<HistoryTab>('tasks');
   const accounts = tasks.data?.accounts ?? [];
   const account =
     accounts.find(({ id }) => id === chosenId) ??
@@ -62,35 +66,55 @@ export function HistoryTaskDialog({ active, onClose }: HistoryTaskDialogProps) {
           onRetry={tasks.refetch}
         />
       )}
-      <Tabs
-        label="历史任务分类"
-        value={tab}
-        onChange={setTab}
-        tabs={[
-          { value: 'tasks', label: '任务与覆盖范围' },
-          { value: 'files', label: '选择文件导入' },
-        ]}
-      >
-        {tab === 'tasks' && (
-          <div key={account?.id} className="stack" data-gap="wide">
-            <DeviceHistorySection account={account} active={active} />
-            <ImportBatchList
-              accountId={account?.id}
-              batches={tasks.data?.imports ?? []}
-              onShowImport={() => setTab('files')}
-            />
-          </div>
-        )}
-        {tab === 'files' && account && (
-          <ChatExportImportPanel
-            key={account.id}
-            accounts={[account]}
-            defaultAccountId={account.id}
-            onOpenChat={onClose}
-          />
-        )}
-        {tab === 'files' && tasks.data && !account && <p className="soft">添加账号后，才能导入聊天记录。</p>}
-      </Tabs>
+      <AccountHistory
+        key={account?.id}
+        account={account}
+        tasks={tasks.data}
+        active={active}
+        tab={tab}
+        onTab={setTab}
+        onOpenChat={onClose}
+      />
     </Modal>
+  );
+}
+
+interface AccountHistoryProps {
+  account: HistoryTasks['accounts'][number] | undefined;
+  tasks: HistoryTasks | undefined;
+  active: boolean;
+  tab: HistoryTab;
+  onTab: (tab: HistoryTab) => void;
+  onOpenChat: () => void;
+}
+
+/** Made anew for each account. What its phone was asked for outlives a look at the other tab. */
+function AccountHistory({ account, tasks, active, tab, onTab, onOpenChat }: AccountHistoryProps) {
+  const requests = useDeviceRequests();
+  return (
+    <Tabs
+      label="历史任务分类"
+      value={tab}
+      onChange={onTab}
+      tabs={[
+        { value: 'tasks', label: '任务与覆盖范围' },
+        { value: 'files', label: '选择文件导入' },
+      ]}
+    >
+      {tab === 'tasks' && (
+        <div className="stack" data-gap="wide">
+          <DeviceHistorySection account={account} active={active} requests={requests} />
+          <ImportBatchList
+            accountId={account?.id}
+            batches={tasks?.imports ?? []}
+            onShowImport={() => onTab('files')}
+          />
+        </div>
+      )}
+      {tab === 'files' && account && (
+        <ChatExportImportPanel accounts={[account]} defaultAccountId={account.id} onOpenChat={onOpenChat} />
+      )}
+      {tab === 'files' && tasks && !account && <p className="soft">添加账号后，才能导入聊天记录。</p>}
+    </Tabs>
   );
 }
