@@ -193,7 +193,15 @@ test('a quotation that ran out is renewed from the notice above the page', async
   await press(page, '保存修改');
   await titled(page, `${number}_R2`);
   await press(page, '关闭');
-  await page.getByRole('button', { name: `${number}_R2 已过期` }).click();
+  const notice = page.getByRole('button', { name: `${number}_R2 已过期` });
+  await notice.waitFor();
+  await press(page, '关闭报价有效期提示');
+  await press(page, '会话');
+  await page.goBack();
+  await page.getByRole('heading', { name: '单据', exact: true }).waitFor();
+  expect(await notice.count()).toBe(0);
+  await page.reload();
+  await notice.click();
   await press(page, '一键续报');
   await press(page, '确认此价格');
   await press(page, '预览客户报价');

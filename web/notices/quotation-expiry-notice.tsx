@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
 import { CalendarClock, X } from 'lucide-react';
-import { useState } from 'react';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import { latestRevisions } from '../../shared/documents/quotation-family.ts';
 import { documentDay, documentValidity } from '../../shared/documents/validity.ts';
@@ -10,11 +9,16 @@ import { IconButton, TextButton } from '../ui/button.tsx';
 import { Notice } from '../ui/notice.tsx';
 import { type OpenDocument, useDocumentWindow } from '../workbench/documents/use-document-window.tsx';
 
-/** Tells of quotations that customers can't accept any more, or soon. Closed, it comes back once others join them. */
-export function QuotationExpiryNotice() {
+interface QuotationExpiryNoticeProps {
+  /** Which quotations it was closed for. It comes back once others join them. */
+  dismissed: string;
+  onDismiss: (due: string) => void;
+}
+
+/** Tells of quotations that customers can't accept any more, or soon. */
+export function QuotationExpiryNotice({ dismissed, onDismiss }: QuotationExpiryNoticeProps) {
   const refetchInterval = usePolling(60_000);
   const { data = [] } = useQuery({ ...queries.documents({ type: 'QUOTATION' }), refetchInterval });
-  const [dismissed, setDismissed] = useState('');
   const { openDocument, documentWindow } = useDocumentWindow();
 
   const today = documentDay();
@@ -28,7 +32,7 @@ export function QuotationExpiryNotice() {
     .join('|');
   return (
     <>
-      {key !== dismissed && <DueNotice due={due} onOpen={openDocument} onClose={() => setDismissed(key)} />}
+      {key !== dismissed && <DueNotice due={due} onOpen={openDocument} onClose={() => onDismiss(key)} />}
       {/* In the same place without the notice, too, which the renewal ends while it is still open. */}
       {documentWindow}
     </>

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useRef } from 'react';
+import { Suspense, useEffect, useRef, useState } from 'react';
 import type { Account } from '../../shared/types.ts';
 import { useAccounts } from '../api/queries.ts';
 import { useRealtimeEvents } from '../api/use-realtime-events.ts';
@@ -75,11 +75,15 @@ function Frame() {
 /** What stands above every page, the most urgent first. */
 function Notices() {
   const { route } = useShell();
+  // The notice is not on every page, and stays closed when the user comes back to one.
+  const [dismissedExpiry, dismissExpiry] = useState('');
   return (
     <>
       <SendingNotices />
       <BackupReminder />
-      {(route.page === 'quotes' || route.page === 'settings') && <QuotationExpiryNotice />}
+      {(route.page === 'quotes' || route.page === 'settings') && (
+        <QuotationExpiryNotice dismissed={dismissedExpiry} onDismiss={dismissExpiry} />
+      )}
       <FirstSteps />
       <UpdateNotice />
     </>
