@@ -12,9 +12,7 @@ export async function accessibilityFaults(page: Page, part = 'body'): Promise<st
   // Reading the scanner takes as long as a scan, and a page keeps it.
   if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axe.source);
   // What is still fading in has too little contrast.
-  await page.evaluate(`Promise.allSettled(document.getAnimations()
-    .filter(({ effect, playState }) => playState === 'running' && effect.getTiming().iterations === 1)
-    .map(({ finished }) => finished)).then(() => undefined)`);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   const context = JSON.stringify({ include: part, exclude: focusGuards });
   const { violations } = await page.evaluate<AxeResults>(`axe.run(${context})`);
   return violations
