@@ -1,7 +1,7 @@
 import type { Currency } from '../../shared/currencies.ts';
 import type { ConvertedType, DocumentFilter, TradeDocument } from '../../shared/documents/document-types.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
-import type { Message } from '../../shared/types.ts';
+import type { Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from './api-client.ts';
 import { ownQuery, pagesOf, query, queryOf } from './query-families.ts';
 import { readMessages } from './read-messages.ts';
@@ -23,17 +23,37 @@ function unlessSeen<Data>(known: Data, { data }: { data: { status: string } }): 
   return data.status === 'delivered' || data.status === 'read' ? known : undefined;
 }
 
+/** That a chat was looked at changes no customer. One that left the list does. */
+function unlessLookedAt<Data>(
+  known: Data,
+  { data }: { data: Conversation | { removed: true } },
+): Data | undefined {
+  return 'removed' in data || data.hiddenAt || data.archivedAt ? undefined : known;
+}
+
 /** Figures of customers and what is to do for them: only the server works them out. */
 const customerWork = {
   events: {
     'message.*': 'again',
     'message.status.changed': unlessSeen,
     'conversation.*': 'again',
+    'conversation.list.updated': unlessLookedAt,
+    // It follows an event that has told the same.
+    'conversation.upserted': <Data>(known: Data) => known,
     'contact.*': 'again',
     'crm.*': 'again',
   },
   groups: ['customerWork', 'documents'],
   isSlow: true,
+} as const;
+
+/** What a model makes of a chat is still to do, and changes no figure of a period. */
+const whatHappened = {
+  ...customerWork,
+  events: {
+    ...customerWork.events,
+    'conversation.analysis.completed': <Data>(known: Data) => known,
+  },
 } as const;
 
 /** The message that carries a document has its id, and tells what becomes of it. */
@@ -143,7 +163,7 @@ export const queries = {
     ({ customerId, accountId, conversationId }: CustomerScope & ConversationPlace, cursor) =>
       apiClient.customerRequirementMessages(customerId, { accountId, conversationId }, cursor),
   ),
-  overviewActivity: queryOf('overview-activity', apiClient.overviewActivity, customerWork),
+  overviewActivity: queryOf('overview-activity', apiClient.overviewActivity, whatHappened),
   overviewCurrent: queryOf('overview-current', apiClient.overviewCurrent, customerWork),
   /** Of one account, or of all. */
   overviewWork: queryOf(
@@ -163,7 +183,7 @@ export const queries = {
   overviewTrend: queryOf(
     'overview-trend',
     (accountId: string) => apiClient.overviewTrend(accountId === 'all' ? undefined : accountId),
-    customerWork,
+    whatHappened,
   ),
   /** Of one account, or of all; also those that were archived or removed from the list. */
   conversations: queryOf(
