@@ -56,8 +56,21 @@ interface RequestOptions extends Omit<RequestInit, 'headers'> {
  * that the caller cancels fails with the cancellation itself, everything else with an `ApiError`.
  */
 export async function request<Answer = void>(path: string, options: RequestOptions = {}): Promise<Answer> {
-  const rest = serverRest();
-  if (rest) await rest;
+  const resting = serverRest();
+  if (resting) await resting;
+  try {
+    return await ask<Answer>(path, options);
+  } catch (error) {
+    // The browser sends a few requests at a time: one that waited for its turn may have met a server that rests by now.
+    const rest = serverRest();
+    const isReading = !options.method || options.method === 'GET';
+    if (!rest || !isReading || options.signal?.aborted) throw error;
+    await rest;
+    return ask<Answer>(path, options);
+  }
+}
+
+async function ask<Answer>(path: string, options: RequestOptions): Promise<Answer> {
   const limit = !options.signal && limitedWrites.test(path) ? AbortSignal.timeout(WRITE_LIMIT_MS) : undefined;
   let response: Response;
   try {

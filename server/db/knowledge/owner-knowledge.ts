@@ -26,14 +26,16 @@ interface EntryRow {
  * Every write to an owner's knowledge runs in here, one after the other: what it reads is still true when it writes.
  * The body may run again; it writes no file and publishes nothing.
  */
-export function ownerTransaction<Result>(
+export async function ownerTransaction<Result>(
   database: Database,
   owner: string,
   body: (transaction: DatabaseTransaction) => Promise<Result>,
 ): Promise<Result> {
   requireOwner(owner);
+  // On MySQL the lock of a missing row would keep out all new owners, and two of them would end each other.
+  if (!(await isSeeded(database, owner, ''))) await seed(database, owner);
   return retryTransaction(database, async (transaction) => {
-    if (!(await isSeeded(transaction, owner, 'FOR UPDATE'))) await seed(transaction, owner);
+    await isSeeded(transaction, owner, 'FOR UPDATE');
     return body(transaction);
   });
 }
@@ -51,18 +53,21 @@ async function isSeeded(
 }
 
 /** Two first uses at once: the second fails on this row, and then finds it. */
-async function seed(transaction: DatabaseTransaction, owner: string): Promise<void> {
-  await transaction.query(
-    'INSERT INTO knowledge_owner_seeds (owner_user_id, version, created_at) VALUES ($1, 1, $2)',
-    [owner, now()],
-  );
-  for (const data of caseKnowledgeSeeds) await insertEntry(transaction, owner, { data });
+function seed(database: Database, owner: string): Promise<void> {
+  return retryTransaction(database, async (transaction) => {
+    if (await isSeeded(transaction, owner, '')) return;
+    await transaction.query(
+      'INSERT INTO knowledge_owner_seeds (owner_user_id, version, created_at) VALUES ($1, 1, $2)',
+      [owner, now()],
+    );
+    for (const data of caseKnowledgeSeeds) await insertEntry(transaction, owner, { data });
+  });
 }
 
 /** `visibleEntries` for those who write nothing. */
 export async function readEntries(database: Database, owner: string, id?: string): Promise<KnowledgeEntry[]> {
   requireOwner(owner);
-  if (!(await isSeeded(database, owner, ''))) await ownerTransaction(database, owner, async () => {});
+  if (!(await isSeeded(database, owner, ''))) await seed(database, owner);
   return visibleEntries(database, owner, id);
 }
 
