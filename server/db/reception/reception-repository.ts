@@ -106,9 +106,10 @@ async function job(handle: DatabaseTransaction, owner: string, id: string): Prom
   return found ?? null;
 }
 
-/** The last changed first. */
+/** The last changed first. A job that was called off stands behind the one that took its place in the same moment. */
 function jobs(handle: DatabaseTransaction, owner: string): Promise<ReceptionJob[]> {
-  return selectJobs(handle, owner, `ORDER BY updated_at DESC, id LIMIT ${MOST_JOBS}`, []);
+  const order = "ORDER BY updated_at DESC, status = 'cancelled', id";
+  return selectJobs(handle, owner, `${order} LIMIT ${MOST_JOBS}`, []);
 }
 
 function activeJobs(
