@@ -39,7 +39,7 @@ test('a real channel gets exactly one request for a reply, and only once a perso
   await write('Hello, do you have lamps?');
   const job = await until('review');
   expect(graph.messages).toEqual([]);
-  expect(await state()).toMatchObject({ needsHuman: true, paused: false });
+  await expect.poll(state).toMatchObject({ needsHuman: true, paused: false });
 
   // A page that has missed an event may still show other words.
   expect(await approve(job.id, { reply: 'Hello!' })).toMatchObject({ status: 409 });
@@ -49,7 +49,7 @@ test('a real channel gets exactly one request for a reply, and only once a perso
   expect(graph.messages).toMatchObject([{ text: { body: usualReply } }]);
   expect(await sent()).toMatchObject([{ status: 'accepted', clientMessageId: `reception-${job.id}` }]);
   expect(await jobs()).toMatchObject([{ status: 'sent', reviewed: true }]);
-  expect(await state()).toMatchObject({ paused: true, reason: '业务员已确认发送，客户由人工接管' });
+  await expect.poll(state).toMatchObject({ paused: true, reason: '业务员已确认发送，客户由人工接管' });
 });
 
 type Desk = Awaited<ReturnType<typeof open>>;
@@ -144,7 +144,7 @@ test('a restart sends nothing again, whatever a job was doing', async () => {
     'dispatching-accepted': 'sent',
     'dispatching-sending': 'uncertain',
   });
-  expect(await state()).toMatchObject({ paused: true, reason: '上次发送结果待核对，请人工检查' });
+  await expect.poll(state).toMatchObject({ paused: true, reason: '上次发送结果待核对，请人工检查' });
   expect(graph.messages).toEqual([]);
   expect(await sent()).toHaveLength(2);
   await next.stop?.();

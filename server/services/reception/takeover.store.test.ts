@@ -144,7 +144,7 @@ test('the day has an end, and then a person takes over', async () => {
   expect(await until('handoff')).toMatchObject({ reason: '已达今日自动回复上限' });
   expect(await sent()).toHaveLength(1);
   expect(models.calls()).toHaveLength(1);
-  expect(await state()).toMatchObject({ paused: true, reason: '已达今日自动回复上限' });
+  await expect.poll(state).toMatchObject({ paused: true, reason: '已达今日自动回复上限' });
 });
 
 test('a person who writes silences reception, from the program and from the phone', async () => {
@@ -161,7 +161,7 @@ test('a person who writes silences reception, from the program and from the phon
   const typed = await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
   publish('message.live', accountId, typed);
   await until('cancelled');
-  expect(await state()).toMatchObject({ paused: true });
+  await expect.poll(state).toMatchObject({ paused: true });
 });
 
 test('a short loss of the connection delays the reply, a lost login hands it over', async () => {
