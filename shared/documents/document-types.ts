@@ -84,7 +84,7 @@ export interface DocumentFilter {
   deleted?: boolean;
 }
 
-/** A product as a new line takes it over. */
+/** A product as it can be chosen for a line: nothing of what it costs. */
 export type DocumentProduct = Pick<
   Product,
   | 'id'

@@ -1,8 +1,9 @@
 import { useCallback, useState } from 'react';
+import type { DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
 import { LandedQuotePanel } from '../landed/landed-quote-panel.tsx';
 import type { ConfirmedPrice, LinePricingNeeds } from '../landed/use-line-pricing.ts';
-import { type ChangeWork, type ListedProduct, withDestination, withLine } from './working-state.ts';
+import { type ChangeWork, withDestination, withLine } from './working-state.ts';
 
 export type TakePrice = (productId: string, price: ConfirmedPrice | null) => void;
 
@@ -19,7 +20,7 @@ interface LinePriceProps
     | 'paymentTerms'
     | 'customerId'
   > {
-  product: ListedProduct;
+  product: DocumentProduct;
   pricing: PricingWorkbenchState | undefined;
   change: ChangeWork;
   onPrice: TakePrice;

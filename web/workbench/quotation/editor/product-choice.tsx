@@ -1,5 +1,6 @@
 import { Package } from 'lucide-react';
 import { memo, Suspense, useMemo, useState } from 'react';
+import type { DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button, TextButton } from '../../../ui/button.tsx';
 import { SearchField } from '../../../ui/field.tsx';
@@ -9,14 +10,7 @@ import { AlertLine } from '../../../ui/notes.tsx';
 import { onDemand } from '../../../ui/on-demand.tsx';
 import { EmptyState } from '../../../ui/placeholders.tsx';
 import styles from './new-quotation.module.css';
-import {
-  type ChangeWork,
-  type ListedProduct,
-  type WorkLine,
-  withLine,
-  withoutLine,
-  withProduct,
-} from './working-state.ts';
+import { type ChangeWork, type WorkLine, withLine, withoutLine, withProduct } from './working-state.ts';
 
 const NewProductModal = onDemand(async () => (await import('./new-product-modal.tsx')).NewProductModal);
 const ProductIntakeModal = onDemand(
@@ -24,7 +18,7 @@ const ProductIntakeModal = onDemand(
 );
 
 interface ProductChoiceProps {
-  products: readonly ListedProduct[];
+  products: readonly DocumentProduct[];
   /** Why they could not be read. */
   error: string | undefined;
   chosen: readonly Pick<WorkLine, 'productId' | 'qty'>[];
@@ -41,7 +35,7 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
   // Those already chosen come first, as of the last search: a row must not jump away from under the pointer.
   const shown = useMemo(() => {
     const words = search.trim().toLowerCase();
-    const isFirst = ({ id }: ListedProduct) => chosen.some(({ productId }) => productId === id);
+    const isFirst = ({ id }: DocumentProduct) => chosen.some(({ productId }) => productId === id);
     const found = products.filter(({ model, name }) => `${model} ${name}`.toLowerCase().includes(words));
     return [...found.filter(isFirst), ...found.filter((product) => !isFirst(product))];
   }, [products, search]);

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import type { DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import {
   dealOf,
   emptyWork,
   type Known,
-  type ListedProduct,
   type Work,
   withCustomer,
   withDeliveryPlace,
@@ -11,7 +11,7 @@ import {
   withDestination,
 } from './working-state.ts';
 
-const from = (id: string, default_origin: string) => ({ id, default_origin }) as ListedProduct;
+const from = (id: string, default_origin: string) => ({ id, default_origin }) as DocumentProduct;
 const known: Known = {
   defaults: undefined,
   products: [from('a', '永康'), from('b', '永康 '), from('c', '宁波')],

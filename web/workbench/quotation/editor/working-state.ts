@@ -1,10 +1,9 @@
 import type { Currency } from '../../../../shared/currencies.ts';
 import type { DocumentSettings } from '../../../../shared/documents/document-defaults.ts';
-import type { DocumentLanguage } from '../../../../shared/documents/document-types.ts';
+import type { DocumentLanguage, DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import { paymentForLanguage, paymentTermSelection } from '../../../../shared/documents/payment-terms.ts';
 import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
 import { shipmentPacking } from '../../../../shared/pricing/packing.ts';
-import type { Product } from '../../../../shared/products/product.ts';
 import {
   emptyPricingWorkbenchState,
   type PricingWorkbenchState,
@@ -72,24 +71,10 @@ export function workOf(draft: QuotationDraftInput, conversationId: string | null
   };
 }
 
-/** A product as it can be chosen: nothing of what it costs. */
-export type ListedProduct = Pick<
-  Product,
-  | 'id'
-  | 'model'
-  | 'name'
-  | 'specifications'
-  | 'unit'
-  | 'cartonQty'
-  | 'cbm'
-  | 'cartonWeight'
-  | 'default_origin'
->;
-
 /** What the workbench rests on, and reads when it opens. */
 export interface Known {
   defaults: DocumentSettings | undefined;
-  products: readonly ListedProduct[];
+  products: readonly DocumentProduct[];
   /** Where the owner sends from. */
   ownOrigins: readonly { address: string; isDefault: boolean }[];
   /** The name that the owner trades under. */
