@@ -6,7 +6,7 @@ import { incoterms } from '../pricing/incoterm-fees.ts';
 // What a person has entered for AI reception to tell customers: facts that are public, and commercial answers that were
 // approved one by one.
 
-export const publicFactKinds = [
+const publicFactKinds = [
   'company',
   'business',
   'policy',
@@ -17,7 +17,7 @@ export const publicFactKinds = [
   'price',
 ] as const;
 
-export const authorizationKinds = ['price', 'discount', 'leadTime', 'stock', 'certification', 'moq'] as const;
+const authorizationKinds = ['price', 'discount', 'leadTime', 'stock', 'certification', 'moq'] as const;
 
 const unitWords = {
   piece: ['pc', 'pcs', 'piece', 'pieces', 'unit', 'units', '件', '个', '台'],
@@ -29,7 +29,7 @@ const unitWords = {
 
 export type ReceptionUnit = keyof typeof unitWords;
 
-export const receptionUnits = Object.keys(unitWords) as ReceptionUnit[];
+const receptionUnits = Object.keys(unitWords) as ReceptionUnit[];
 
 /** The one name of a unit, however it is written; nothing for a unit that no approval can be about. */
 export function canonicalReceptionUnit(unit: string): ReceptionUnit | undefined {

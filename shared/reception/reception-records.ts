@@ -10,9 +10,9 @@ export const activeJobStates = [
   'queued',
   'dispatching',
 ] as const;
-export type ActiveJobState = (typeof activeJobStates)[number];
 /** `uncertain` may have reached the customer, and is never sent again. */
-export type ReceptionJobState = ActiveJobState | 'sent' | 'handoff' | 'cancelled' | 'uncertain' | 'failed';
+export type ReceptionJobState =
+  (typeof activeJobStates)[number] | 'sent' | 'handoff' | 'cancelled' | 'uncertain' | 'failed';
 
 /** One answer to what a customer has written in one go. */
 export interface ReceptionJob extends Found<JobFindings> {

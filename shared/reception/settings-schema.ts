@@ -3,19 +3,7 @@ import { text } from '../field-schemas.ts';
 import { idSchema } from '../ids.ts';
 import { authorizationSchema, publicFactSchema } from './business-records.ts';
 
-export const receptionLanguages = [
-  'auto',
-  'en',
-  'zh-CN',
-  'es',
-  'pt',
-  'fr',
-  'de',
-  'ru',
-  'ar',
-  'ja',
-  'ko',
-] as const;
+const receptionLanguages = ['auto', 'en', 'zh-CN', 'es', 'pt', 'fr', 'de', 'ru', 'ar', 'ja', 'ko'] as const;
 
 /** What an owner decides about AI reception. */
 export const receptionInput = z.strictObject({

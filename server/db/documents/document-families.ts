@@ -118,21 +118,25 @@ async function earlierQuotation(
   transaction: DatabaseTransaction,
   owner: string,
   contactId: string,
-  payload: DocumentPayload,
+  { lines }: DocumentPayload,
 ) {
-  const quotations = await selectDocuments(
-    transaction,
-    owner,
-    `contact_id = $2 AND type = 'QUOTATION' ORDER BY created_at DESC, revision DESC`,
-    [contactId],
+  // What their prices rest on is far longer than all that they say, so it is read of the right one alone.
+  const { rows } = await transaction.query<{ id: string; payload: string }>(
+    `SELECT id, payload_json AS payload FROM workbench_documents
+     WHERE owner_user_id = $1 AND contact_id = $2 AND type = 'QUOTATION'
+     ORDER BY created_at DESC, revision DESC`,
+    [owner, contactId],
   );
-  const identity = quotationIdentity(payload.lines);
-  const earlier = quotations.find(
-    ({ document }) => !document.deletedAt && quotationIdentity(document.payload.lines) === identity,
-  )?.document;
-  if (!earlier) return undefined;
-  const revision = await nextRevision(transaction, owner, earlier.rootId);
-  return { revision, rootId: earlier.rootId, parentId: earlier.id };
+  const identity = quotationIdentity(lines);
+  for (const { id, payload } of rows) {
+    const said: DocumentPayload = JSON.parse(payload);
+    if (quotationIdentity(said.lines) !== identity) continue;
+    const [earlier] = await selectDocuments(transaction, owner, 'id = $2', [id]);
+    if (!earlier || earlier.document.deletedAt) continue;
+    const { rootId } = earlier.document;
+    return { revision: await nextRevision(transaction, owner, rootId), rootId, parentId: id };
+  }
+  return undefined;
 }
 
 /** Deleted revisions keep their place: they may come back. */

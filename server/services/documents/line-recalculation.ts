@@ -11,7 +11,7 @@ import type { BusinessPricing } from '../../../shared/settings/workbench-setting
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import { refusingAs } from '../pricing/refusing-as.ts';
-import { type PricingDecision, type StoredDecision, wholeShipment } from './pricing-decisions.ts';
+import { inShipment, type PricingDecision, type StoredDecision, wholeShipment } from './pricing-decisions.ts';
 
 interface LineToRecalculate {
   lookups: QuoteLookups;
@@ -37,13 +37,16 @@ export async function recalculateLine(
     throw new DomainError('QUOTE_TERM_FEES_REQUIRED', 422, `改为 ${term} ${reason}`);
   };
   const work = async () => {
+    const entered = stored.inputCalculation ?? enteredAmounts(stored.calculation, formerTerm);
+    // The page may have left it to us how large the shipment is, and a single line doesn't tell.
+    const { totalCbm, totalKg } = stored.calculation?.freight ?? {};
+    const ordered = payload.lines.reduce((sum, other) => sum + other.quantity, 0);
     const request = landedQuoteRequestSchema.parse({
-      ...(stored.inputCalculation ?? enteredAmounts(stored.calculation, formerTerm)),
+      ...inShipment(entered, { quantity: ordered, totalCbm, totalKg }),
       qty: quantity,
       currency: payload.currency,
       incoterm: term,
       deliveryPlace: deliveryForTerm(term),
-      shipmentQty: payload.lines.reduce((sum, other) => sum + other.quantity, 0),
     });
     const { fees } = await lookups.feeTemplate();
     const open = { term, formerTerm, request, product, fees };
@@ -91,7 +94,7 @@ const feeFields = {
 } as const satisfies Partial<Record<Fee, keyof LandedQuoteRequest>>;
 
 /** Older documents kept only what was priced, where a fee that the term leaves out reads as 0. */
-function enteredAmounts(calculation: LandedQuoteRequest | undefined, term: Incoterm): object {
+function enteredAmounts(calculation: LandedQuoteRequest | undefined, term: Incoterm): LandedQuoteRequest {
   const entered = wholeShipment(landedQuoteRequestSchema.parse(calculation));
   for (const [fee, field] of Object.entries(feeFields)) {
     if (!termFees[term].includes(fee as Fee)) delete entered[field];

@@ -1,6 +1,7 @@
 import type { Currency } from '../../../shared/currencies.ts';
 import type { CostItem } from '../../../shared/pricing/landed-cost.ts';
 import type { QuoteFreight } from '../../../shared/pricing/owner-quote.ts';
+import type { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import type { PriceDecision } from '../../../shared/pricing/price-decision.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
@@ -51,4 +52,22 @@ export function wholeShipment(request: LandedQuoteRequest): LandedQuoteRequest {
     if (share !== undefined) whole[field] = roundFixed(share * lines, 8);
   }
   return whole;
+}
+
+/** All lines of a quotation travel together and share its freight. */
+export type Shipment = Pick<ReturnType<typeof shipmentPacking>, 'totalCbm' | 'totalKg'> & {
+  quantity: number;
+};
+
+/** A line as a part of the shipment. Volume and weight that were typed go before those of the packing. */
+export function inShipment(
+  calculation: LandedQuoteRequest,
+  { quantity, totalCbm, totalKg }: Shipment,
+): LandedQuoteRequest {
+  const { freight } = calculation;
+  return {
+    ...calculation,
+    shipmentQty: quantity,
+    ...(freight && { freight: { ...(totalCbm && { totalCbm }), ...(totalKg && { totalKg }), ...freight } }),
+  };
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
+import { freightRates } from '../../../test/builders/freight.ts';
 import { openQuotation } from '../../../test/builders/quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { documentRepository } from '../../db/documents/document-repository.ts';
@@ -109,4 +110,29 @@ test('what an edit may not touch comes from the document that it is made of', as
   const payload = { ...forged, exchangeRate: rate, freightStatement: 'Free' };
   const review = await reviewPricing({ ...world, lookupsOf }, owner, stored, payload);
   expect(review.payload).toEqual(quotation.payload);
+});
+
+test('a line on another term travels with the rest of its shipment, however little the page told of that', async () => {
+  const { ask, addProduct, confirmedLine, create, setFees } = await openQuotation(database);
+  await setFees({ exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  await ask('PUT', '/workbench/freight', freightRates);
+  const freight = { origin: '桂林', destination: '深圳盐田港', distanceKm: 500 };
+  const lines = [];
+  for (const model of ['P-1', 'P-2']) {
+    // 100 pieces fill ten cartons: together they are one cubic metre.
+    const shipment = {
+      freight: { ...freight, totalCbm: 1, totalKg: 240 },
+      shipmentQty: 200,
+      currency: 'CNY',
+    };
+    const { confirmation, ...line } = await confirmedLine(await addProduct(model), shipment);
+    const calculation = { ...line.calculation, freight };
+    lines.push({ ...line, calculation, confirmation: { ...confirmation, exchangeToken: undefined } });
+  }
+  const { body: quotation } = await create(lines, { currency: 'CNY' });
+  const [first, second] = quotation.payload.lines;
+  const payload = { ...quotation.payload, lines: [{ ...first, incoterm: 'FCA' }, second] };
+  const { body } = await ask('POST', `/workbench/documents/${quotation.id}/pricing-review`, { payload });
+  // 300 yuan bring 200 pieces to the port.
+  expect(body.rows).toMatchObject([{ costPerUnit: 80 + 1.5 }, { changed: false }]);
 });

@@ -3,7 +3,7 @@ import type { DocumentLine, DocumentSaleTier } from '../../../shared/documents/d
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { quoteAtPrice } from '../../../shared/pricing/landed-quote.ts';
-import { packingForQuantity, type shipmentPacking } from '../../../shared/pricing/packing.ts';
+import { packingForQuantity } from '../../../shared/pricing/packing.ts';
 import { quoteDecision } from '../../../shared/pricing/price-decision.ts';
 import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
@@ -16,13 +16,8 @@ import type { BusinessPricing } from '../../../shared/settings/workbench-setting
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { ConversionResolver, QuoteLookups } from '../pricing/quote-lookups.ts';
 import { refusingAs } from '../pricing/refusing-as.ts';
-import type { PricingDecision } from './pricing-decisions.ts';
+import { inShipment, type PricingDecision, type Shipment } from './pricing-decisions.ts';
 import type { QuotationNeeds } from './quotation-from-products.ts';
-
-/** All lines of a quotation travel together and share its freight. */
-export type Shipment = Pick<ReturnType<typeof shipmentPacking>, 'totalCbm' | 'totalKg'> & {
-  quantity: number;
-};
 
 interface LineToPrice {
   lookups: QuoteLookups;
@@ -75,18 +70,6 @@ export function priceLine(
     };
   };
   return refusingAs('QUOTE_INVALID', work, { passesOn: true });
-}
-
-function inShipment(
-  calculation: LandedQuoteRequest,
-  { quantity, totalCbm, totalKg }: Shipment,
-): LandedQuoteRequest {
-  const { freight } = calculation;
-  return {
-    ...calculation,
-    shipmentQty: quantity,
-    ...(freight && { freight: { ...(totalCbm && { totalCbm }), ...(totalKg && { totalKg }), ...freight } }),
-  };
 }
 
 /** What the customer reads of a line. */

@@ -204,6 +204,6 @@ export class ReceptionCore {
   }
 }
 
-export function isActive(status: ReceptionJobState): boolean {
+function isActive(status: ReceptionJobState): boolean {
   return activeJobStates.some((active) => active === status);
 }

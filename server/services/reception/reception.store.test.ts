@@ -4,6 +4,7 @@ import { buildMessage } from '../../../test/builders/messages.ts';
 import { openReception } from '../../../test/builders/reception.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
+import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 
 const database = await testDatabase();
 const models = await startModelServer();
@@ -180,6 +181,18 @@ test.each([
   expect(job).toMatchObject({ reply: acknowledgement, handoffReason: reason, handoffAfterSend: true });
   expect(models.calls()).toHaveLength(calls);
   expect(JSON.stringify(job)).not.toContain(models.url);
+});
+
+test('a silent model is given up three times', async () => {
+  const endTimeLimits = holdTimeLimits();
+  const { write, until, clock } = await open();
+  models.always({ hang: true });
+  await write('Hello');
+  for (let attempt = 1; attempt <= 3; attempt++) {
+    await clock.during(models.nextCall());
+    endTimeLimits();
+  }
+  expect(await until('review')).toMatchObject({ handoffReason: '模型生成超时，未发送原始输出', attempt: 3 });
 });
 
 test.each([

@@ -180,10 +180,13 @@ test('a short loss of the connection delays the reply, a lost login hands it ove
 });
 
 test('with an account goes all that reception knew of it', async () => {
-  const { write, until, reception, owner, accountId, jobs, store } = await open();
+  const { write, until, reception, owner, accountId, jobs, store, removal, repository } = await open();
   await write('Hello');
   await until('review');
-  await reception.forgetAccount(owner, accountId);
+  const { impactToken } = await removal.preview(owner, accountId);
+  const confirmation = (await repository.getAccount(accountId))?.name;
+  const request = { requestId: randomUUID(), confirmation, acknowledged: true, impactToken };
+  await removal.remove(owner, accountId, request);
   expect([await jobs(), await store.states(owner)]).toEqual([[], []]);
   expect(await reception.settings(owner)).toMatchObject({ enabled: true, accountIds: [] });
 });

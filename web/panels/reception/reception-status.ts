@@ -22,7 +22,7 @@ export const receptionJobStateLabels: Record<ReceptionJobState, string> = {
 };
 
 /** How things stand for one customer. */
-export interface ReceptionStatus {
+interface ReceptionStatus {
   /** Reception is on, and for this account. */
   isActive: boolean;
   isOffline: boolean;

@@ -26,8 +26,6 @@ interface LedgerPlace {
   ownClientMessageId: string;
 }
 
-export type ReceptionContextLedger = Awaited<ReturnType<typeof receptionContextLedger>>;
-
 /** Where each quantity and requirement comes from. Summaries are hints: only what a person has confirmed counts. */
 export async function receptionContextLedger(
   { store, repository, requirements }: LedgerNeeds,

@@ -13,7 +13,7 @@ interface NamedProduct {
 type SaidMessage = Pick<Message, 'direction' | 'body'>;
 
 /** The products that the text names, with the place where each is named first. The A100 is no A1. */
-export function namedProducts<Product extends NamedProduct>(
+function namedProducts<Product extends NamedProduct>(
   products: readonly Product[],
   text: string,
 ): { product: Product; at: number }[] {

@@ -6,7 +6,7 @@ import { inLanguage } from './customer-texts.ts';
 
 const fields = ['product', 'quantity', 'destination', 'packaging'] as const;
 
-export type KnownReceptionRequirements = Record<(typeof fields)[number], boolean>;
+type KnownReceptionRequirements = Record<(typeof fields)[number], boolean>;
 
 const pattern = (...parts: string[]) => new RegExp(parts.join('|'), 'iu');
 
