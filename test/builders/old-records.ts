@@ -93,10 +93,27 @@ export async function insertOldRecords(database: Database): Promise<void> {
     root_id: 'quote',
     quote_id: 'quote',
     contact_id: 'anna',
-    payload_json: '{}',
-    private_json: '{}',
+    payload_json: JSON.stringify(offer),
+    private_json: JSON.stringify({
+      documentDeletedAt: '2024-05-02T08:00:00.000Z',
+      pricingDecisions: [
+        { productId: 'valve', marginPercent: 12.5, businessSnapshot: { marginTiers: { floor: 10 } } },
+        null,
+      ],
+    }),
     status: 'sent',
     message_id: 'out-sent',
     created_at: at(3).iso,
   });
 }
+
+/** As the first versions of the program stored it. */
+const offer = {
+  ...{ currency: 'USD', issueDate: '2024-05-01', validUntil: '2024-05-16', total: 1204.5 },
+  ...{ totalCartons: 3, totalCbm: 0.25, buyer: { name: 'Anna', address: '', contact: '' } },
+  freightStatement: 'Freight not included.',
+  lines: [
+    { productId: 'valve', model: 'V-1', name: 'Valve', unitPrice: 1.2, incoterm: 'CIF', quantity: 1000 },
+    { productId: null, model: '', name: 'Tools', unitPrice: 4.5, quantity: 1 },
+  ],
+};

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { recordQuoteFact } from '../../server/db/crm/followup-facts.ts';
+import { documentFacts } from '../../server/db/documents/document-facts.ts';
+import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
+import type { DocumentPayload } from '../../shared/documents/document-payload.ts';
 import type { Conversation } from '../../shared/types.ts';
 import { buildMessage } from './messages.ts';
 
@@ -27,31 +30,14 @@ export async function buildSentQuotation(
     { id: conversationId, accountId },
     { direction: 'outbound', status: status === 'sent' ? 'sent' : 'failed', occurredAt: at, body: '' },
   );
-  await database.query(
-    `INSERT INTO workbench_documents (id, owner_user_id, type, number, revision, root_id, quote_id, contact_id,
-       conversation_id, account_id, payload_json, private_json, status, message_id, created_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $1, $7, $8, $9, $10, $11, $12, $13, $14)`,
-    [
-      ...[
-        id,
-        owner,
-        type,
-        `Q-${id.slice(0, 8)}`,
-        revision,
-        rootId ?? id,
-        contactId,
-        conversationId,
-        accountId,
-      ],
-      ...[
-        JSON.stringify(payload),
-        JSON.stringify(details),
-        status,
-        messageId,
-        at ?? new Date().toISOString(),
-      ],
-    ],
-  );
+  const offered = { buyer: { name: '' }, lines: [], freightStatement: '', ...payload };
+  await insertIfAbsent(database, 'workbench_documents', {
+    ...{ id, owner_user_id: owner, type, number: `Q-${id.slice(0, 8)}`, revision, root_id: rootId ?? id },
+    ...{ quote_id: id, contact_id: contactId, conversation_id: conversationId, account_id: accountId },
+    ...{ payload_json: JSON.stringify(payload), private_json: JSON.stringify(details) },
+    ...{ status, message_id: messageId, created_at: at ?? new Date().toISOString() },
+    ...documentFacts(offered as unknown as DocumentPayload, { ...details }),
+  });
   await database.transaction((transaction) => recordQuoteFact(transaction, id, messageId));
   return id;
 }

@@ -1,4 +1,5 @@
-import type { TodayConversation } from '../../../shared/coach/today-board.ts';
+import type { TodayConversation, TodayDocument } from '../../../shared/coach/today-board.ts';
+import type { DocumentOffer } from '../documents/document-facts.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { boardMessage } from '../messages/message-filters.ts';
 import { requireOwner } from '../records.ts';
@@ -49,22 +50,7 @@ async function readTodayConversations(
   }));
 }
 
-export interface TodayDocumentRow {
-  id: string;
-  rootId: string;
-  revision: number;
-  number: string;
-  type: string;
-  status: string;
-  conversationId: string;
-  contactId: string;
-  createdAt: string;
-  messageId: string | null;
-  /** Null unless the document has left with a message. */
-  sentAt: string | null;
-  payload: string;
-  details: string | null;
-}
+type TodayDocumentRow = Omit<TodayDocument, 'manuallyResolved' | 'manuallyResolvedAt'>;
 
 async function readTodayDocuments(
   handle: DatabaseTransaction,
@@ -72,11 +58,11 @@ async function readTodayDocuments(
   accountId: string | null,
 ): Promise<TodayDocumentRow[]> {
   requireOwner(owner);
-  const { rows } = await handle.query<TodayDocumentRow>(
+  const { rows } = await handle.query<TodayDocumentRow & { deletedAt: string | null; offer: string }>(
     `SELECT d.id, d.root_id AS "rootId", d.revision, d.number, d.type, d.status,
        d.conversation_id AS "conversationId", d.contact_id AS "contactId", d.created_at AS "createdAt",
-       d.message_id AS "messageId", m.occurred_at AS "sentAt", d.payload_json AS payload,
-       d.private_json AS details
+       d.message_id AS "messageId", m.occurred_at AS "sentAt", d.deleted_at AS "deletedAt",
+       d.valid_until AS "validUntil", d.offer_json AS offer
      FROM workbench_documents d
      JOIN conversations c ON c.id = d.conversation_id AND c.contact_id = d.contact_id
        AND c.account_id = d.account_id
@@ -85,5 +71,10 @@ async function readTodayDocuments(
      WHERE ${ownAccounts} AND d.owner_user_id = $1`,
     [owner, accountId],
   );
-  return rows.map((row) => ({ ...row, revision: Number(row.revision) }));
+  return rows.map(({ deletedAt, offer, ...row }) => ({
+    ...row,
+    ...(JSON.parse(offer) as DocumentOffer),
+    revision: Number(row.revision),
+    deleted: deletedAt !== null,
+  }));
 }

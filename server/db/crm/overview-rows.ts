@@ -132,7 +132,7 @@ export interface SentQuotation {
   rootId: string;
   revision: number;
   conversationId: string;
-  validUntil: unknown;
+  validUntil: string | null;
 }
 
 /** Those that were not deleted since. */
@@ -142,17 +142,15 @@ async function readSentQuotations(
   accountId: string | null,
 ): Promise<SentQuotation[]> {
   requireOwner(owner);
-  const { rows } = await handle.query<SentQuotation & { payload: string; details: string | null }>(
+  const { rows } = await handle.query<SentQuotation>(
     `SELECT d.id, d.number, d.root_id AS "rootId", d.revision, d.conversation_id AS "conversationId",
-       d.payload_json AS payload, d.private_json AS details
+       d.valid_until AS "validUntil"
      FROM workbench_documents d JOIN channel_accounts a ON a.id = d.account_id
-     WHERE ${ownAccounts} AND d.owner_user_id = $1 AND d.type = 'QUOTATION' AND d.status = 'sent'`,
+     WHERE ${ownAccounts} AND d.owner_user_id = $1 AND d.type = 'QUOTATION' AND d.status = 'sent'
+       AND d.deleted_at IS NULL`,
     [owner, accountId],
   );
-  return rows.flatMap(({ payload, details, ...quotation }) => {
-    if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
-    return { ...quotation, revision: Number(quotation.revision), validUntil: JSON.parse(payload).validUntil };
-  });
+  return rows.map((quotation) => ({ ...quotation, revision: Number(quotation.revision) }));
 }
 
 export interface UnansweredMessage {

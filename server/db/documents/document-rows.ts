@@ -6,8 +6,10 @@ import type {
 } from '../../../shared/documents/document-types.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
+import { updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import type { SqlValue } from '../engine/parameter-values.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
+import { deletedAt, documentFacts } from './document-facts.ts';
 
 /** One document, from its first send on. All attempts share the id of the chat message, so that it arrives once. */
 export interface SendAttempt {
@@ -144,10 +146,13 @@ export async function updateDocument(
   changes: { status?: DocumentStatus; messageId?: string | null; details?: DocumentDetails },
 ): Promise<void> {
   const { status = document.status, messageId = document.messageId } = changes;
-  await transaction.query(
-    'UPDATE workbench_documents SET status = $2, message_id = $3, private_json = $4 WHERE id = $1',
-    [document.id, status, messageId, JSON.stringify(changes.details ?? details)],
-  );
+  const kept = changes.details ?? details;
+  await updateRow(transaction, 'workbench_documents', document.id, {
+    status,
+    message_id: messageId,
+    private_json: JSON.stringify(kept),
+    deleted_at: deletedAt(kept),
+  });
 }
 
 export type NewDocument = Omit<
@@ -173,10 +178,14 @@ export async function insertDocument(
     documentSendVerifications: _verifications,
     ...inherited
   } = details;
+  const kept = { ...inherited, createdBy: owner };
+  const facts = documentFacts(payload, kept);
   await transaction.query(
     `INSERT INTO workbench_documents (id, owner_user_id, type, number, revision, root_id, parent_id, quote_id,
-       contact_id, conversation_id, account_id, payload_json, private_json, status, message_id, created_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13, 'draft', NULL, $14)`,
+       contact_id, conversation_id, account_id, payload_json, private_json, status, message_id, created_at,
+       ${Object.keys(facts).join(', ')})
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13, 'draft', NULL, $14,
+       ${parameterList(Object.values(facts), 15)})`,
     [
       document.id,
       owner,
@@ -190,8 +199,9 @@ export async function insertDocument(
       document.conversationId,
       accountId,
       JSON.stringify(payload),
-      JSON.stringify({ ...inherited, createdBy: owner }),
+      JSON.stringify(kept),
       new Date().toISOString(),
+      ...Object.values(facts),
     ],
   );
 }

@@ -113,6 +113,24 @@ test('what users had before is carried over', async () => {
     { ...seen, id: 'in-old-export', imported: true },
   ]);
 
+  const { rows: documents } = await database.query(
+    `SELECT deleted_at, currency, total, issue_date, valid_until, row_json, offer_json FROM workbench_documents`,
+  );
+  const unknown = { marginPercent: null, floorMarginPercent: null };
+  const lines = [
+    { productId: 'valve', name: 'V-1', price: 1.2, marginPercent: 12.5, floorMarginPercent: 10 },
+    { productId: null, name: 'Tools', price: 4.5, ...unknown },
+  ];
+  const row = { buyer: { name: 'Anna' }, lines: [{ incoterm: 'CIF' }, { incoterm: 'FOB' }] };
+  expect(documents).toEqual([
+    {
+      deleted_at: '2024-05-02T08:00:00.000Z',
+      ...{ currency: 'USD', total: 1204.5, issue_date: '2024-05-01', valid_until: '2024-05-16' },
+      row_json: JSON.stringify({ ...row, totalCartons: 3, totalCbm: 0.25 }),
+      offer_json: JSON.stringify({ freightExcluded: true, lines }),
+    },
+  ]);
+
   expect(await column(database, 'SELECT phone_e164 FROM customers')).toEqual(['+8613800138000']);
   expect(await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL ORDER BY id')).toEqual(
     ['anna', 'anna-elsewhere'],

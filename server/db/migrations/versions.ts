@@ -4,6 +4,7 @@ import { liveMessageIndex } from './versions/44-live-message-index.ts';
 import { saleSignalIndex } from './versions/45-sale-signal-index.ts';
 import { receptionTables } from './versions/46-reception.ts';
 import { longSettings } from './versions/47-long-settings.ts';
+import { documentFacts } from './versions/48-document-facts.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -13,6 +14,7 @@ const newVersions: readonly SchemaVersion[] = [
   saleSignalIndex,
   receptionTables,
   longSettings,
+  documentFacts,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

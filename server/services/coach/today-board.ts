@@ -1,9 +1,9 @@
 import type { TodayBoard } from '../../../shared/coach/today.ts';
-import { type TodayDocument, type TodayProduct, todayBoard } from '../../../shared/coach/today-board.ts';
+import { type TodayProduct, todayBoard } from '../../../shared/coach/today-board.ts';
 import { type CurrentSalesRecord, newestFeedback } from '../../../shared/crm/sales-records.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { bindStores } from '../../db/bind-stores.ts';
-import { type TodayDocumentRow, todayRows } from '../../db/coach/today-rows.ts';
+import { todayRows } from '../../db/coach/today-rows.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import type { Database } from '../../db/engine/database.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
@@ -31,7 +31,10 @@ export async function loadTodayBoard(
   const settledAt = settledQuotations(sales, time);
   const input = {
     conversations,
-    documents: documents.map((row) => documentOf(row, settledAt.get(row.id) ?? null)),
+    documents: documents.map((document) => {
+      const manuallyResolvedAt = settledAt.get(document.id) ?? null;
+      return { ...document, manuallyResolved: manuallyResolvedAt !== null, manuallyResolvedAt };
+    }),
     products: products.map(productOf),
   };
   return { ...todayBoard(input, time), ownerScope: owner };
@@ -54,43 +57,6 @@ function settledQuotations(sales: readonly CurrentSalesRecord[], now: number): M
   return settled;
 }
 
-interface StoredLine {
-  productId?: string;
-  model?: string;
-  name?: string;
-  unitPrice?: unknown;
-}
-
-interface StoredDecision {
-  productId?: string;
-  marginPercent?: unknown;
-  businessSnapshot?: { marginTiers?: { floor?: unknown } };
-}
-
-function documentOf({ payload, details, ...row }: TodayDocumentRow, settledAt: string | null): TodayDocument {
-  const { validUntil, freightStatement, lines = [] } = JSON.parse(payload);
-  const { documentDeletedAt, pricingDecisions = [] } = JSON.parse(details ?? '{}');
-  return {
-    ...row,
-    deleted: Boolean(documentDeletedAt),
-    validUntil: typeof validUntil === 'string' ? validUntil : null,
-    manuallyResolved: settledAt !== null,
-    manuallyResolvedAt: settledAt,
-    freightExcluded: /freight not included|不含运费/i.test(freightStatement ?? ''),
-    lines: lines.map(({ productId, model, name, unitPrice }: StoredLine, index: number) => {
-      const decision: StoredDecision | undefined = pricingDecisions[index];
-      const own = decision?.productId === productId ? decision : undefined;
-      return {
-        productId: productId ?? null,
-        name: model || name || '',
-        price: numberOrNull(unitPrice),
-        marginPercent: numberOrNull(own?.marginPercent),
-        floorMarginPercent: numberOrNull(own?.businessSnapshot?.marginTiers?.floor),
-      };
-    }),
-  };
-}
-
 function productOf({ id, model, name, status, cartonQty, cbm, cartonWeight }: Product): TodayProduct {
   return {
     id,
@@ -100,5 +66,3 @@ function productOf({ id, model, name, status, cartonQty, cbm, cartonWeight }: Pr
     unitWeightKg: cartonQty > 0 ? cartonWeight / cartonQty : null,
   };
 }
-
-const numberOrNull = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null);
