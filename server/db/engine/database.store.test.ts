@@ -118,6 +118,21 @@ describe('a transaction', () => {
     expect(await noteIds(database)).toEqual(['kept']);
   });
 
+  test.runIf(engine === 'embedded')(
+    'refuses what would wait for its own end, and nothing later',
+    async () => {
+      const database = await databaseWithNotes();
+      let after = Promise.resolve<unknown>(undefined);
+      const wrong = database.transaction(async (transaction) => {
+        await transaction.query("INSERT INTO notes (id) VALUES ('undone')");
+        after = transaction.query('SELECT 1').then(() => wrong.catch(() => noteIds(database)));
+        await database.query("INSERT INTO notes (id) VALUES ('never')");
+      });
+      await expect(wrong).rejects.toThrow('write transaction.query, not database.query');
+      expect(await after).toEqual([]);
+    },
+  );
+
   test.skipIf(engine === 'embedded')('that loses its connection writes nothing', async () => {
     const database = await databaseWithNotes();
     const lost = database.transaction(async (transaction) => {

@@ -13,7 +13,7 @@ export interface QueryResult<Row> {
 
 /**
  * One connection inside one transaction. Everything that runs in a transaction goes through it: on the
- * embedded engine a statement sent through the handle would wait for that transaction for ever.
+ * embedded engine a statement sent through the handle would wait for its own transaction, and is refused.
  */
 export interface DatabaseTransaction {
   readonly kind: DatabaseKind;

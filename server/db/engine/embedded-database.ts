@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { fsyncSync } from 'node:fs';
 import { chmod } from 'node:fs/promises';
 import { PGlite, type Transaction } from '@electric-sql/pglite';
@@ -74,23 +75,32 @@ class Engine extends PGlite {
   }
 }
 
+const askedWithin =
+  'Inside database.transaction(async (transaction) => …) write transaction.query, not database.query, and hand `transaction` to every store that is asked there';
+
 /** Whose statement is next, since the engine serves one at a time. */
 class Turns {
   readonly #reads: (() => void)[] = [];
   readonly #transactions: (() => void)[] = [];
+  /** The transaction whose callback asks, if one does. */
+  readonly #within = new AsyncLocalStorage<{ isOpen: boolean }>();
   #isTaken = false;
   #wasTransaction = false;
 
   async run<Result>(kind: 'read' | 'transaction', work: () => Promise<Result>): Promise<Result> {
+    // It would wait for a transaction that waits for it, and everybody else with them.
+    if (this.#within.getStore()?.isOpen) throw new Error(askedWithin);
     if (this.#isTaken) {
       const waiting = kind === 'read' ? this.#reads : this.#transactions;
       await new Promise<void>((resolve) => waiting.push(resolve));
     }
     this.#isTaken = true;
     this.#wasTransaction = kind === 'transaction';
+    const turn = { isOpen: kind === 'transaction' };
     try {
-      return await work();
+      return await this.#within.run(turn, work);
     } finally {
+      turn.isOpen = false;
       this.#next();
     }
   }
