@@ -2,9 +2,10 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
 import { chromiumPath, findProgram } from './test/engines/programs.ts';
+import { patience } from './test/patience.ts';
 
 // Many tests start real servers and browsers: long limits, and cores left for what they start.
-const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
+const limits = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: patience } };
 const storeTests = '**/*.store.test.ts';
 /** Store tests replace no module: their files share what is loaded, which saves a third of their time. */
 const storeProject = { isolate: false, ...limits };
@@ -79,7 +80,8 @@ export default defineConfig({
             browser: {
               enabled: true,
               headless: true,
-              provider: playwright({ launchOptions: { executablePath: chromiumPath ?? '' } }),
+              provider: playwright({ launchOptions: { executablePath: chromiumPath ?? '', ...patience } }),
+              connectTimeout: patience.timeout,
               instances: [{ browser: 'chromium' }],
             },
           },

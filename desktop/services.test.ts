@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { newDataRoot } from '../test/builders/api-process.ts';
 import { freePort } from '../test/engines/server-process.ts';
+import { patience } from '../test/patience.ts';
 import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
 
@@ -45,17 +46,17 @@ test('an API server may upgrade as long as it needs; one that neither starts nor
   const givenUp = expect(services.startServices()).rejects.toThrow(
     '服务未在 90 秒内就绪，请查看 .data/logs/desktop-api.log',
   );
-  await vi.waitFor(() => expect(onUpgrade).toHaveBeenCalled(), 60_000);
+  await vi.waitFor(() => expect(onUpgrade).toHaveBeenCalled(), patience);
   vi.advanceTimersByTime(900_000);
   const looksBefore = looks;
-  await vi.waitFor(() => expect(looks).toBeGreaterThan(looksBefore + 1), 60_000);
+  await vi.waitFor(() => expect(looks).toBeGreaterThan(looksBefore + 1), patience);
   expect(services.apiPid).toBeDefined();
 
   writeFileSync(isUpgraded, '');
   await vi.waitFor(() => {
     if (vi.getTimerCount() === 0) vi.advanceTimersByTime(90_000);
     expect(vi.getTimerCount()).toBe(1);
-  }, 60_000);
+  }, patience);
   // A quit while the server is being given up: it must not leave it running.
   const stopped = services.stopServices().then(() => services.apiPid);
   vi.advanceTimersByTime(32_000);

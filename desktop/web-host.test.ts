@@ -100,7 +100,10 @@ test('foreign pages are refused', async () => {
 test('says so while the API server is starting and when it is gone', async () => {
   const starting = await startWeb();
   const early = await fetch(`${starting.origin}/api/health/ready`);
-  expect([early.status, await early.json()]).toEqual([503, { error: '服务正在启动' }]);
+  expect([early.status, await early.json()]).toEqual([
+    503,
+    { error: '服务正在启动', code: 'SERVER_STARTING' },
+  ]);
 
   const { api, origin } = await startWeb((_request, response) => response.end());
   await fetch(`${origin}/api/health/ready`);

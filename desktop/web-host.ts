@@ -8,7 +8,7 @@ import {
 import { connect, type Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import express from 'express';
-import { START_DELAYED } from '../shared/runtime/start-delay.ts';
+import { SERVER_STARTING, START_DELAYED } from '../shared/runtime/start-delay.ts';
 import { realtimePath, withoutWebBase } from '../shared/web-paths.ts';
 import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
 
@@ -124,7 +124,10 @@ function refuse(response: ServerResponse, status: number, refusal: { error: stri
 }
 
 function refuseEarly(response: ServerResponse, delay: string | undefined): void {
-  refuse(response, 503, delay ? { error: delay, code: START_DELAYED } : { error: '服务正在启动' });
+  const refusal = delay
+    ? { error: delay, code: START_DELAYED }
+    : { error: '服务正在启动', code: SERVER_STARTING };
+  refuse(response, 503, refusal);
 }
 
 function forward(

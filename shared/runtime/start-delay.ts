@@ -1,2 +1,5 @@
-/** The code of the answer to whoever asks a server that starts late: its text tells what the user waits for. */
+/** The code of the answer to whoever asks a server that is still starting. */
+export const SERVER_STARTING = 'SERVER_STARTING';
+
+/** The same, of a server that starts late: the answer's text tells what the user waits for. */
 export const START_DELAYED = 'START_DELAYED';

@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, vi } from 'vitest';
 import type { RuntimeMetadata } from '../../tools/runtime/runtime-record.ts';
 import { freePort } from '../engines/server-process.ts';
+import { patience } from '../patience.ts';
 
 /** An empty data root, removed when the running test ends. */
 export function newDataRoot(): string {
@@ -60,7 +61,7 @@ export async function until<Value>(
 
 /** Waits for the end of a process that this one need not have started. */
 export function untilGone(pid: number): Promise<void> {
-  return vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 60_000);
+  return vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), patience);
 }
 
 /** The record of the running instance, once the API server listens. */

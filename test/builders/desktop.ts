@@ -8,9 +8,6 @@ import { takeSeat } from './desktop-hand.ts';
 /** For tests before a window: Windows lacks the kind of address on which the program finds them. */
 export const test = anyTest.skipIf(process.platform === 'win32');
 
-/** Copying, checking and starting take minutes while other tests keep the processors busy. */
-export const patience = { timeout: 300_000 };
-
 /** What the page is told when it asks for the accounts. */
 export const accounts = 'fetch("/quendral/api/v1/accounts").then((answer) => answer.json())';
 

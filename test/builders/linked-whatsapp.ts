@@ -9,11 +9,12 @@ import type { WhatsAppWebProvider } from '../../server/providers/whatsapp-web-pr
 import type { PublishEvent, RealtimeEventType } from '../../shared/realtime-event.ts';
 import type { Account } from '../../shared/types.ts';
 import type { Clock } from '../../tools/clock.ts';
+import { patience } from '../patience.ts';
 import { WhatsAppServer } from '../stand-ins/whatsapp/whatsapp-server.ts';
 import { buildAccount } from './accounts.ts';
 import { buildWhatsAppWeb } from './whatsapp-web.ts';
 
-const patience = { timeout: 60_000, interval: 20 };
+const often = { ...patience, interval: 20 };
 
 /** The channel on its way to a WhatsApp of this test file. */
 export async function startWhatsApp(database: Database) {
@@ -50,13 +51,13 @@ export async function startWhatsApp(database: Database) {
     const { id } = await newAccount(given);
     const { code } = await whatsAppWeb.requestPairingCode(id, `+${server.number}`);
     await server.device.typePairingCode(code);
-    await vi.waitUntil(async () => (await statusOf(id)) === 'connected', patience);
+    await vi.waitUntil(async () => (await statusOf(id)) === 'connected', often);
     server.device.history({
       syncType: proto.HistorySync.HistorySyncType.INITIAL_BOOTSTRAP,
       conversations: [],
     });
     // Until then the client library holds back what arrives.
-    await vi.waitUntil(async () => (await history.status(id))?.missing, patience);
+    await vi.waitUntil(async () => (await history.status(id))?.missing, often);
     return (await repository.getAccount(id)) as Account;
   }
 
@@ -64,4 +65,4 @@ export async function startWhatsApp(database: Database) {
 }
 
 /** Waits in a test for what the system brings about by itself. */
-export const soon = <Value>(find: () => Value) => expect.poll(find, patience);
+export const soon = <Value>(find: () => Value) => expect.poll(find, often);

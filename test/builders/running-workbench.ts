@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { onTestFinished } from 'vitest';
 import { createDesktopWeb } from '../../desktop/web-host.ts';
 import { webBasePath } from '../../shared/web-paths.ts';
 import { applicationRoot } from '../../tools/runtime/roots.ts';
-import { chromiumPath } from '../engines/programs.ts';
 import { freePort } from '../engines/server-process.ts';
 import { runtimeRecord, startProgram, until } from './api-process.ts';
+import { launchBrowser } from './browser.ts';
 
 /** The demo on this data root, with an API server in a process of its own, which can die without the page. */
 export async function openRunningWorkbench(root: string, environment: Record<string, string> = {}) {
@@ -40,7 +40,7 @@ export async function openRunningWorkbench(root: string, environment: Record<str
     token,
   });
   await web.listen(webPort);
-  const browser = await chromium.launch({ executablePath: chromiumPath ?? '' });
+  const browser = await launchBrowser();
   onTestFinished(async () => {
     await browser.close();
     await web.close();
@@ -48,7 +48,7 @@ export async function openRunningWorkbench(root: string, environment: Record<str
 
   return {
     async open(address = ''): Promise<Page> {
-      const page = await browser.newPage({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
+      const page = await browser.newPage();
       await page.goto(`${WEB_ORIGIN}${webBasePath}/${address}`);
       return page;
     },

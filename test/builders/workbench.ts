@@ -1,15 +1,15 @@
-import { type Browser, chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, onTestFinished } from 'vitest';
-import { chromiumPath } from '../engines/programs.ts';
+import { launchBrowser } from './browser.ts';
 import { pageAddress, startProduct } from './product.ts';
 
 // The whole product, and a real browser before it.
 
-let browser: Browser;
+let browser: Awaited<ReturnType<typeof launchBrowser>>;
 let product: Awaited<ReturnType<typeof startProduct>>;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath ?? '' });
+  browser = await launchBrowser();
   product = await startProduct();
 });
 
@@ -38,7 +38,7 @@ export async function openWorkbench() {
       web = await serve();
     },
     async open(address = '', prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
-      const page = await browser.newPage({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
+      const page = await browser.newPage();
       onTestFinished(() => page.close());
       await prepare?.(page);
       await page.goto(pageAddress + address);

@@ -6,8 +6,9 @@ import { expect, onTestFinished, vi } from 'vitest';
 import { preparedDatabase } from '../../server/db/open-database.ts';
 import { runtimeRecord } from '../builders/api-process.ts';
 import { buildDataRoot, masterKey } from '../builders/data-root.ts';
-import { accounts, expectNothingLeft, handOf, openDesktop, patience, test } from '../builders/desktop.ts';
+import { accounts, expectNothingLeft, handOf, openDesktop, test } from '../builders/desktop.ts';
 import { takeSeat } from '../builders/desktop-hand.ts';
+import { patience } from '../patience.ts';
 
 async function listen(port: number): Promise<void> {
   const server = createServer().listen(port, '127.0.0.1');
@@ -27,37 +28,31 @@ test('the window says why a start takes long, and nothing in it fails while a ba
   const { see, evaluate } = await openDesktop({ NODE_OPTIONS }, root);
   await see('window');
   const text = 'document.body.innerText';
-  await expect.poll(() => evaluate(text), patience).toContain('自动备份：正在校验备份 80%');
+  await expect.poll(() => evaluate(text)).toContain('自动备份：正在校验备份 80%');
   expect(runtimeRecord(root)).toBeUndefined();
   writeFileSync(hasSeen, '');
-  await expect.poll(() => evaluate(text), patience).toContain('账号');
+  await expect.poll(() => evaluate(text)).toContain('账号');
 
   await evaluate('void (location.href = "?view=diagnostics#backup")');
-  const click = (label: string) =>
-    evaluate(
-      `[...document.querySelectorAll('button')].find((button) => button.textContent === '${label}').click()`,
-    );
-  await expect
-    .poll(() =>
-      click('刷新').then(
-        () => true,
-        () => false,
-      ),
-    )
-    .toBe(true);
+  /** Presses a button of the page, and says whether it could be pressed. */
+  const press = (label: string) =>
+    evaluate(`[...document.querySelectorAll('button:enabled')]
+      .filter((button) => button.textContent === '${label}').map((button) => button.click()).length === 1`);
+  await expect.poll(() => press('刷新')).toBe(true);
   await evaluate(`{
     window.failures = new Set();
     const look = () => ${text}.match(/.*(中断|不可用，).*/g)?.forEach((line) => failures.add(line));
     new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
   }`);
   rmSync(hasSeen);
-  await click('立即备份');
-  await expect.poll(() => evaluate(text), patience).toContain('正在校验备份 80%');
-  await click('刷新');
+  await expect.poll(() => press('立即备份')).toBe(true);
+  await expect.poll(() => evaluate(text)).toContain('正在校验备份 80%');
+  // It can't be pressed while the page is reading already, which does as well.
+  await press('刷新');
   writeFileSync(hasSeen, '');
-  await expect.poll(() => evaluate(text), patience).toContain('已完成：');
+  await expect.poll(() => evaluate(text)).toContain('已完成：');
   expect(await evaluate('[...failures]')).toEqual([]);
-}, 900_000);
+});
 
 test('a backup comes back through the window, and the program starts again on it', async () => {
   const { root, ended, see, evaluate, act } = await openDesktop();
@@ -69,7 +64,7 @@ test('a backup comes back through the window, and the program starts again on it
   act({ do: 'evaluate', call: 0, expression: 'vornData.backup()' });
   await vi.waitFor(() => listen(port), patience);
   await expect
-    .poll(() => evaluate('location.port + location.search + location.hash'), patience)
+    .poll(() => evaluate('location.port + location.search + location.hash'))
     .toMatch(new RegExp(`^(?!${port})\\d+\\?view=diagnostics#backup$`));
   expect(await evaluate(accounts)).toEqual([]);
 
@@ -85,7 +80,7 @@ test('a backup comes back through the window, and the program starts again on it
   expect((await ended).code).toBe(0);
 
   const nextRecord = () => (runtimeRecord(root)?.pid === firstPid ? undefined : runtimeRecord(root));
-  await expect.poll(nextRecord, patience).toBeDefined();
+  await expect.poll(nextRecord).toBeDefined();
   const { pid = 0, apiPid = 0 } = nextRecord() ?? {};
   onTestFinished(() => {
     if (existsSync(join(root, '.data/workbench.lock'))) process.kill(pid, 'SIGKILL');
@@ -95,6 +90,6 @@ test('a backup comes back through the window, and the program starts again on it
   expect(await next.evaluate(accounts)).toEqual([]);
   expect(existsSync(join(root, '.data/later.txt'))).toBe(false);
   next.act({ do: 'chooseTray', label: '退出' });
-  await expect.poll(() => existsSync(join(root, '.data/workbench.lock')), patience).toBe(false);
+  await expect.poll(() => existsSync(join(root, '.data/workbench.lock'))).toBe(false);
   expectNothingLeft(root, apiPid);
-}, 900_000);
+});

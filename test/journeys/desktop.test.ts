@@ -5,14 +5,7 @@ import { expect } from 'vitest';
 import { acquireInstanceLock } from '../../tools/runtime/instance-lock.ts';
 import { newDataRoot } from '../builders/api-process.ts';
 import { buildDataRoot } from '../builders/data-root.ts';
-import {
-  accounts,
-  expectNothingLeft,
-  openDesktop,
-  patience,
-  startDesktopCopy,
-  test,
-} from '../builders/desktop.ts';
+import { accounts, expectNothingLeft, openDesktop, startDesktopCopy, test } from '../builders/desktop.ts';
 import { serve } from '../builders/loopback-server.ts';
 
 const shellLog = (root: string) => readFileSync(join(root, '.data/logs/shell.log'), 'utf8');
@@ -21,7 +14,7 @@ const attention = 'document.visibilityState + (document.hasFocus() ? " focused" 
 /** The API server's process, as soon as there is one. */
 async function apiProcess(root: string): Promise<number> {
   const started = () => /started desktop-api pid=(\d+)/.exec(shellLog(root));
-  await expect.poll(started, patience).not.toBeNull();
+  await expect.poll(started).not.toBeNull();
   return Number(started()?.[1]);
 }
 

@@ -6,42 +6,61 @@ import { openWorkbench } from '../builders/workbench.ts';
 
 const heading = (page: Page) => page.getByRole('heading', { level: 1 });
 
-test('a start that takes too long is told, and can be repeated', async () => {
+const ready = '**/api/health/ready';
+
+test('a start may take its time, and what it waits for stays in sight while the page asks again', async () => {
   const { open, setServing } = await openWorkbench();
   setServing(false);
-  const page = await open('', (fresh) => fresh.clock.install());
+  const reason = { error: '正在升级数据', code: START_DELAYED };
+  const askedAgain = Promise.withResolvers<void>();
+  const upgraded = Promise.withResolvers<void>();
+  let answers = 0;
+  const page = await open('', async (fresh) => {
+    await fresh.clock.install();
+    await fresh.route(ready, async (route) => {
+      answers += 1;
+      if (answers === 1) return route.fulfill({ status: 503, json: reason });
+      askedAgain.resolve();
+      await upgraded.promise;
+      return route.continue();
+    });
+  });
+  const shown = () => page.getByRole('main').textContent();
+  await page.getByText(reason.error).waitFor();
+  await askedAgain.promise;
+  expect(await shown()).toBe(reason.error);
+  upgraded.resolve();
   await page.getByText('正在启动服务').waitFor();
-  await page.clock.runFor(15_000);
-  await page.getByText('启动失败').waitFor();
+  await page.clock.runFor(80_000);
+  expect(await shown()).toBe('正在启动服务');
+  setServing(true);
+  await page.getByRole('navigation', { name: '主导航' }).waitFor();
+});
 
+test('a start of which nothing is heard is told as failed, and can be repeated', async () => {
+  const { open, setServing } = await openWorkbench();
+  const page = await open('', async (fresh) => {
+    await fresh.clock.install();
+    await fresh.route(ready, (route) => route.abort());
+  });
+  async function fail() {
+    const failure = page.getByText('启动失败');
+    await expect.poll(() => page.clock.runFor(1000).then(() => failure.count())).toBe(1);
+  }
+  await fail();
   await page.getByRole('button', { name: '查看诊断' }).click();
   await page.getByText('服务尚未就绪').waitFor();
   expect(await heading(page).textContent()).toBe('诊断与备份');
   expect(await page.getByRole('navigation', { name: '主导航' }).count()).toBe(0);
 
   await page.getByRole('button', { name: '重试启动' }).click();
-  await page.clock.runFor(10_000);
+  await fail();
+  // Once the program is heard of again, its start goes on by itself.
+  setServing(false);
+  await page.unroute(ready);
   await page.getByText('正在启动服务').waitFor();
   setServing(true);
-  await page.clock.runFor(2000);
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
-});
-
-test('what a late start waits for stays in sight while the page asks again', async () => {
-  const { open } = await openWorkbench();
-  const reason = { error: '正在升级数据', code: START_DELAYED };
-  const askedAgain = Promise.withResolvers<void>();
-  let answers = 0;
-  const page = await open('', (fresh) =>
-    fresh.route('**/api/health/ready', async (route) => {
-      answers += 1;
-      if (answers === 1) await route.fulfill({ status: 503, json: reason });
-      else askedAgain.resolve();
-    }),
-  );
-  await page.getByText(reason.error).waitFor();
-  await askedAgain.promise;
-  expect(await page.getByRole('main').textContent()).toBe(reason.error);
 });
 
 test('what was typed into the settings outlives a late start of the server and a look elsewhere', async () => {

@@ -31,7 +31,7 @@ test('the back button asks before it leaves unsaved changes, and stays where it 
   await rerender(<Page dirty={true} />);
 
   history.back();
-  await vi.waitFor(() => expect(confirm).toHaveBeenCalledTimes(1), 10_000);
+  await expect.poll(() => confirm).toHaveBeenCalledTimes(1);
   await expect.poll(view).toBe('appearance');
   expect(shown()).toBe('settings appearance');
   expect(navigation.navigate(chat)).toBe(false);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -143,7 +143,7 @@ test('a quick answer comes after what it answers, though its channel tells whole
   const { chat, owner } = await chatWithOwner();
   const ours = { direction: 'outbound', status: 'sent', occurredAt: '2024-05-01T08:00:05.600Z' } as const;
   const question = await buildMessage(database, chat, ours);
-  await vi.waitUntil(() => Date.now() > Date.parse(question.createdAt));
+  await expect.poll(() => Date.now()).toBeGreaterThan(Date.parse(question.createdAt));
   const answer = await buildMessage(database, chat, { occurredAt: '2024-05-01T08:00:05.000Z' });
   expect(await repository.receptionMessages(chat.id, owner)).toEqual([question, answer]);
 });

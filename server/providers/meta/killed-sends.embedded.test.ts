@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { newDataRoot } from '../../../test/builders/api-process.ts';
 import { buildMetaChannel } from '../../../test/builders/meta-channel.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { patience } from '../../../test/patience.ts';
 import { GraphApi } from '../../../test/stand-ins/graph-api.ts';
 import { openDatabase } from '../../db/open-database.ts';
 
@@ -26,14 +27,11 @@ test('after SIGKILL at any step Meta has each message once at most', async () =>
   const steps: unknown[] = [];
   child.on('message', (step) => steps.push(step));
   try {
-    await vi.waitFor(
-      () => {
-        expect(steps.toSorted()).toEqual(['accounted', 'answered', 'checked', 'stored']);
-        expect(arrived()).toContain('delivered');
-        expect(readFileSync(queuePath, 'utf8')).toMatch(/"body": ?"queued"/);
-      },
-      { timeout: 240_000 },
-    );
+    await vi.waitFor(() => {
+      expect(steps.toSorted()).toEqual(['accounted', 'answered', 'checked', 'stored']);
+      expect(arrived()).toContain('delivered');
+      expect(readFileSync(queuePath, 'utf8')).toMatch(/"body": ?"queued"/);
+    }, patience);
   } finally {
     child.kill('SIGKILL');
   }

@@ -73,7 +73,7 @@ test('an edited model keeps its key and waits for a new test; a deleted one leav
   const answer = Promise.withResolvers<object>();
   models.answer(answer.promise, { key });
   const testing = ask('POST', `/ai/providers/${first.id}/test`);
-  await vi.waitFor(() => expect(models.calls({ key })).toHaveLength(3));
+  await expect.poll(() => models.calls({ key })).toHaveLength(3);
   await ask('PUT', `/ai/providers/${first.id}`, { ...edit, model: 'm-2' });
   answer.resolve({});
   expect(await testing).toMatchObject({ status: 200 });

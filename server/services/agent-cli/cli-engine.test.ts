@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { patience } from '../../../test/patience.ts';
 import { type AgentScript, agentBinary, scriptAgent } from '../../../test/stand-ins/agent-cli.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { CliEngine } from './cli-engine.ts';
@@ -103,12 +104,12 @@ test('an agent that has ended while it waited is passed over, and none outlives 
   const { agent, clock, engine } = await buildWarmEngine({ ignoreTerm: true });
   for (const { pid } of agent.events('start').slice(1)) process.kill(pid, 'SIGKILL');
   // It takes a moment until their end is known.
-  await vi.waitFor(async () => expect((await engine.run({ prompt: 'a' })).text).toBe('The answer'), 60_000);
+  await expect.poll(async () => (await engine.run({ prompt: 'a' })).text).toBe('The answer');
   engine.dispose();
   await vi.waitFor(async () => {
     await clock.pass(3000);
     for (const { pid } of agent.events('start')) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
-  }, 60_000);
+  }, patience);
   await expect(engine.run({ prompt: 'a' })).rejects.toThrow(EARLY);
 });
 

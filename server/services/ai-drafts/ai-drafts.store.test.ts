@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { emptyProduct } from '../../../shared/products/product.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
@@ -216,8 +216,8 @@ test.each([
   if (cause === 'a closed page') page.abort();
 
   expect(await generation).toMatchObject({ code });
-  await vi.waitFor(() => expect(call.abandonedAt).not.toBeNull(), 30_000);
-  await vi.waitFor(async () => expect(await lastRun()).toEqual(ending), 30_000);
+  await expect.poll(() => call.abandonedAt).not.toBeNull();
+  await expect.poll(lastRun).toEqual(ending);
   // The next one is free to begin.
   expect(await ask('POST', path, {})).toMatchObject({ status: 200, body: { status: 'completed' } });
 });

@@ -4,6 +4,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { Account, Conversation } from '../../../shared/types.ts';
+import { patience } from '../../../test/patience.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { AiDraftProvider } from '../../panels/ai-drafts/ai-draft-provider.tsx';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
@@ -108,7 +109,7 @@ test('a translation that a restart cut off is asked for again', async () => {
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(1000);
     expect(posted).toHaveLength(2);
-  });
+  }, patience);
   answer({ text: 'Fine' });
   await expect.element(page.getByText('Fine')).toBeVisible();
 });

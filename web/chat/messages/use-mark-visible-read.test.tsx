@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { patience } from '../../../test/patience.ts';
 import { readMarker } from './seen-messages.ts';
 import { useMarkVisibleRead } from './use-mark-visible-read.ts';
 
@@ -41,7 +42,7 @@ test('what the user sees is reported, up to 200 messages at a time', async () =>
   await vi.advanceTimersByTimeAsync(1000);
   expect(sizes()).toEqual([]);
   await rerender(<List count={450} isCovered={false} />);
-  await vi.waitFor(() => expect(sizes()).toEqual([200, 200, 50]), 10_000);
+  await vi.waitFor(() => expect(sizes()).toEqual([200, 200, 50]), patience);
   expect(new Set(batches.flat()).size).toBe(450);
 
   hasFocus.mockReturnValue(false);
@@ -50,5 +51,5 @@ test('what the user sees is reported, up to 200 messages at a time', async () =>
   expect(sizes()).toHaveLength(3);
   hasFocus.mockReturnValue(true);
   window.dispatchEvent(new Event('focus'));
-  await vi.waitFor(() => expect(sizes()).toEqual([200, 200, 50, 5]), 10_000);
+  await vi.waitFor(() => expect(sizes()).toEqual([200, 200, 50, 5]), patience);
 });
