@@ -22,7 +22,7 @@ async function openChat(page: Page, name: string) {
 
 test('what a customer writes counts as unread until it has really been seen', async () => {
   const { open, runtime } = await openWorkbench();
-  const page = await open();
+  const page = await open('', (fresh) => fresh.clock.install());
   await page.getByRole('button', { name: '模拟来信' }).click();
   await page.getByRole('button', { name: '发送入站消息' }).click();
   const unread = page.locator('li', { hasText: 'Sofia Almeida' }).getByLabel('1 条未读');
@@ -38,8 +38,12 @@ test('what a customer writes counts as unread until it has really been seen', as
   const sofia = { accountId: account?.id ?? '', displayName: 'Sofia Almeida', phone: '+351210550147' };
   await runtime.demo.simulateInbound({ ...sofia, body: 'Hello?' });
   await received(page).getByText('Hello?').waitFor();
-  await page.waitForTimeout(1000);
-  expect(await unread.count()).toBe(1);
+  await unread.waitFor();
+  // Whatever is seen is told within a second, and so before the next request.
+  const next = page.waitForRequest(/\/read$|\?next$/);
+  await page.clock.runFor(1000);
+  await page.evaluate(() => fetch('?next'));
+  expect((await next).url()).toMatch(/\?next$/);
   await page.getByRole('button', { name: '保存下一步' }).click();
   await unread.waitFor({ state: 'detached' });
 
@@ -278,7 +282,7 @@ test('a file that waits for a lost line can be removed and never leaves, and the
   }));
   await page.locator('input[type=file]').setInputFiles(chosen);
   await field(page).press('Enter');
-  await files(page).getByText('等待发送').waitFor();
+  await expect.poll(() => files(page).allTextContents()).toEqual([expect.stringMatching(/second.*等待发送/)]);
   await page.getByRole('button', { name: '移除附件 second.txt' }).click();
   await files(page).waitFor({ state: 'detached' });
   await field(page).fill('The line was down');
@@ -371,7 +375,7 @@ test('among thousands of messages and chats only what is seen is drawn, and a pl
   await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Diego Morales 77');
   const hit = crowded.getByRole('button', { name: /Diego Morales 77$/ });
   await hit.waitFor();
-  expect(await newest.boundingBox()).toEqual(end);
+  await expect.poll(() => newest.boundingBox()).toEqual(end);
   await hit.click();
   const found = received(crowded).getByText('Diego Morales 77', { exact: true });
   await found.click({ trial: true });
@@ -379,7 +383,7 @@ test('among thousands of messages and chats only what is seen is drawn, and a pl
   await crowded.getByRole('button', { name: '设置' }).click();
   await crowded.getByRole('heading', { level: 1, name: '账号' }).waitFor();
   await crowded.getByRole('button', { name: '会话', exact: true }).click();
-  expect(await found.boundingBox()).toEqual(place);
+  await expect.poll(() => found.boundingBox()).toEqual(place);
 
   await crowded.getByRole('button', { name: 'Diego Morales', exact: true }).focus();
   await crowded.keyboard.press('Home');

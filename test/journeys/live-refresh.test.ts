@@ -86,24 +86,23 @@ test('a storm of events asks for each list a few times, and for none that is not
     asked.set(path, (asked.get(path) ?? 0) + 1);
   });
   const [account] = await runtime.repository.listAccounts('u_admin');
-  async function thousandEvents() {
-    await page.waitForLoadState('networkidle');
+  /** A thousand events, fifty for each picture that the page draws, until this list has taken in the last one. */
+  async function storm(list: string) {
     asked.clear();
-    for (let sent = 0; sent < 1000; sent += 50) {
+    for (let picture = 0; picture < 20; picture++) {
+      await page.evaluate('new Promise(requestAnimationFrame)');
       for (let event = 0; event < 50; event++)
         runtime.publish('history.sync.changed', account?.id ?? null, null);
-      await page.waitForTimeout(45);
     }
-    await page.waitForTimeout(500);
-    // On a busy machine the storm lasts longer.
+    const askedBefore = asked.get(list) ?? 0;
+    await expect.poll(() => asked.get(list)).toBeGreaterThan(askedBefore);
     expect(Math.max(...asked.values())).toBeLessThan(100);
   }
 
-  await thousandEvents();
-  await expect.poll(() => asked.get('conversations')).toBeGreaterThan(0);
+  await page.waitForLoadState('networkidle');
+  await storm('conversations');
   await page.getByRole('button', { name: '设置' }).click();
   await page.getByText('当前使用').waitFor();
-  await thousandEvents();
-  await expect.poll(() => asked.get('accounts')).toBeGreaterThan(0);
+  await storm('accounts');
   expect(asked.has('conversations')).toBe(false);
 });
