@@ -9,6 +9,9 @@ const notoSans = '@expo-google-fonts/noto-sans';
 // Its outlines are TrueType; whoever reads a font looks at the content, not at the name.
 const notoSansSC = '@expo-google-fonts/noto-sans-sc';
 const notoSansKR = '@expo-google-fonts/noto-sans-kr';
+const notoSansArabic = '@expo-google-fonts/noto-sans-arabic';
+const notoSansThai = '@expo-google-fonts/noto-sans-thai';
+const notoSansHebrew = '@fontsource/noto-sans-hebrew';
 
 for (const [name, file, target] of [
   [notoSans, '400Regular/NotoSans_400Regular.ttf', 'fonts/NotoSans-Regular.ttf'],
@@ -17,6 +20,12 @@ for (const [name, file, target] of [
   [notoSansSC, 'LICENSE_FONT', 'fonts/NotoSansSC-LICENSE.txt'],
   [notoSansKR, '400Regular/NotoSansKR_400Regular.ttf', 'fonts/NotoSansKR-Regular.ttf'],
   [notoSansKR, 'LICENSE_FONT', 'fonts/NotoSansKR-LICENSE.txt'],
+  [notoSansArabic, '400Regular/NotoSansArabic_400Regular.ttf', 'fonts/NotoSansArabic-Regular.ttf'],
+  [notoSansArabic, 'LICENSE_FONT', 'fonts/NotoSansArabic-LICENSE.txt'],
+  [notoSansThai, '400Regular/NotoSansThai_400Regular.ttf', 'fonts/NotoSansThai-Regular.ttf'],
+  [notoSansThai, 'LICENSE_FONT', 'fonts/NotoSansThai-LICENSE.txt'],
+  [notoSansHebrew, 'files/noto-sans-hebrew-hebrew-400-normal.woff', 'fonts/NotoSansHebrew-Regular.woff'],
+  [notoSansHebrew, 'LICENSE', 'fonts/NotoSansHebrew-LICENSE.txt'],
   ['@tesseract.js-data/eng', '4.0.0_best_int/eng.traineddata.gz', 'ocr/eng.traineddata.gz'],
   ['@tesseract.js-data/chi_sim', '4.0.0_best_int/chi_sim.traineddata.gz', 'ocr/chi_sim.traineddata.gz'],
 ]) {

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import PDFDocument from 'pdfkit';
 import sharp from 'sharp';
@@ -9,6 +8,7 @@ import { buildDocumentLine, buildDocumentPayload } from '../../../../test/builde
 import { applicationRoot } from '../../../../tools/runtime/roots.ts';
 import { readProductDocument } from '../../products/product-document.ts';
 import { renderDocumentPdf } from './document-pdf.ts';
+import { fontsFor } from './fonts.ts';
 import type { PrintedDocument } from './page-frame.ts';
 import { TextSetter } from './text-setter.ts';
 
@@ -34,13 +34,8 @@ async function textOf(record: PrintedDocument): Promise<string> {
 /** What each page says, down to its number. */
 const pagesIn = (text: string) => text.split(/Page \d+ of \d+/).slice(0, -1);
 
-test('lines break between words, but never inside a code or a number', () => {
-  const font = (file: string) => readFileSync(join(resources, 'fonts', file));
-  const fonts = {
-    latin: font('NotoSans-Regular.ttf'),
-    chinese: font('NotoSansSC-Regular.otf'),
-    korean: font('NotoSansKR-Regular.ttf'),
-  };
+async function setterFor(letters: string) {
+  const fonts = await fontsFor(letters, join(resources, 'fonts'));
   const setter = new TextSetter(new PDFDocument(), fonts, 'zh');
   const linesOf = (text: string, width: number) =>
     setter.lines(text, width).map((line) =>
@@ -49,14 +44,56 @@ test('lines break between words, but never inside a code or a number', () => {
         .join('')
         .trimEnd(),
     );
+  return { setter, linesOf };
+}
+
+test('lines break between words, but never inside a code or a number', async () => {
+  const { setter, linesOf } = await setterFor('가');
   expect(linesOf('Model AB-12/C3 at 12.50%', 60)).toEqual(['Model', 'AB-12/C3 at', '12.50%']);
   expect(linesOf('two\n\ntwo ', setter.width('two'))).toEqual(['two', '', 'two']);
   expect(linesOf('incomprehensibilities', 40).length).toBeGreaterThan(1);
   expect(linesOf('保温杯保温杯', setter.width('保温杯保'))).toEqual(['保温杯', '保温杯']);
   expect(linesOf('✅ 304\tsteel', 60)).toEqual(['304 steel']);
+  expect(linesOf('cold steel, (red)', setter.width('cold steel'))).toEqual(['cold', 'steel,', '(red)']);
+  expect(linesOf('⌀20 ✖ 5', 60)).toEqual(['Ø20 × 5']);
   expect(Array.from('A杯，！≤₽가', (grapheme) => setter.font(grapheme)).join(' ')).toBe(
     'latin chinese chinese chinese chinese latin korean',
   );
+});
+
+test('Arabic joins its letters and runs from right to left, with its numbers and Latin words as they were typed', async () => {
+  const { setter, linesOf } = await setterFor('שש نور ไทย');
+  expect(Array.from('نשไ،', (grapheme) => setter.font(grapheme))).toEqual([
+    'arabic',
+    'hebrew',
+    'thai',
+    'arabic',
+  ]);
+  expect(setter.width('نسيم')).toBeLessThan(setter.width('ن س ي م') - 3 * setter.width(' '));
+  // From left to right on paper. The writer turns the letters of a word.
+  expect(linesOf('هاتف: +966 (0)11 456-7890', 300)).toEqual(['+966 (0)11 456-7890 :هاتف']);
+  expect(linesOf('شركة النور (جدة)', 300)).toEqual(['(جدة) النور شركة']);
+  expect(linesOf('Al Noor שלום ۱۲', 300)).toEqual(['Al Noor ۱۲ שלום']);
+  expect(linesOf('شركة النور', setter.width('شركة '))).toEqual(['شركة', 'النور']);
+});
+
+test('a face is in the file only where its letters occur', async () => {
+  const facesOf = async (name: string) => {
+    const file = await renderDocumentPdf(document({ buyer: { name, address: '', contact: '' } }), resources);
+    const faces = file.toString('latin1').matchAll(/\/FontName \/\w+\+(\w+)/g);
+    return Array.from(faces, ([, face]) => face).sort();
+  };
+  expect(await facesOf('Noor')).toEqual(['NotoSans', 'NotoSansSC']);
+  expect(await facesOf('نور')).toEqual(['NotoSans', 'NotoSansArabic', 'NotoSansSC']);
+});
+
+test.each(['QUOTATION', 'CONTRACT'] as const)('a %s of three lines has one page', async (type) => {
+  const specifications = '500 ml, 304 stainless steel, powder coated, with the logo of the buyer';
+  const lines = Array.from({ length: 3 }, () =>
+    buildDocumentLine({ specifications, lineLevelHsCode: '9617' }),
+  );
+  const terms = { dispute: 'Arbitration in Ningbo', freightStatement: 'Freight not included.' };
+  expect(pagesIn(await textOf(document({ lines, ...terms }, { type })))).toHaveLength(1);
 });
 
 test('twelve lines stand on a page, the next under a header of its own with tiers and chop kept whole', async () => {
@@ -93,7 +130,7 @@ test('an old, withdrawn quotation says both on every page, in Chinese beside the
   expect(pages.length).toBeGreaterThan(1);
   for (const page of pages) expect(page).toMatch(/QUOTATION 报价单.*已过期，仅供历史核对/s);
   expect(text.match(/VOID/g)).toHaveLength(pages.length);
-  expect(pages.at(-1)).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
+  expect(text).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
 });
 
 test('a packing list says nothing of a weight that nobody has filled in', async () => {

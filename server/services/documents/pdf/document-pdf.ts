@@ -1,18 +1,18 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { inCustomerUnits } from '../../../../shared/documents/customer-units.ts';
-import { type DocumentPayload, safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
 import { documentMissingText } from '../../../../shared/documents/missing-information.ts';
 import { formatAmount } from '../../../../shared/documents/price-format.ts';
 import { freightStatementLines } from '../../../../shared/pricing/freight-validity.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { amountInWords } from './amount-in-words.ts';
+import { fontsFor } from './fonts.ts';
 import { joinedLabel, labels, titles } from './labels.ts';
 import { drawLineTable } from './line-table.ts';
 import { colors, left, PageFrame, type PrintedDocument, right, width } from './page-frame.ts';
-import { linePictures } from './pictures.ts';
+import { openedPictures, printedPictures } from './pictures.ts';
 import { drawQuantityPrices } from './quantity-price-block.ts';
 import {
   drawFieldGrid,
@@ -23,9 +23,16 @@ import {
   filledFields,
 } from './sections.ts';
 import { drawContractSignatures, drawQuotationDeclaration } from './signature-blocks.ts';
-import { type Fonts, TextSetter } from './text-setter.ts';
+import { TextSetter } from './text-setter.ts';
 
 const MOST_BYTES = 3 * 1024 * 1024;
+
+/** Lines in heights of their letters, and what is left of the space between blocks. */
+const usual = { lineHeight: 1.5, air: 1 };
+const closer = [
+  { lineHeight: 1.4, air: 0.75 },
+  { lineHeight: 1.3, air: 0.5 },
+];
 
 /**
  * The A4 pages that a customer gets. `assets` holds the pictures of the lines by their ids; what can't be printed of them
@@ -38,43 +45,51 @@ export async function renderDocumentPdf(
 ): Promise<Buffer> {
   const payload = inCustomerUnits(safeDocumentPayload(record.payload));
   const document = { ...record, payload };
-  const fonts = await fontsFor(payload, join(resourcesRoot, 'fonts'));
-
+  const fonts = await fontsFor(JSON.stringify(payload), join(resourcesRoot, 'fonts'));
+  const pictures = record.type === 'QUOTATION' ? await printedPictures(payload, assets) : new Map();
   const { default: PDFDocument } = await import('pdfkit');
-  const createdAt = new Date(record.createdAt);
-  const writer = new PDFDocument({
-    size: 'A4',
-    margin: 0,
-    autoFirstPage: false,
-    bufferPages: true,
-    info: {
-      Title: `${record.number} - ${titles[record.type][0]}`,
-      Author: payload.seller.name,
-      CreationDate: createdAt,
-      ModDate: createdAt,
-    },
-  });
-  printAtFullSize(writer);
-  const pictures = record.type === 'QUOTATION' ? await linePictures(payload, assets, writer) : new Map();
-  const file = buffer(writer);
-  const frame = new PageFrame(writer, new TextSetter(writer, fonts, payload.language), document);
-  drawParties(frame);
-  drawLineTable(frame, pictures);
-  drawTotals(frame);
-  drawTerms(frame);
-  frame.finish();
-  writer.end();
 
+  const layOut = ({ lineHeight, air }: typeof usual) => {
+    const writer = new PDFDocument(fileOptions(document));
+    printAtFullSize(writer);
+    const setter = new TextSetter(writer, fonts, payload.language, lineHeight);
+    const frame = new PageFrame(writer, setter, document, air);
+    drawParties(frame);
+    drawLineTable(frame, openedPictures(pictures, writer));
+    drawTotals(frame);
+    drawTerms(frame);
+    return frame;
+  };
+  // A second page for a chop alone looks careless: where it saves a page, everything stands a little closer.
+  let frame = layOut(usual);
+  for (const spacing of closer) {
+    if (frame.pageCount === 1) break;
+    const other = layOut(spacing);
+    if (other.pageCount < frame.pageCount) frame = other;
+  }
+
+  frame.finish();
+  const file = buffer(frame.writer);
+  frame.writer.end();
   const bytes = await file;
   if (bytes.length > MOST_BYTES) throw new Error('PDF exceeds 3MB; split this document');
   return bytes;
 }
 
-async function fontsFor(payload: DocumentPayload, folder: string): Promise<Fonts> {
-  const latin = await readFile(join(folder, 'NotoSans-Regular.ttf'));
-  const chinese = await readFile(join(folder, 'NotoSansSC-Regular.otf'));
-  if (!/\p{Script=Hangul}/u.test(JSON.stringify(payload))) return { latin, chinese };
-  return { latin, chinese, korean: await readFile(join(folder, 'NotoSansKR-Regular.ttf')) };
+function fileOptions({ number, type, createdAt, payload }: PrintedDocument): PDFKit.PDFDocumentOptions {
+  const date = new Date(createdAt);
+  return {
+    size: 'A4',
+    margin: 0,
+    autoFirstPage: false,
+    bufferPages: true,
+    info: {
+      Title: `${number} - ${titles[type][0]}`,
+      Author: payload.seller.name,
+      CreationDate: date,
+      ModDate: date,
+    },
+  };
 }
 
 /** Stamps and their frames have real sizes, so no printer may shrink the page. The writer has no option for it. */
@@ -88,7 +103,7 @@ function drawTotals(frame: PageFrame): void {
   const { setter, payload } = frame;
   const { currency } = payload;
   const style = { isBold: true, color: colors.title };
-  frame.cursor += 13;
+  frame.cursor += frame.gap(13);
   frame.ensure(52);
   if (frame.document.type === 'PL') {
     const half = { ...style, size: 11 };
@@ -96,7 +111,7 @@ function drawTotals(frame: PageFrame): void {
     const volume = `${frame.label(labels.totalVolume)}  ${formatGrouped(payload.totalCbm, 3)}`;
     setter.text(cartons, left, frame.cursor, width / 2, half);
     setter.text(volume, left + width / 2, frame.cursor, width / 2, { ...half, align: 'right' });
-    frame.cursor += 32;
+    frame.cursor += frame.gap(32);
     return;
   }
   const total = { ...style, size: 14 };
@@ -107,7 +122,7 @@ function drawTotals(frame: PageFrame): void {
   setter.text(currency, currencyLeft, frame.cursor, 34, total);
   const label = frame.label(labels.total);
   setter.text(label, left, frame.cursor, currencyLeft - 16 - left, { ...total, align: 'right' });
-  frame.cursor += 35;
+  frame.cursor += 21 + frame.gap(14);
 }
 
 /** All that stands below the totals, each block only where the type of document has it. */
@@ -132,8 +147,6 @@ function drawTerms(frame: PageFrame): void {
     [labels.incoterms, [...terms].join(' / ')],
     [labels.payment, payload.payment],
     [labels.shipment, payload.shipment],
-  ]);
-  drawFieldGrid(frame, [
     [labels.marks, payload.marks],
     [labels.loadingPort, payload.loadingPort],
     [isFromFactory ? labels.factory : labels.destination, payload.destination],
@@ -177,7 +190,7 @@ function drawExchangeRate(frame: PageFrame): void {
   const { setter, payload } = frame;
   const text = documentExchangeText(payload.exchangeRate, payload.language);
   if (!text) return;
-  const height = setter.height(text, width, 7.5) + 10;
+  const height = setter.height(text, width, 7.5) + frame.gap(10);
   frame.ensure(height);
   setter.text(text, left, frame.cursor, width, { size: 7.5, color: colors.heading });
   frame.cursor += height;

@@ -4,14 +4,16 @@ import { formatGrouped } from '../../../../shared/rounding.ts';
 import { columnLabel, type Label, labels } from './labels.ts';
 import { bottom, colors, left, mm, type PageFrame, width } from './page-frame.ts';
 import type { Pictures } from './pictures.ts';
-import { filledLines, leading } from './sections.ts';
-import { lineStep, type TextLine } from './text-setter.ts';
+import { filledLines } from './sections.ts';
+import type { TextLine } from './text-setter.ts';
 
 const MOST_LINES_ON_PAGE = 12;
 const PICTURE_SIZE = mm(12);
 /** What a description with a picture beside it moves to the right. */
 const PICTURE_SPACE = PICTURE_SIZE + 6;
 const HEADER_SIZE = 9;
+/** Above the text of a cell, and below. */
+const CELL_PADDING = 7;
 
 interface ColumnText {
   heading: Label;
@@ -37,7 +39,8 @@ interface Cell {
 }
 
 export function drawLineTable(frame: PageFrame, pictures: Pictures): void {
-  const { setter, payload } = frame;
+  const { setter, payload, leading } = frame;
+  const padding = 2 * frame.gap(CELL_PADDING);
   const columns = columnsOf(frame);
   const header = columns.map((column) => {
     const { x, inset } = column;
@@ -45,7 +48,7 @@ export function drawLineTable(frame: PageFrame, pictures: Pictures): void {
     const lines = setter.lines(columnLabel(column.heading, payload.language), inner, HEADER_SIZE);
     return { column, x: x + inset, width: inner, lines };
   });
-  const headerHeight = linesOf(header) * lineStep(HEADER_SIZE) + 14;
+  const headerHeight = linesOf(header) * setter.lineStep(HEADER_SIZE) + padding;
 
   const drawHeader = () => {
     frame.ensure(headerHeight + 32);
@@ -67,8 +70,8 @@ export function drawLineTable(frame: PageFrame, pictures: Pictures): void {
       return { column, x: column.x + column.inset + indent, width: inner, lines };
     });
     const count = linesOf(cells);
-    const least = picture ? PICTURE_SIZE + 14 : 32;
-    const fullHeight = Math.max(least, count * leading + 14);
+    const least = picture ? PICTURE_SIZE + padding : frame.gap(32);
+    const fullHeight = Math.max(least, count * leading + padding);
     const fitsPage = fullHeight <= bottom - frame.headerBottom - headerHeight;
 
     if (index === 0) {
@@ -78,10 +81,11 @@ export function drawLineTable(frame: PageFrame, pictures: Pictures): void {
     if (fitsPage && frame.cursor + fullHeight > bottom) startTablePage();
 
     for (let start = 0; start < count; ) {
-      const leastPiece = start === 0 ? least : 32;
+      const leastPiece = start === 0 ? least : frame.gap(32);
       const isFull = frame.tableLines >= MOST_LINES_ON_PAGE || frame.cursor + leastPiece > bottom;
       if (start > 0 || isFull) startTablePage();
-      const taken = Math.min(count - start, Math.max(1, Math.floor((bottom - frame.cursor - 14) / leading)));
+      const fitting = Math.floor((bottom - frame.cursor - padding) / leading);
+      const taken = Math.min(count - start, Math.max(1, fitting));
       for (const cell of cells) {
         // Further pieces have no picture beside them.
         const x = start === 0 ? cell.x : cell.column.x + cell.column.inset;
@@ -90,13 +94,13 @@ export function drawLineTable(frame: PageFrame, pictures: Pictures): void {
       if (start === 0 && picture) {
         const description = columns.find(({ isDescription }) => isDescription);
         const x = description ? description.x + description.inset : left;
-        frame.writer.image(picture, x, frame.cursor + 7, {
+        frame.writer.image(picture, x, frame.cursor + padding / 2, {
           fit: [PICTURE_SIZE, PICTURE_SIZE],
           align: 'center',
           valign: 'center',
         });
       }
-      frame.cursor += Math.max(leastPiece, taken * leading + 14);
+      frame.cursor += Math.max(leastPiece, taken * leading + padding);
       frame.rule(colors.rule);
       start += taken;
     }
@@ -108,7 +112,10 @@ const linesOf = (cells: readonly Cell[]) => Math.max(...cells.map(({ lines }) =>
 
 function drawCell(frame: PageFrame, cell: Cell, style: { size?: number; isBold?: boolean } = {}): void {
   const align = cell.column.isRight ? 'right' : 'left';
-  frame.setter.draw(cell.lines, cell.x, frame.cursor + 7, cell.width, { ...style, align });
+  frame.setter.draw(cell.lines, cell.x, frame.cursor + frame.gap(CELL_PADDING), cell.width, {
+    ...style,
+    align,
+  });
 }
 
 /** From left to right, with what no line has left out. */

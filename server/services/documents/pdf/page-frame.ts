@@ -44,17 +44,32 @@ export class PageFrame {
   headerBottom = 0;
   /** Lines of the table that end on this page. */
   tableLines = 0;
+  /** From one line of ordinary text to the next. */
+  readonly leading: number;
+  readonly #air: number;
 
-  constructor(writer: PDFKit.PDFDocument, setter: TextSetter, document: PrintedDocument) {
+  /** `air` is what is left of the space between blocks, 1 for all of it. */
+  constructor(writer: PDFKit.PDFDocument, setter: TextSetter, document: PrintedDocument, air: number) {
     this.writer = writer;
     this.setter = setter;
     this.document = document;
     this.payload = document.payload;
+    this.leading = setter.lineStep();
+    this.#air = air;
     this.startPage();
   }
 
   label(words: Label): string {
     return label(words, this.payload.language);
+  }
+
+  /** Space that may shrink to save a page. */
+  gap(points: number): number {
+    return points * this.#air;
+  }
+
+  get pageCount(): number {
+    return this.writer.bufferedPageRange().count;
   }
 
   /** Starts a page when the space left is lower. */
@@ -127,7 +142,7 @@ export class PageFrame {
 
   /** What can only be drawn once the number of pages is known. */
   finish(): void {
-    const { count } = this.writer.bufferedPageRange();
+    const count = this.pageCount;
     for (let page = 0; page < count; page += 1) {
       this.writer.switchToPage(page);
       this.#drawFooter(page + 1, count);

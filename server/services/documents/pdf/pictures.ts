@@ -1,7 +1,6 @@
 import type PDFKit from 'pdfkit';
 import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
 
-/** Opened once each, however many lines show them. */
 export type Pictures = ReadonlyMap<string, PDFKit.Mixins.ImageSrc>;
 
 const MOST_BYTES = 120_000;
@@ -10,20 +9,24 @@ const MOST_PIXELS = 800;
 const PRINTED_PIXELS = 284;
 
 /** The main images of the lines, by id. One that can't be printed is left out: its line stands without. */
-export async function linePictures(
+export async function printedPictures(
   { lines }: DocumentPayload,
   assets: ReadonlyMap<string, Uint8Array>,
-  writer: PDFKit.PDFDocument,
-): Promise<Pictures> {
-  const pictures = new Map<string, PDFKit.Mixins.ImageSrc>();
-  // Its types don't know that it opens an image apart from drawing it.
-  const opener = writer as unknown as { openImage(bytes: Buffer): PDFKit.Mixins.ImageSrc };
+): Promise<Map<string, Buffer>> {
+  const pictures = new Map<string, Buffer>();
   for (const id of new Set(lines.map(({ mainImage }) => mainImage))) {
     const bytes = assets.get(id);
     const printed = bytes && (await printedJpeg(bytes));
-    if (printed) pictures.set(id, opener.openImage(printed));
+    if (printed) pictures.set(id, printed);
   }
   return pictures;
+}
+
+/** Once each, however many lines show them. */
+export function openedPictures(pictures: ReadonlyMap<string, Buffer>, writer: PDFKit.PDFDocument): Pictures {
+  // Its types don't know that it opens an image apart from drawing it.
+  const opener = writer as unknown as { openImage(bytes: Buffer): PDFKit.Mixins.ImageSrc };
+  return new Map(Array.from(pictures, ([id, bytes]) => [id, opener.openImage(bytes)]));
 }
 
 async function printedJpeg(bytes: Uint8Array): Promise<Buffer | undefined> {

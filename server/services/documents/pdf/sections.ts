@@ -1,10 +1,8 @@
 import { type Label, labels } from './labels.ts';
 import { bottom, colors, columnWidth, left, type PageFrame, secondColumn, width } from './page-frame.ts';
-import { bodySize, lineStep } from './text-setter.ts';
 
 // Headings with their texts: parties, fields side by side, and clauses that may go on over pages.
 
-export const leading = lineStep(bodySize);
 const headingStyle = { isBold: true, color: colors.heading } as const;
 
 const isFilled = (text: string) => text.trim() !== '';
@@ -33,29 +31,31 @@ export function drawParties(frame: PageFrame): void {
       setter.text(frame.label(heading), x, frame.cursor, partyWidth, { ...headingStyle, size: 9 });
       setter.draw(lines.slice(start, start + taken), x, frame.cursor + 18, partyWidth);
     }
-    frame.cursor += 18 + Math.max(taken, 2) * leading + 16;
+    frame.cursor += 18 + Math.max(taken, 2) * frame.leading + frame.gap(16);
     start += taken;
   }
 }
 
 /** Below the cursor, after what else stands above them. At least one, or a text would never end. */
 const linesThatFit = (frame: PageFrame, linesLeft: number, above: number) =>
-  Math.min(linesLeft, Math.max(1, Math.floor((bottom - frame.cursor - above) / leading)));
+  Math.min(linesLeft, Math.max(1, Math.floor((bottom - frame.cursor - above) / frame.leading)));
 
 /** A clause across the page. Nothing is drawn for an empty one. */
 export function drawSection(frame: PageFrame, heading: string, text: string): void {
   if (!isFilled(text)) return;
-  const { setter } = frame;
+  const { setter, leading } = frame;
+  const headingHeight = leading + frame.gap(4.25);
+  const above = headingHeight + frame.gap(12);
   const lines = setter.lines(text, width);
   for (let start = 0; start < lines.length; ) {
     if (start > 0) frame.startPage();
-    frame.ensure(leading + 29);
-    const taken = linesThatFit(frame, lines.length - start, 29);
+    frame.ensure(leading + above);
+    const taken = linesThatFit(frame, lines.length - start, above);
     const continued = start > 0 ? `${heading} (CONT.)` : heading;
     setter.text(continued, left, frame.cursor, width, headingStyle);
-    frame.cursor += 17;
+    frame.cursor += headingHeight;
     setter.draw(lines.slice(start, start + taken), left, frame.cursor, width);
-    frame.cursor += taken * leading + (frame.document.type === 'QUOTATION' ? 8 : 12);
+    frame.cursor += taken * leading + frame.gap(frame.document.type === 'QUOTATION' ? 8 : 12);
     start += taken;
   }
 }
@@ -97,15 +97,16 @@ export function drawFieldRow(
     x: left + index * (fieldWidth + gap),
   }));
   const heightOf = (part: 'heading' | 'value') =>
-    Math.max(...cells.map((cell) => cell[part].length)) * leading;
+    Math.max(...cells.map((cell) => cell[part].length)) * frame.leading;
   const [headingHeight, valueHeight] = [heightOf('heading'), heightOf('value')];
   if (valueHeight > mostValue || headingHeight + valueHeight > most) return false;
 
-  frame.ensure(headingHeight + valueHeight + 10);
+  const height = headingHeight + valueHeight + frame.gap(10);
+  frame.ensure(height);
   for (const { heading, value, x } of cells) {
     setter.draw(heading, x, frame.cursor, fieldWidth, headingStyle);
-    setter.draw(value, x, frame.cursor + headingHeight + 4, fieldWidth);
+    setter.draw(value, x, frame.cursor + headingHeight + frame.gap(4), fieldWidth);
   }
-  frame.cursor += headingHeight + valueHeight + 10;
+  frame.cursor += height;
   return true;
 }

@@ -1,25 +1,21 @@
 import type PDFKit from 'pdfkit';
 import { documentDisplayText } from '../../../../shared/documents/display-text.ts';
+import type { Face, Fonts } from './fonts.ts';
+import { inPrintedOrder, mirrored, readingLevels, readingMark, withLatinPhrases } from './reading-order.ts';
 
 // Sets all text of a document. The PDF writer would wrap by blanks alone, which Chinese has none of, and knows one face
 // at a time, so it only ever draws runs of one face here.
 
 export const bodySize = 8.5;
-/** From one line to the next, for every size. */
-export const lineStep = (size: number) => size * 1.5;
 
-/** The Chinese face lacks Korean: a document that holds any brings a face for it. */
-export interface Fonts {
-  latin: Buffer;
-  chinese: Buffer;
-  korean?: Buffer;
-}
-type Face = keyof Fonts;
-
-interface Run {
+interface Glyphs {
   value: string;
   font: Face;
   width: number;
+}
+interface Run extends Glyphs {
+  /** Odd where it is read from right to left. */
+  level: number;
 }
 export type TextLine = Run[];
 
@@ -40,6 +36,9 @@ const lineBreak = /[\n\r\u2028\u2029]/;
 const control = /(?![\n\r])\p{Cc}/gu;
 const variationSelector = /[\uFE00-\uFE0F]/g;
 const pictograph = /\p{Extended_Pictographic}|\p{Regional_Indicator}/u;
+/** Neither begins a line without what it closes, nor ends one without what it opens. */
+const closing = /^[\p{Pe}\p{Pf},.;:!?，。；：、！？]$/u;
+const opening = /^[\p{Ps}\p{Pi}]$/u;
 
 /** Without these the width of a word is not the sum of its letters. The writer's types know features as a list only. */
 const features = {
@@ -54,18 +53,26 @@ const MEASURED_SIZE = 1000;
 
 export class TextSetter {
   readonly #document: PDFKit.PDFDocument;
+  readonly #lineHeight: number;
   readonly #graphemes: Intl.Segmenter;
   readonly #words: Intl.Segmenter;
   readonly #faces: Face[];
   /** At size 1. Measuring takes hundreds of times as long as looking up. */
-  readonly #known = new Map<string, Run>();
+  readonly #known = new Map<string, Glyphs>();
 
-  constructor(document: PDFKit.PDFDocument, fonts: Fonts, language: string) {
+  /** A line is `lineHeight` times as high as its letters. */
+  constructor(document: PDFKit.PDFDocument, fonts: Fonts, language: string, lineHeight = 1.5) {
     this.#document = document;
+    this.#lineHeight = lineHeight;
     this.#faces = Object.keys(fonts) as Face[];
     for (const face of this.#faces) document.registerFont(face, fonts[face]);
     this.#graphemes = new Intl.Segmenter(language, { granularity: 'grapheme' });
     this.#words = new Intl.Segmenter(language, { granularity: 'word' });
+  }
+
+  /** From one line to the next. */
+  lineStep(size = bodySize): number {
+    return size * this.#lineHeight;
   }
 
   /** The face that the writing asks for, unless only another one can draw it. */
@@ -75,6 +82,9 @@ export class TextSetter {
   }
 
   lines(value: string, width: number, size = bodySize): TextLine[] {
+    const text = displayed(value);
+    const levels = readingLevels(text);
+    let place = 0;
     let line: TextLine = [];
     let used = 0;
     const lines = [line];
@@ -85,8 +95,9 @@ export class TextSetter {
     };
     /** A blank that no longer fits only ends its line, so that a text never ends with an empty one. */
     let isFull = false;
-    for (const token of this.#tokens(displayed(value))) {
-      const set = this.#set(token, size);
+    for (const token of this.#tokens(text)) {
+      const set = this.#set(token, size, levels?.subarray(place));
+      place += token.length;
       const tokenWidth = set.reduce((sum, grapheme) => sum + grapheme.width, 0);
       const isWord = !lineBreak.test(token) && token.trim() !== '';
       if (isWord && tokenWidth <= width && line.length > 0 && used + tokenWidth > width) isFull = true;
@@ -103,7 +114,7 @@ export class TextSetter {
         isFull = false;
         if (isBlank && line.length === 0) continue;
         const last = line.at(-1);
-        if (last?.font === grapheme.font) {
+        if (last && isOneRun(last, grapheme)) {
           last.value += grapheme.value;
           last.width += grapheme.width;
         } else {
@@ -112,7 +123,7 @@ export class TextSetter {
         used += grapheme.width;
       }
     }
-    return lines;
+    return levels ? lines.map((logical) => inPrintedOrder(logical)) : lines;
   }
 
   /** Draws what `lines` made of a text, or a part of it. */
@@ -123,7 +134,7 @@ export class TextSetter {
     // The faces come in one weight: an outline in the same colour makes them bold.
     if (isBold) document.lineWidth(0.028 * size).strokeColor(color);
     for (const [index, line] of lines.entries()) {
-      const baseline = top + index * lineStep(size) + ASCENT * size;
+      const baseline = top + index * this.lineStep(size) + ASCENT * size;
       let start = align === 'right' ? x + Math.max(0, width - lineWidth(line)) : x;
       for (const run of line) {
         const options = {
@@ -137,7 +148,7 @@ export class TextSetter {
         start += run.width;
       }
     }
-    return lines.length * lineStep(size);
+    return lines.length * this.lineStep(size);
   }
 
   /** Wraps, draws, and tells the height. */
@@ -146,7 +157,7 @@ export class TextSetter {
   }
 
   height(value: string, width: number, size = bodySize): number {
-    return this.lines(value, width, size).length * lineStep(size);
+    return this.lines(value, width, size).length * this.lineStep(size);
   }
 
   width(value: string, size = bodySize): number {
@@ -160,34 +171,47 @@ export class TextSetter {
 
   #tokens(text: string): string[] {
     const tokens: string[] = [];
+    const add = (token: string) => {
+      const last = tokens.at(-1) ?? '';
+      if (opening.test(last) || (closing.test(token) && last.trim())) tokens.push(tokens.pop() + token);
+      else tokens.push(token);
+    };
     const addWords = (between: string) => {
-      for (const { segment } of this.#words.segment(between)) tokens.push(segment);
+      for (const { segment } of this.#words.segment(between)) add(segment);
     };
     let end = 0;
     for (const match of text.matchAll(codeOrNumber)) {
       addWords(text.slice(end, match.index));
-      tokens.push(match[0]);
+      add(match[0]);
       end = match.index + match[0].length;
     }
     addWords(text.slice(end));
     return tokens;
   }
 
-  #set(text: string, size: number): Run[] {
-    return Array.from(this.#graphemes.segment(text), ({ segment }) => {
-      const known = this.#measure(segment);
-      return { ...known, width: known.width * size };
+  #set(text: string, size: number, levels?: Uint8Array): Run[] {
+    // Arabic letters join, each in a form of its own width: a letter is as wide as it makes its word.
+    let word = '';
+    return Array.from(this.#graphemes.segment(text), ({ segment, index }) => {
+      const level = levels?.[index] ?? 0;
+      let { value, font, width } = this.#measure(segment);
+      const before = word && this.#measure(word).width;
+      word = font === 'arabic' ? word + segment : '';
+      if (word) width = this.#measure(word).width - Number(before);
+      if (level % 2 === 1) value = mirrored(value);
+      return { value, font, width: width * size, level };
     });
   }
 
-  #measure(grapheme: string): Run {
-    let known = this.#known.get(grapheme);
+  #measure(text: string): Glyphs {
+    let known = this.#known.get(text);
     if (!known) {
-      const font = this.font(grapheme);
-      const value = pictograph.test(grapheme) && !this.#draws(font, grapheme) ? '' : grapheme;
+      const font = this.font(text);
+      const isLeftOut = readingMark.test(text) || (pictograph.test(text) && !this.#draws(font, text));
+      const value = isLeftOut ? '' : text;
       const document = this.#document.font(font).fontSize(MEASURED_SIZE);
       known = { value, font, width: document.widthOfString(value, { features }) / MEASURED_SIZE };
-      this.#known.set(grapheme, known);
+      this.#known.set(text, known);
     }
     return known;
   }
@@ -202,6 +226,24 @@ export class TextSetter {
 }
 
 const displayed = (text: string) =>
-  documentDisplayText(text).replace(control, ' ').replace(variationSelector, '');
+  withLatinPhrases(
+    documentDisplayText(text)
+      .replace(control, ' ')
+      .replace(variationSelector, '')
+      // Usual in specifications, and in none of the faces.
+      .replaceAll('⌀', 'Ø')
+      .replace(/[✕✖]/g, '×'),
+  );
 
 const lineWidth = (line: TextLine) => line.reduce((sum, run) => sum + run.width, 0);
+
+/**
+ * The writer turns Arabic and Hebrew around by itself, whole runs of them. What is read otherwise than its face is
+ * written, such as a bracket among Arabic words, stands alone.
+ */
+function isOneRun(last: Run, next: Run): boolean {
+  if (last.font !== next.font || last.level !== next.level) return false;
+  if (next.level > 0 && !next.value.trim()) return false;
+  const isTurned = next.font === 'arabic' || next.font === 'hebrew';
+  return isTurned === (next.level % 2 === 1);
+}
