@@ -1,3 +1,4 @@
+import { rebateUnit } from '../pricing/customer-rebate.ts';
 import type { DocumentPayload } from './document-payload.ts';
 
 /** Units as the trade abroad writes them. */
@@ -8,11 +9,15 @@ const abroad: Record<string, string> = {
   ...{ 克: 'g', 千克: 'kg', 公斤: 'kg', 吨: 't', 升: 'L' },
 };
 
+const unitAbroad = (unit: string) => abroad[unit.trim()] ?? unit;
+
 /** What a customer gets to read. Products are kept in Chinese units, which nobody abroad can read. */
-export function inCustomerUnits<Payload extends Pick<DocumentPayload, 'language' | 'lines'>>(
-  payload: Payload,
-): Payload {
+export function inCustomerUnits(payload: DocumentPayload): DocumentPayload {
   if (payload.language === 'zh') return payload;
-  const lines = payload.lines.map((line) => ({ ...line, unit: abroad[line.unit.trim()] ?? line.unit }));
-  return { ...payload, lines };
+  return {
+    ...payload,
+    lines: payload.lines.map((line) => ({ ...line, unit: unitAbroad(line.unit) })),
+    // The stored clause stays as it was made: a later quotation finds it by its words.
+    shippingTerms: payload.shippingTerms.replace(rebateUnit, unitAbroad),
+  };
 }

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildDocumentLine, buildDocumentPayload } from '../../test/builders/documents.ts';
+import { customerRebateTerms } from '../pricing/customer-rebate.ts';
+import { inCustomerUnits } from './customer-units.ts';
 import { parseDocumentDefaults } from './document-defaults.ts';
 import { documentSummary } from './document-summary.ts';
 
@@ -27,8 +29,12 @@ test.each([
   ['en', '套', '1,000 sets · FOB 1.25 USD/sets'],
   ['zh', '件', '1,000 件 · FOB 1.25 USD/件'],
 ] as const)('a customer who reads "%s" buys by the unit "%s" as "%s"', (language, unit, text) => {
-  const payload = buildDocumentPayload({ language, lines: [buildDocumentLine({ unit })] });
+  const customerRebate = { confirmed: true, period: '', basis: '', settlement: '' } as const;
+  const shippingTerms = customerRebateTerms({ annualQty: 5000, rebatePercent: 3, customerRebate }, unit);
+  const payload = buildDocumentPayload({ language, shippingTerms, lines: [buildDocumentLine({ unit })] });
   expect(documentSummary({ type: 'QUOTATION', number: 'Q-1', payload })).toContain(text);
+  const [, printed] = text.split('/');
+  expect(inCustomerUnits(payload).shippingTerms).toContain(`Rebate: 5000 ${printed} accumulated; 3%.`);
 });
 
 test.each([

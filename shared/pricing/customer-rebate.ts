@@ -13,3 +13,6 @@ export function customerRebateTerms(concession: LandedQuoteRequest['concession']
     `Settlement: ${customerRebate.settlement}`,
   ].join('\n');
 }
+
+/** The unit in such a clause. */
+export const rebateUnit = /(?<=Rebate: \d+ )\S.*?(?= accumulated; )/g;
