@@ -26,14 +26,20 @@ const replacementSchema = z.strictObject({
 });
 
 /** What leads from prices to documents and back. */
-export function quotationDocumentRoutes(needs: QuotationNeeds & PricingReviewNeeds): Router {
-  const { documents } = needs;
+export function quotationDocumentRoutes(
+  needs: QuotationNeeds & PricingReviewNeeds & { drafts: QuotationDraftStore },
+): Router {
+  const { documents, drafts } = needs;
   const router = Router();
   router.post(
     '/from-products',
     asyncRoute(async (request, response) => {
       const input = quotationRequestSchema.parse(request.body);
-      response.status(201).json(await createQuotation(needs, ownerOf(request), input));
+      const owner = ownerOf(request);
+      const quotation = await createQuotation(needs, owner, input);
+      // It stands, whatever has become of its draft.
+      if (input.draftId) await drafts.noteQuotation(owner, input.draftId, quotation.number).catch(() => {});
+      response.status(201).json(quotation);
     }),
   );
   router.post(

@@ -10,6 +10,8 @@ import { type QuotationDraftInput, quotationTermsSchema } from './quotation-draf
 /** A quotation to be made of prices that the user confirmed one by one. What is left out follows the owner's defaults. */
 export const quotationRequestSchema = z.strictObject({
   conversationId: idSchema,
+  /** The draft that it is made of, which will name the quotation. */
+  draftId: idSchema.optional(),
   lines: z
     .array(
       z.strictObject({

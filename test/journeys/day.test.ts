@@ -168,6 +168,9 @@ test('a salesperson’s day, from the first hello to the contract, outlives its 
   await press(page, '关闭');
   const [quotation] = await documents(page);
   expect(quotation?.payload).toMatchObject({ language: 'pt', lines: [{ incoterm: 'CIF', quantity: 1200 }] });
+  expect(await api<QuotationDraft[]>(page, 'GET', 'quotation-drafts')).toMatchObject([
+    { quotationNumber: quotation?.number },
+  ]);
   await hear(page, 'Aceitamos!', '我们接受！');
   await page.getByText('我们接受！').waitFor();
 

@@ -22,7 +22,7 @@ export function quotationFeature(
       '/api/v1/workbench/quotation-drafts': quotationDraftRoutes({ ...base, drafts }),
       '/api/v1/workbench/documents': quotationDocumentRoutes({
         ...base,
-        ...{ documents, receipts, lookupsOf, productImages },
+        ...{ documents, drafts, receipts, lookupsOf, productImages },
       }),
     },
     start: () => drafts.load(),

@@ -32,6 +32,10 @@ test('a repeated creation gives the first draft, and of two windows only one rep
     { value: { title: 'one', revision: 2, createdAt: first.createdAt } },
     { reason: { code: 'QUOTATION_DRAFT_CONFLICT' } },
   ]);
+  // The window that it is still open in goes on with it.
+  await drafts.noteQuotation('anna', createId, 'QT-1');
+  const next = await drafts.save('anna', draftInput(), { id: createId, revision: 2 });
+  expect(next).toMatchObject({ quotationNumber: 'QT-1', revision: 3 });
   const other = await drafts.save('anna', draftInput({ conversationId: randomUUID() }));
   const restarted = await open();
   expect(restarted.list('anna').map(({ id }) => id)).toEqual([other.id, createId]);

@@ -61,15 +61,24 @@ export class QuotationDraftStore implements QuotationDrafts {
         }
         return [...drafts, { ...input, id, revision: 1, createdAt: now, updatedAt: now }];
       }
-      const { revision, createdAt } = foundIn(drafts, id);
+      const { revision, createdAt, quotationNumber } = foundIn(drafts, id);
       if (revision !== wanted.revision) {
         const message = '这份草稿已在其他窗口修改，请重新打开后再保存';
         throw new DomainError('QUOTATION_DRAFT_CONFLICT', 409, message);
       }
-      const draft = { ...input, id, revision: revision + 1, createdAt, updatedAt: now };
+      const kept = quotationNumber === undefined ? { createdAt } : { createdAt, quotationNumber };
+      const draft = { ...input, ...kept, id, revision: revision + 1, updatedAt: now };
       return [...drafts.filter((other) => other.id !== id), draft];
     });
     return this.get(owner, id);
+  }
+
+  /** Leaves the draft as it is for the window that it is open in. */
+  noteQuotation(owner: string, id: string, quotationNumber: string): Promise<void> {
+    return this.#file.change(owner, (drafts = []) => {
+      const quoted = foundIn(drafts, id);
+      return drafts.map((draft) => (draft === quoted ? { ...draft, quotationNumber } : draft));
+    });
   }
 
   remove(owner: string, id: string): Promise<void> {

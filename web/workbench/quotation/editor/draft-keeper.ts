@@ -17,7 +17,7 @@ export function checkedDraft(input: QuotationDraftInput): QuotationDraftInput | 
  * opened has not changed.
  */
 export function quotationDraftFingerprint(draft: QuotationDraftInput): string {
-  const { id, revision, createdAt, updatedAt, ...input } = plain(draft) as QuotationDraft;
+  const { id, revision, quotationNumber, createdAt, updatedAt, ...input } = plain(draft) as QuotationDraft;
   const whole = { showQuantityPrices: true, ...input };
   return JSON.stringify(checkedDraft(whole) ?? whole, withoutCosts);
 }

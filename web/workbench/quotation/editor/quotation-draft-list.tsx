@@ -27,9 +27,11 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
         <PrivateMark>仅自己可见</PrivateMark>
       </div>
       <ul className={styles.drafts}>
-        {drafts.map(({ id, title, lines, currency, updatedAt }) => (
+        {drafts.map(({ id, title, lines, currency, quotationNumber, updatedAt }) => (
           <li key={id} className={styles.draft} data-quotation-draft={id}>
-            <p className="note">内部报价草稿 · 未生成单据</p>
+            <p className="note">
+              内部报价草稿 · {quotationNumber ? `已生成报价单 ${quotationNumber}` : '未生成单据'}
+            </p>
             <h3 className="strong clip" title={title}>
               <LatinText text={title} />
             </h3>

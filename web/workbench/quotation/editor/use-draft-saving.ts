@@ -58,14 +58,15 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
     isSaving: isPending,
     error: save.error,
     save: () => void saveNow().catch(() => {}),
-    /** Also what is typed while it saves. */
-    async saveAll(): Promise<void> {
+    /** Also what is typed while it saves. Gives the draft's id, if there is one. */
+    async saveAll(): Promise<string | undefined> {
       await running.current;
       let saved: QuotationDraftInput | undefined;
       while (latest.current.isUnsaved && saved !== latest.current.input) {
         saved = latest.current.input;
         if (keeper.fingerprint !== quotationDraftFingerprint(saved)) await saveNow();
       }
+      return keeper.stored?.id;
     },
   };
 }

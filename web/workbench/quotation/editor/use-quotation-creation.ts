@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { TradeDocument } from '../../../../shared/documents/document-types.ts';
 import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
-import { refreshDocuments } from '../../../api/refresh.ts';
+import { refreshDocuments, refreshQuotationDrafts } from '../../../api/refresh.ts';
 import { quotationMaker } from './create-once.ts';
 import { type ConfirmedPrices, creationRequest, missingInformation } from './creation-request.ts';
 import { readAfterRefusal } from './read-after-refusal.ts';
@@ -14,7 +14,7 @@ interface QuotationCreationNeeds {
   known: Known;
   prices: ConfirmedPrices;
   /** The draft stays, to go on from when the customer answers. */
-  saveDraft: () => Promise<void>;
+  saveDraft: () => Promise<string | undefined>;
   onCreated: (document: TradeDocument) => void;
 }
 
@@ -25,12 +25,12 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
   const [makeOnce] = useState(quotationMaker);
   const create = useMutation({
     async mutationFn(request: QuotationRequest) {
-      await saveDraft().catch(() => {});
-      return makeOnce(request);
+      const draftId = await saveDraft().catch(() => undefined);
+      return makeOnce({ ...request, ...(draftId && { draftId }) });
     },
     onError: readAfterRefusal,
     // Also after a failure: without an answer the quotation may be there all the same.
-    onSettled: refreshDocuments,
+    onSettled: () => Promise.all([refreshDocuments(), refreshQuotationDrafts()]),
   });
   const request = creationRequest(work, deal, prices);
   const isBelowFloor = work.lines.some(({ productId }) => prices.get(productId)?.belowFloor);
