@@ -129,13 +129,14 @@ function Line({ editing, line, index }: LineProps) {
             value={line.specifications}
             onChange={({ target }) => change({ specifications: target.value })}
           />
-          <Input
-            aria-label="HS Code"
-            placeholder="HS Code"
-            maxLength={40}
-            value={line.lineLevelHsCode}
-            onChange={({ target }) => change({ lineLevelHsCode: target.value })}
-          />
+          <label className="row">
+            <span className="soft no-wrap">HS Code</span>
+            <Input
+              maxLength={40}
+              value={line.lineLevelHsCode}
+              onChange={({ target }) => change({ lineLevelHsCode: target.value })}
+            />
+          </label>
         </div>
       </td>
       <td>
