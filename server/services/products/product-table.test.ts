@@ -42,7 +42,7 @@ test('a workbook is read as its owner sees it', async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet('封面').getCell('A1').font = { bold: true };
   const sheet = workbook.addWorksheet('价格');
-  sheet.getRow(2).values = ['型号', '日期', undefined, '价格', '备注', 'In stock', '佣金率 %'];
+  sheet.getRow(2).values = ['型号', '日期', undefined, '价格', '备注', 'In stock', '佣金率 %', 'HS'];
   sheet.getRow(5).values = [
     { richText: [{ text: 'A-' }, { font: { bold: true }, text: '1' }] },
     new Date('2026-03-01T00:00:00Z'),
@@ -51,8 +51,10 @@ test('a workbook is read as its owner sees it', async () => {
     { text: '官网', hyperlink: 'https://example.com' },
     true,
     0.07,
+    101_210_010,
   ];
   sheet.getCell('G5').numFmt = '0.0%';
+  sheet.getCell('H5').numFmt = '0000000000';
   sheet.getRow(6).values = ['   '];
   sheet.getRow(7).values = [
     'A-2',
@@ -62,13 +64,14 @@ test('a workbook is read as its owner sees it', async () => {
     { error: '#N/A' },
     1_234_567.891,
     0.1 + 0.2,
+    8_413_709_990,
   ];
   const bytes = Buffer.from(await workbook.xlsx.writeBuffer());
   expect(await readProductTable(bytes, '.xlsx')).toMatchObject({
-    headers: ['型号', '日期', '未命名列 3', '价格', '备注', 'In stock', '佣金率 %'],
+    headers: ['型号', '日期', '未命名列 3', '价格', '备注', 'In stock', '佣金率 %', 'HS'],
     rows: [
-      ['A-1', '2026-03-01', '', '12.5', '官网', 'true', '7%'],
-      ['A-2', 'soon', '', '', '', '1234567.891', '0.3'],
+      ['A-1', '2026-03-01', '', '12.5', '官网', 'true', '7%', '0101210010'],
+      ['A-2', 'soon', '', '', '', '1234567.891', '0.3', '8413709990'],
     ],
   });
 });

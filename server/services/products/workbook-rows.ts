@@ -17,7 +17,8 @@ interface Cell {
   value: string;
 }
 
-type Look = 'date' | 'percent';
+/** A number is that of the digits that are shown at least, as codes have them. */
+type Look = 'date' | 'percent' | number;
 
 interface Workbook {
   files: WorkbookFiles;
@@ -93,6 +94,8 @@ function lookOf(id: number, code: string | undefined): Look | undefined {
   // Without texts, colours, and what fills up the width.
   const plain = code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, '');
   if (plain.includes('%')) return 'percent';
+  const digits = /^0{2,}(?=;|$)/.exec(plain)?.[0].length;
+  if (digits) return digits;
   return /[ymdhs]/i.test(plain) ? 'date' : undefined;
 }
 
@@ -160,6 +163,7 @@ function ownText({ styles, epochDay }: Workbook, { type, style, value }: Cell): 
   const number = Number(value);
   const look = styles.get(style);
   if (look === 'percent') return `${asShown(number * 100)}%`;
+  if (typeof look === 'number' && /^\d+$/.test(value)) return value.padStart(look, '0');
   const date = new Date(Math.round((number - epochDay) * DAY_MS));
   if (look !== 'date' || Number.isNaN(date.getTime())) return asShown(number);
   return date.toISOString().slice(0, 10);
