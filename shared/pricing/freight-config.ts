@@ -100,7 +100,9 @@ export function validateFreightConfig(config: FreightDraft | null | undefined, t
       warnings.push(`零担 ${ratePerCbm} 元/CBM 偏低，可能漏算附加费`);
     }
   }
-  if (freightRateValidity(updatedAt, today).expired) {
+  // From their last day on, a day before prices count them as expired.
+  const { expiredOn } = freightRateValidity(updatedAt, today);
+  if (expiredOn && today >= expiredOn) {
     warnings.push('运价已超过 180 天未更新，建议向货代复核');
   }
   return { ready: missing.length === 0, missing, warnings };

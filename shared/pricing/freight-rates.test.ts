@@ -82,9 +82,9 @@ test('nothing is calculated with rates that nobody filled in', () => {
     '整车运价（至少一种车型的起步价与每公里单价）',
     '零担运价（按公里分段的元/CBM 与最低一票）',
   ]);
-  expect(validateFreightConfig(config, today)).toEqual({ ready: true, missing: [], warnings: [] });
+  expect(validateFreightConfig(config, '2026-06-30')).toEqual({ ready: true, missing: [], warnings: [] });
   const odd = { ...config, trucks: [{ ...truck, ratePerKm: 14 }], ltl: [band(300, 211), band(800, 19)] };
-  expect(validateFreightConfig(odd, '2026-07-02').warnings).toEqual([
+  expect(validateFreightConfig(odd, today).warnings).toEqual([
     '4.2m 每公里 14 元，明显高于常见区间，请核对',
     '零担 211 元/CBM 偏高，请核对',
     '零担 19 元/CBM 偏低，可能漏算附加费',

@@ -6,6 +6,7 @@ import {
   parseDocumentDefaults,
 } from '../../../shared/documents/document-defaults.ts';
 import { type DocumentProduct, documentTypes } from '../../../shared/documents/document-types.ts';
+import { documentDay } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
@@ -35,9 +36,9 @@ const settingsPatchSchema = z.strictObject({ changes: someSettings, expected: so
 export function documentRoutes(needs: {
   documents: DocumentRepository;
   workbench: Pick<WorkbenchRepository, 'listProducts'>;
-  documentToday: () => string;
+  now: () => number;
 }): Router {
-  const { documents, workbench, documentToday } = needs;
+  const { documents, workbench, now } = needs;
   const router = Router();
   router.get(
     '/defaults',
@@ -107,7 +108,9 @@ export function documentRoutes(needs: {
         throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
       }
       const { validityDays } = await documents.settings(owner);
-      response.json(quotationReopen(document, details, validityDays, documentToday()));
+      // Its validity is judged in China, wherever the documents are dated.
+      const today = documentDay(new Date(now()));
+      response.json(quotationReopen(document, details, validityDays, today));
     }),
   );
   return router;
