@@ -58,6 +58,7 @@ test('five fields make a product, and its picture is missed once its file was ch
   expect(await accessibilityFaults(page)).toEqual([]);
   await save(page);
   await saved(page).waitFor();
+  expect(await page.getByText('请保存产品').count()).toBe(0);
 
   await page.reload();
   await row(page, 'HX-7502').click();
@@ -112,6 +113,25 @@ test('what was typed outlives a removal and a refusal elsewhere, and is not left
   await second.clock.fastForward('01:00');
   await second.getByRole('button', { name: '报价', exact: true }).click();
   await expect.poll(() => field(second, '品名').inputValue()).toBe('别处改过');
+
+  // One that somebody types into keeps that, and takes the rest from there.
+  await field(second, '品名').fill('这里改过');
+  await ask(page, 'PUT', `/${other.id}`, { ...emptyProduct, model: 'A-2', name: '别处改过', exwPrice: 3 });
+  await save(second);
+  await second.getByText('产品已在另一处修改，本次填写尚未保存；请核对后再保存').waitFor();
+  await expect.poll(() => field(second, '含税成本').inputValue()).toBe('3');
+  await save(second);
+  await saved(second).waitFor();
+  expect(await ask<Product[]>(second, 'GET', '')).toContainEqual(
+    expect.objectContaining({ id: other.id, name: '这里改过', exwPrice: 3 }),
+  );
+
+  const refused: string[] = [];
+  second.on('response', (response) => void (response.status() >= 400 && refused.push(response.url())));
+  await second.getByRole('button', { name: '删除产品' }).click();
+  await second.getByRole('dialog').getByRole('button', { name: '删除产品' }).click();
+  await row(second, 'A-2').waitFor({ state: 'detached' });
+  expect(refused).toEqual([]);
 });
 
 test('an address from the health check shows the products that it counted', async () => {

@@ -27,6 +27,7 @@ export async function rows({ ask, workbench, owner }: AccessWorld): Promise<Acce
     ['GET', `${path}/quantity-pricing`, undefined, 200, 404],
     ['POST', `${path}/quantity-tiers`, { request, bands }, 200, 404],
     ['POST', `${path}/quantity-tiers/save`, { request, bands }, 200, 404],
+    ['DELETE', `${path}/quantity-pricing`, undefined, 200, 404],
     [
       ...(['POST', `${path}/negotiation-plans`] as const),
       ...([{ request, currentUnitPrice: 20, discountPercent: 5 }, 200, 404] as const),

@@ -79,17 +79,26 @@ export async function createProduct(
   return product;
 }
 
-/** Null without such a product. Tiers that were generated as sale prices can't be changed by hand. */
+/**
+ * Null without such a product. Tiers that were generated as sale prices can't be changed by hand. Whoever names the time
+ * of the product that was read undoes nobody else's change.
+ */
 async function updateProduct(
   database: Database,
   owner: string,
   id: string,
   input: ProductInput,
+  readAt?: string,
 ): Promise<Product | null> {
   await database.transaction(async (transaction) => {
     const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
     const stored = await selectProduct(transaction, owner, id, 'FOR UPDATE');
     if (!stored) return;
+    // A save whose answer was lost comes again, and changes nothing.
+    const isAsRead = readAt === undefined || readAt === stored.updatedAt;
+    if (!isAsRead && !isDeepStrictEqual(input, inputOf(stored))) {
+      throw new DomainError('PRODUCT_CHANGED', 409, '产品已在另一处修改，本次填写尚未保存；请核对后再保存');
+    }
     if (settings?.quantityPricing?.[id] && !isDeepStrictEqual(input.qtyTiers, stored.qtyTiers)) {
       throw new DomainError(
         'SALE_TIERS_MANAGED',
@@ -102,7 +111,7 @@ async function updateProduct(
       throw new DomainError(
         'SALE_TIERS_MANAGED',
         422,
-        '该产品仍按原币种的成本阶梯核算，不能更改成本币种；请另建产品',
+        `成本阶梯仍以 ${stored.costCurrency} 计，暂不能更改成本币种；请先在“阶梯价”中删除销售阶梯，再核对成本阶梯`,
       );
     }
     await writeProduct(transaction, owner, id, input);
@@ -115,16 +124,23 @@ async function deleteProduct(database: Database, owner: string, id: string): Pro
   return database.transaction(async (transaction) => {
     const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
     if (!(await selectProduct(transaction, owner, id, 'FOR UPDATE'))) return false;
-    if (settings?.quantityPricing?.[id]) {
-      const { [id]: _, ...quantityPricing } = settings.quantityPricing;
-      await changeSettingsDocument(transaction, owner, () => ({ quantityPricing }));
-    }
+    if (settings?.quantityPricing?.[id]) await dropQuantityPricing(transaction, owner, id);
     await transaction.query('DELETE FROM workbench_products WHERE id = $1 AND owner_user_id = $2', [
       id,
       owner,
     ]);
     return true;
   });
+}
+
+export async function dropQuantityPricing(
+  transaction: DatabaseTransaction,
+  owner: string,
+  id: string,
+): Promise<void> {
+  await changeSettingsDocument(transaction, owner, ({ quantityPricing: { [id]: _, ...others } = {} }) => ({
+    quantityPricing: others,
+  }));
 }
 
 /** Whoever locks a product and the owner's settings locks the settings first. */
@@ -152,6 +168,11 @@ export async function writeProduct(
     'UPDATE workbench_products SET data_json = $3, updated_at = $4 WHERE id = $1 AND owner_user_id = $2',
     [id, owner, JSON.stringify(input), now()],
   );
+}
+
+/** What the owner entered. */
+export function inputOf({ id: _, createdAt: __, updatedAt: ___, ...input }: Product): ProductInput {
+  return input;
 }
 
 function productOf({ id, data_json, created_at, updated_at }: ProductRow): Product {

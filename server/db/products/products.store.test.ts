@@ -79,6 +79,29 @@ test('sale tiers take the place of the cost tiers, and are never read as costs',
   expect(await workbench.getQuantityPricing(owner, product.id)).toBeNull();
 });
 
+test('without its sale tiers a product has its cost tiers back, and may change its currency', async () => {
+  const owner = 'hugo';
+  const product = await workbench.createProduct(owner, pump);
+  await workbench.saveQuantityPricing(owner, product, saleContext(), business);
+  await workbench.deleteQuantityPricing('ivo', product.id);
+  expect(await workbench.getQuantityPricing(owner, product.id)).toMatchObject({ costTiers });
+  await workbench.deleteQuantityPricing(owner, product.id);
+  expect(await workbench.getQuantityPricing(owner, product.id)).toBeNull();
+  const inDollars = { ...pump, costCurrency: 'USD' as const };
+  expect(await workbench.updateProduct(owner, product.id, inDollars)).toMatchObject(inDollars);
+});
+
+test('of two windows on a product the later one does not undo the other', async () => {
+  const { id, updatedAt } = await workbench.createProduct('jan', pump);
+  await database.query('UPDATE workbench_products SET updated_at = $1 WHERE id = $2', ['2026-01-01', id]);
+  const dearer = { ...pump, exwPrice: 4 };
+  const save = (input: ProductInput, readAt: string) => workbench.updateProduct('jan', id, input, readAt);
+  expect(await save(dearer, '2026-01-01')).toMatchObject(dearer);
+  await expect(save({ ...pump, name: '泵' }, updatedAt)).rejects.toMatchObject({ code: 'PRODUCT_CHANGED' });
+  // The answer to the first save was lost, and the page repeats it.
+  expect(await save(dearer, '2026-01-01')).toMatchObject(dearer);
+});
+
 test('tiers are refused once what they were worked out from has changed, and nothing is stored', async () => {
   const owner = 'dora';
   const product = await workbench.createProduct(owner, pump);

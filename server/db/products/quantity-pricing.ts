@@ -5,13 +5,18 @@ import type { QuantityPricingContext, QuantityTierRow } from '../../../shared/qu
 import { type BusinessPricing, businessPricingSchema } from '../../../shared/settings/workbench-settings.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
-import { selectProduct, writeProduct } from './product-rows.ts';
+import { dropQuantityPricing, inputOf, selectProduct, writeProduct } from './product-rows.ts';
 
 /**
  * Prices by quantity that were generated for a product. They take the place of its cost tiers, which are kept in the
  * owner's settings document from then on.
  */
-export const quantityPricing = { getQuantityPricing, costProduct, saveQuantityPricing };
+export const quantityPricing = {
+  getQuantityPricing,
+  costProduct,
+  saveQuantityPricing,
+  deleteQuantityPricing,
+};
 
 async function getQuantityPricing(
   handle: DatabaseTransaction,
@@ -65,8 +70,16 @@ async function saveQuantityPricing(
   });
 }
 
-function inputOf({ id: _, createdAt: __, updatedAt: ___, ...input }: Product): ProductInput {
-  return input;
+/** The product gets its cost tiers back, to be changed by hand again. */
+async function deleteQuantityPricing(database: Database, owner: string, productId: string): Promise<void> {
+  await database.transaction(async (transaction) => {
+    const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
+    const context = settings?.quantityPricing?.[productId];
+    const product = await selectProduct(transaction, owner, productId, 'FOR UPDATE');
+    if (!context || !product) return;
+    await writeProduct(transaction, owner, productId, { ...inputOf(product), qtyTiers: context.costTiers });
+    await dropQuantityPricing(transaction, owner, productId);
+  });
 }
 
 function saleTiers(rows: QuantityTierRow[]): QuantityTier[] {

@@ -61,7 +61,7 @@ export function productQuoteRoutes(needs: ProductPricingNeeds): Router {
     return product;
   }
   type Answer = (owner: string, product: Product, request: Request) => unknown;
-  const onProduct = (method: 'get' | 'post', path: string, answer: Answer) =>
+  const onProduct = (method: 'get' | 'post' | 'delete', path: string, answer: Answer) =>
     router[method](
       `/products/:id/${path}`,
       asyncRoute(async (request, response) => {
@@ -70,6 +70,10 @@ export function productQuoteRoutes(needs: ProductPricingNeeds): Router {
       }),
     );
   onProduct('get', 'quantity-pricing', (owner, { id }) => workbench.getQuantityPricing(owner, id));
+  onProduct('delete', 'quantity-pricing', async (owner, { id }) => {
+    await workbench.deleteQuantityPricing(owner, id);
+    return findProduct(owner, id);
+  });
   onProduct('post', 'quantity-tiers', async (owner, product, { body }) => {
     const plan = quantityPlanInputSchema.parse(body);
     return { rows: await quantityTiersOf(needs, owner, product, plan, false), saved: false };

@@ -42,7 +42,8 @@ export function productRoutes({
       const id = idSchema.parse(routeParam(request.params.id));
       const input = productInputSchema.parse(request.body);
       await freight.templates(owner);
-      const product = await workbench.updateProduct(owner, id, input);
+      const readAt = request.get('x-product-updated-at');
+      const product = await workbench.updateProduct(owner, id, input, readAt);
       if (!product) throw productNotFound();
       response.json(product);
     }),

@@ -108,6 +108,8 @@ export const pricingRoutes = {
     request<SafeQuote>(`${product(productId)}/quote`, withJson('POST', asked)),
   quantityPricing: (productId: string) =>
     request<QuantityPricingContext | null>(`${product(productId)}/quantity-pricing`),
+  deleteQuantityPricing: (productId: string) =>
+    request<Product>(`${product(productId)}/quantity-pricing`, { method: 'DELETE' }),
   quantityTiers: (productId: string, asked: LandedQuoteInput, bands: QuantityBand[], save = false) =>
     request<{ rows: QuantityTierRow[]; saved: boolean; product?: Product }>(
       `${product(productId)}/quantity-tiers${save ? '/save' : ''}`,

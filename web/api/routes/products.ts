@@ -15,8 +15,12 @@ const workbench = '/v1/workbench';
 export const productRoutes = {
   products: () => request<Product[]>(`${workbench}/products`),
   createProduct: (input: ProductInput) => request<Product>(`${workbench}/products`, withJson('POST', input)),
-  updateProduct: (id: string, input: ProductInput) =>
-    request<Product>(`${workbench}/products/${id}`, withJson('PUT', input)),
+  /** Refused when somebody has changed it since it was read. */
+  updateProduct: ({ id, updatedAt }: Pick<Product, 'id' | 'updatedAt'>, input: ProductInput) =>
+    request<Product>(`${workbench}/products/${id}`, {
+      ...withJson('PUT', input),
+      headers: { 'x-product-updated-at': updatedAt },
+    }),
   deleteProduct: (id: string) => request(`${workbench}/products/${id}`, { method: 'DELETE' }),
 
   uploadProductImage: (file: File) =>

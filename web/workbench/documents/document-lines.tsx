@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, useId, useState } from 'react';
 import type { DocumentLine } from '../../../shared/documents/document-payload.ts';
 import { documentExchangeText } from '../../../shared/documents/exchange-rate-text.ts';
 import { formatAmount, formatUnitPrice } from '../../../shared/documents/price-format.ts';
@@ -101,6 +101,7 @@ interface LineProps {
 function Line({ editing, line, index }: LineProps) {
   const { type, preview, payload } = editing;
   const change = (changes: Partial<DocumentLine>) => editing.editLine(index, changes);
+  const hsCodeId = useId();
   return (
     <tr>
       <td>
@@ -129,14 +130,17 @@ function Line({ editing, line, index }: LineProps) {
             value={line.specifications}
             onChange={({ target }) => change({ specifications: target.value })}
           />
-          <label className="row">
-            <span className="soft no-wrap">HS Code</span>
+          <div className="row">
+            <label className="soft no-wrap" htmlFor={hsCodeId}>
+              HS Code
+            </label>
             <Input
+              id={hsCodeId}
               maxLength={40}
               value={line.lineLevelHsCode}
               onChange={({ target }) => change({ lineLevelHsCode: target.value })}
             />
-          </label>
+          </div>
         </div>
       </td>
       <td>

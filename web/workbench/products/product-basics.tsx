@@ -4,14 +4,14 @@ import { Fields } from '../../ui/field.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
 import { HsCodeLookup } from './hs-code-lookup.tsx';
 import { NumberField, TextField } from './product-fields.tsx';
-import { useProductFields } from './use-product-form.ts';
+import { useNoteUntilSaved, useProductFields } from './use-product-form.ts';
 
 /** What a price can't do without. */
 export function ProductBasics() {
   const { form, edit } = useProductFields();
   const { name, hsCode, rebate_source, costCurrency } = form;
   const [isLooking, setIsLooking] = useState(false);
-  const [taken, setTaken] = useState('');
+  const [taken, setTaken] = useNoteUntilSaved();
   const source = rebate_source === 'automatic' ? '税则查询' : '已保存';
   return (
     <div className="stack">

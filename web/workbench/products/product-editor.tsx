@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshProducts } from '../../api/refresh.ts';
+import { ApiError } from '../../api/request.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -60,7 +61,8 @@ export function ProductEditor({
   onDeleted,
 }: ProductEditorProps) {
   const start = () => formOf(product ?? { ...emptyProduct, profitMode });
-  const { form, input, problems, dirty, change, markAll, problemOf, take } = useProductForm(start);
+  const { form, input, problems, dirty, change, markAll, problemOf, take, follow } = useProductForm(start);
+  /** What the form was filled from. */
   const [shownVersion, setShownVersion] = useState(product?.updatedAt);
   const fields = useRef<HTMLFormElement>(null);
   const [fault, setFault] = useState('');
@@ -74,7 +76,9 @@ export function ProductEditor({
 
   const save = useMutation({
     mutationFn: (checked: ProductInput) =>
-      product ? apiClient.updateProduct(product.id, checked) : apiClient.createProduct(checked),
+      product
+        ? apiClient.updateProduct({ ...product, updatedAt: shownVersion ?? product.updatedAt }, checked)
+        : apiClient.createProduct(checked),
     onSuccess(saved) {
       take(saved);
       onSaved(saved);
@@ -84,7 +88,8 @@ export function ProductEditor({
   });
   const remove = useMutation({
     mutationFn: apiClient.deleteProduct,
-    onSuccess: onDeleted,
+    // Gone from the screen first, or the refresh below asks for what belonged to it.
+    onSuccess: () => flushSync(onDeleted),
     onSettled() {
       setIsDeleting(false);
       return refreshProducts();
@@ -93,10 +98,18 @@ export function ProductEditor({
   const isUploading = useIsUploading();
   const busy = save.isPending || remove.isPending || isUploading;
 
-  // Changed elsewhere while nothing was typed here: saved later, the old fields would undo that.
-  if (product && product.updatedAt !== shownVersion && !dirty && !busy) {
+  // Changed elsewhere. Who has typed something is told so, by a refused save, before anything moves under their hands.
+  const isOvertaken = save.error instanceof ApiError && save.error.code === 'PRODUCT_CHANGED';
+  if (product && product.updatedAt !== shownVersion && (!dirty || isOvertaken) && !busy) {
     setShownVersion(product.updatedAt);
-    take(product);
+    follow(product);
+  }
+
+  /** Another part of the editor has changed it on the server. */
+  function adopt(changed: Product) {
+    setShownVersion(changed.updatedAt);
+    follow(changed);
+    onSaved(changed);
   }
 
   useUnsavedChangesGuard(dirty, busy, '产品资料');
@@ -179,7 +192,7 @@ export function ProductEditor({
         </Button>
       }
     >
-      <ProductFieldsContext value={{ productId: product?.id, form, edit, problemOf }}>
+      <ProductFieldsContext value={{ productId: product?.id, dirty, form, edit, adopt, problemOf }}>
         <Tabs label="产品资料分区" value={tab} onChange={setTab} tabs={tabs}>
           {tab === 'basic' && (
             <div className="stack" data-gap="wide">
@@ -194,10 +207,7 @@ export function ProductEditor({
               {...priced}
               onTermsChange={setTerms}
               isSaved={product !== undefined && !dirty}
-              onTiersSaved={(saved) => {
-                take(saved);
-                onSaved(saved);
-              }}
+              onTiersSaved={adopt}
             />
           )}
         </Tabs>

@@ -6,6 +6,7 @@ import { apiClient } from '../../api/api-client.ts';
 import { Button } from '../../ui/button.tsx';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { ProductThumbnail } from './product-thumbnail.tsx';
+import { useNoteUntilSaved } from './use-product-form.ts';
 
 const MOST_BYTES = 2 * 1024 * 1024;
 const MOST_IMAGES = 30;
@@ -24,7 +25,7 @@ interface ProductMainImageProps {
 /** The picture that stands in documents. It is kept here; pictures elsewhere are only named. */
 export function ProductMainImage({ images, onChange }: ProductMainImageProps) {
   const chooser = useRef<HTMLInputElement>(null);
-  const [note, setNote] = useState('');
+  const [note, setNote] = useNoteUntilSaved();
   const [lost, setLost] = useState('');
   const elsewhere = images.filter((address) => !productImageId(address));
   const [first = ''] = images;

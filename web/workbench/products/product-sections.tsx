@@ -5,6 +5,7 @@ import { queries } from '../../api/query-table.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
 import { Fold } from '../../ui/fold.tsx';
+import { DeleteSaleTiers } from './delete-sale-tiers.tsx';
 import {
   ChoiceField,
   currencyOptions,
@@ -49,6 +50,7 @@ export function ProductSections() {
             : '历史成本阶梯：数量区间不能重叠；未命中阶梯时采用含税成本。'}
         </p>
         <ProductTiers tiers={qtyTiers} cost={form.exwPrice} isSale={Boolean(sale) || isLoading} edit={edit} />
+        {sale && productId && <DeleteSaleTiers productId={productId} />}
         {problemOf('qtyTiers') && <p className="text-bad">{problemOf('qtyTiers')}</p>}
       </ProductFold>
       <Packing />

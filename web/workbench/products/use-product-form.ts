@@ -19,6 +19,8 @@ export function useProductForm(start: () => ProductForm) {
     setForm((typed) => ({ ...typed, ...source, ...fields }));
   }, []);
 
+  const isTyped = (field: ProductField) => JSON.stringify(form[field]) !== JSON.stringify(stored[field]);
+
   return {
     form,
     /** What to save, once nothing is wrong. */
@@ -36,19 +38,38 @@ export function useProductForm(start: () => ProductForm) {
       setForm(next);
       setIsTried(false);
     },
+    /** Somebody else has changed the product: what was typed here stands on top of that. */
+    follow(latest: Product) {
+      const next = formOf(latest);
+      const typed = Object.entries(form).filter(([field]) => isTyped(field as ProductField));
+      setStored(next);
+      setForm({ ...next, ...Object.fromEntries(typed) });
+    },
   };
 }
 
 interface ProductFields {
   /** Absent for a new one. */
   productId: string | undefined;
+  /** Whether something in the form is not saved. */
+  dirty: boolean;
   form: ProductForm;
   edit: Edit;
+  /** Takes over what the server has just made of the product. */
+  adopt: (changed: Product) => void;
   problemOf: (field: ProductField) => string | undefined;
 }
 
 /** The product that the fields around belong to. */
 export const ProductFieldsContext = createContext<ProductFields | undefined>(undefined);
+
+/** Tells what was filled in for the user, until that is saved or taken back. */
+export function useNoteUntilSaved() {
+  const { dirty } = useProductFields();
+  const [note, setNote] = useState('');
+  if (note && !dirty) setNote('');
+  return [note, setNote] as const;
+}
 
 export function useProductFields(): ProductFields {
   const fields = useContext(ProductFieldsContext);
