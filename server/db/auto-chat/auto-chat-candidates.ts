@@ -1,5 +1,6 @@
 import type { Provider } from '../../../shared/types.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
+import { reaction } from '../messages/message-filters.ts';
 import { dbTime } from '../records.ts';
 
 export const autoChatCandidates = { listAutoChatCandidates };
@@ -44,6 +45,7 @@ async function listAutoChatCandidates(
      JOIN messages m ON m.id = (
        SELECT i.id FROM messages i
        WHERE i.conversation_id = c.id AND i.direction = 'inbound' AND i.imported = false AND i.occurred_at >= $3
+         AND NOT ${reaction('i')}
        ORDER BY i.occurred_at DESC, i.created_at DESC LIMIT 1)
      WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR a.id = $2)
        AND NOT EXISTS (

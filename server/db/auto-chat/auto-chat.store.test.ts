@@ -76,6 +76,7 @@ test('a chat is a candidate while the customer has the last word', async () => {
     'no answer': [question],
     answered: [question, answer],
     'asked again': [question, answer, { occurredAt: at(20) }],
+    thanked: [question, answer, { occurredAt: at(20), messageType: 'system', body: '[回应 w1] 👍' }],
     'answer failed': [question, { ...answer, status: 'failed' }],
     'answer imported': [question, { ...answer, body: 'Imported' }],
     'question imported': [{ ...question, body: 'Imported' }],

@@ -1,3 +1,5 @@
+import { reactionOpening } from '../../../shared/messages/reaction.ts';
+
 /** The rule of `confirmedSend` in SQL, for the messages under the given alias. */
 export function confirmedSendCondition(alias: string): string {
   return `(${alias}.status IN ('sent', 'delivered', 'read')
@@ -23,4 +25,9 @@ export function boardMessage(alias: string): string {
 /** Neither revoked nor taken from a chat export. */
 export function liveMessage(alias: string): string {
   return `${alias}.revoked_at IS NULL AND ${alias}.imported = false`;
+}
+
+/** The rule of `isReaction` in SQL. */
+export function reaction(alias: string): string {
+  return `(${alias}.message_type = 'system' AND ${alias}.body LIKE '${reactionOpening}%')`;
 }

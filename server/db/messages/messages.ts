@@ -4,6 +4,7 @@ import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now } from '../records.ts';
 import { accountedInsert, accountedMessage, insertMessage, type NewMessage } from './message-accounting.ts';
+import { reaction } from './message-filters.ts';
 import { getMessage, selectMessages } from './message-rows.ts';
 import { outgoingMessages } from './outgoing-messages.ts';
 
@@ -91,14 +92,15 @@ function newestMessages(
   return selectNewest(handle, [conversationId, owner], NEWEST_MESSAGES);
 }
 
-/** The end of the chat as an automatic answer may read it: only what was received or has certainly been sent. */
+/** The end of the chat as an automatic answer may read it: what was said, and received or certainly sent. */
 async function receptionMessages(
   handle: DatabaseTransaction,
   conversationId: string,
   owner: string | null | undefined,
 ): Promise<Message[]> {
   if (!owner) return [];
-  const isSaid = "AND m.revoked_at IS NULL AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')";
+  const isSaid = `AND m.revoked_at IS NULL AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')
+    AND NOT ${reaction('m')}`;
   const newest = await selectNewest(handle, [conversationId, owner], 60, isSaid);
   return newest.sort(byTurn);
 }

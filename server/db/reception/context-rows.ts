@@ -1,4 +1,5 @@
 import type { DatabaseTransaction } from '../engine/database.ts';
+import { reaction } from '../messages/message-filters.ts';
 import { requireOwner } from '../records.ts';
 
 /** What a reply rests on, besides that which others read too. */
@@ -75,7 +76,7 @@ async function storedMessageCount(
     `SELECT COUNT(*) AS count,
        (SELECT COUNT(*) FROM messages WHERE account_id = $2 AND client_message_id = $3
           AND conversation_id = $1 AND revoked_at IS NULL) AS own
-     FROM messages WHERE conversation_id = $1 AND revoked_at IS NULL`,
+     FROM messages m WHERE conversation_id = $1 AND revoked_at IS NULL AND NOT ${reaction('m')}`,
     [conversationId, accountId, ownClientMessageId],
   );
   return Number(rows[0]?.count) - Number(rows[0]?.own);

@@ -1,3 +1,5 @@
+import { reactionOpening } from '../../../shared/messages/reaction.ts';
+
 /** What we read of a message in a webhook. Meta has signed it, so its form needs no check. */
 export interface MetaMessage {
   id?: string;
@@ -61,7 +63,8 @@ export function inboundMessageContent(message: MetaMessage): InboundContent {
       return { messageType: 'text', body: `[按钮回复] ${button?.text || button?.payload || '未知按钮'}` };
     case 'reaction': {
       const emoji = reaction?.emoji || '已移除';
-      return { messageType: 'system', body: `[回应 ${reaction?.message_id ?? ''}] ${emoji}` };
+      const body = `${reactionOpening}${reaction?.message_id ?? ''}] ${emoji}`;
+      return { messageType: 'system', body };
     }
     case 'order':
       return { messageType: 'system', body: `[订单] ${order?.product_items?.length ?? 0} 个商品` };

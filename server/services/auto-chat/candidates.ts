@@ -1,4 +1,5 @@
 import type { AutoChatDraft } from '../../../shared/auto-chat/auto-chat-draft.ts';
+import { isReaction } from '../../../shared/messages/reaction.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { autoChatCandidates } from '../../db/auto-chat/auto-chat-candidates.ts';
 import type { AutoChatSettings, autoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
@@ -41,7 +42,7 @@ export interface AutoChatRunSummary {
 
 /** A message that just came in. */
 export async function handleInbound(needs: CandidateNeeds, message: Message): Promise<AutoChatDraft | null> {
-  if (message.direction !== 'inbound') return null;
+  if (message.direction !== 'inbound' || isReaction(message)) return null;
   const conversation = await needs.repository.getConversation(message.conversationId);
   if (!conversation) return null;
   const account = await needs.repository.getAccount(conversation.accountId);

@@ -1,3 +1,4 @@
+import { isReaction } from '../../../shared/messages/reaction.ts';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
@@ -29,9 +30,10 @@ export class ReceptionInbox {
     remember(this.#observed, message.id);
   }
 
-  #isIgnored({ id, accountId, imported }: Message): boolean {
+  #isIgnored(message: Message): boolean {
     const { isStopped, removedAccounts } = this.#core;
-    return isStopped || imported || removedAccounts.has(accountId) || this.#observed.has(id);
+    if (isStopped || removedAccounts.has(message.accountId)) return true;
+    return message.imported || isReaction(message) || this.#observed.has(message.id);
   }
 
   /** What went out and is none of the program's own replies was written by a person. */
