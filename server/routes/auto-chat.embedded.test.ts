@@ -130,6 +130,20 @@ test('a model that fails leaves a stored answer, which only a person may send', 
   expect((await ask('GET', '/auto-chat/drafts?limit=1e30')).body).toHaveLength(1);
 });
 
+test('a chat that is deleted while the model writes gets no draft, and holds nobody up', async () => {
+  const { ask, save, owner, conversation } = await ownerWithQuestion(warranty.inbound);
+  const { body: provider } = await ask('POST', '/ai/providers', modelOf(owner));
+  await save({ engine: 'ai', providerId: provider.id });
+  const reply = Promise.withResolvers<object>();
+  models.answer(reply.promise, { key: owner });
+  const run = ask('POST', '/auto-chat/run');
+  await models.nextCall({ key: owner });
+  await ask('PATCH', `/conversations/${conversation.id}/list`, { action: 'hide' });
+  expect(await ask('DELETE', `/conversations/${conversation.id}`)).toMatchObject({ status: 204 });
+  reply.resolve({ content: { reply: 'Two years.', confidence: 0.8 } });
+  expect(await run).toMatchObject({ status: 200, body: { scanned: 1, skipped: 1 } });
+});
+
 test('auto-chat needs a style to write in', async () => {
   const { ask, save } = await ownerWithQuestion('Hello');
   const codeOf = async (settings: object) => (await save(settings)).body.code;

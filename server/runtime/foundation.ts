@@ -76,7 +76,9 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
   const hooks: Hooks = {
     inbound: [],
     afterSend: afterSendSteps({ database, repository, media, now }),
+    afterConversationRemoval: [],
     beforeAccountRemoval: [(_owner, accountId) => avatars.forgetAccount(accountId)],
+    afterRefusedRemoval: [],
     afterAccountRemoval: [
       ({ owner, conversations, tasks }) => workflow.forget(owner, [...conversations, ...tasks]),
     ],
@@ -132,6 +134,9 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     },
     beforeDelete: async (...account) => {
       for (const forget of hooks.beforeAccountRemoval) await forget(...account);
+    },
+    afterRefusal: async (accountId) => {
+      for (const resume of hooks.afterRefusedRemoval) await resume(accountId);
     },
     afterDelete: async (removed) => {
       for (const forget of hooks.afterAccountRemoval) await forget(removed);

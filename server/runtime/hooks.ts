@@ -15,8 +15,12 @@ export interface Hooks {
   inbound: ((message: Message) => void)[];
   /** Follow each message that has left. The queue's file counts them, so a new one goes to the end. */
   afterSend: AfterSendStep[];
-  /** Stop what works on an account by itself, before its records go. */
+  /** Let go of a chat that the user has deleted. Its messages stay, and the customer's next one brings it back. */
+  afterConversationRemoval: ((owner: string, conversationId: string) => Promise<void>)[];
+  /** Stop what works on an account by itself, before its records go. It may still have to go on. */
   beforeAccountRemoval: NonNullable<AccountRemovalNeeds['beforeDelete']>[];
+  /** Go on: the removal was refused at the last moment. */
+  afterRefusedRemoval: ((accountId: string) => Promise<void>)[];
   /** Drop what stands in files of their own. Asked again after a failure. */
   afterAccountRemoval: ((removed: RemovedAccount) => Promise<void>)[];
   /** The quotations that are being written, which go with their account. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Router } from 'express';
+import { Router } from 'express';
 import { onTestFinished } from 'vitest';
 import type { Database } from '../../server/db/engine/database.ts';
 import { knowledgeRepository } from '../../server/db/knowledge/knowledge-repository.ts';
@@ -76,7 +76,8 @@ export async function openReception(
     ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
     apiKeyCipher: encryption.encrypt(owner),
   });
-  const { ask } = await serveRoutes(feature.routes?.['/api/v1'] as Router, owner);
+  const routes = Router().use(feature.routes?.['/api/v1'] ?? [], server.routes);
+  const { ask } = await serveRoutes(routes, owner);
   const settings = receptionSettings({
     ...{ enabled: true, providerId: model.id, accountIds: [accountId], companyInfo: 'We make lamps.' },
     ...given,
@@ -88,17 +89,18 @@ export async function openReception(
   const phone = randomPhone();
   const webhook = number && (await serve(webhookServer(server.meta))) + number.app.webhookPath;
   let written: Message | undefined;
-  /** The customer writes; gives the message. */
-  async function write(body: string, type = 'text'): Promise<Message> {
-    const id = `w-${randomUUID()}`;
+  /** A customer writes, always the same one unless another number is given; gives the message. */
+  async function write(body: string, { from = phone, type = 'text' } = {}): Promise<Message> {
     if (!webhook) {
-      await server.demo.simulateInbound({ accountId, phone, displayName: 'Maria', body });
-    } else {
-      const timestamp = String(Math.floor(Date.now() / 1000));
-      const message = { id, from: phone.slice(1), timestamp, type, [type]: { body, id: 'm', caption: body } };
-      await graph.deliver(webhook, graph.report({ messages: [message] }));
+      written = await server.demo.simulateInbound({ accountId, phone: from, displayName: 'Maria', body });
+      return written;
     }
-    written = (await messages()).findLast(({ direction }) => direction === 'inbound') as Message;
+    const id = `w-${randomUUID()}`;
+    const timestamp = String(Math.floor(Date.now() / 1000));
+    const content = { body, id: 'm', caption: body, emoji: body };
+    const message = { id, from: from.slice(1), timestamp, type, [type]: content };
+    await graph.deliver(webhook, graph.report({ messages: [message] }));
+    written = (await repository.findMessageByIdempotency(accountId, id)) as Message;
     return written;
   }
   const conversation = async () => {

@@ -82,8 +82,11 @@ async function state(
   return found ?? null;
 }
 
+/** Without those of deleted chats, which wait for their return. */
 function states(handle: DatabaseTransaction, owner: string): Promise<ReceptionConversationState[]> {
-  return selectJson(handle, 'reception_conversations WHERE owner_id = $1 ORDER BY id', [owner]);
+  const present = 'EXISTS (SELECT 1 FROM conversations c WHERE c.id = reception_conversations.id)';
+  const ofOwner = `reception_conversations WHERE owner_id = $1 AND ${present} ORDER BY id`;
+  return selectJson(handle, ofOwner, [owner]);
 }
 
 async function saveState(

@@ -23,6 +23,7 @@ export function aiDraftsFeature(
     logUsage: (usage) => logger.info(usage, 'ai_draft_usage'),
   });
   hooks.afterSend.push(noteSource(base, drafts));
+  hooks.afterConversationRemoval.push((owner, conversation) => drafts.cancel(owner, conversation));
   hooks.beforeAccountRemoval.push(async (owner, _accountId, conversations) => {
     for (const conversation of conversations) await drafts.cancel(owner, conversation);
   });

@@ -29,7 +29,10 @@ export function receptionFeature(
     clock,
   });
   channels.setReception(reception);
-  hooks.beforeAccountRemoval.push((owner, accountId) => reception.forgetAccount(owner, accountId));
+  hooks.afterConversationRemoval.push((owner, id) => reception.forgetChat(owner, id));
+  hooks.beforeAccountRemoval.push((_owner, ...account) => reception.suspendAccount(...account));
+  hooks.afterRefusedRemoval.push((accountId) => reception.resumeAccount(accountId));
+  hooks.afterAccountRemoval.push(({ owner, accountId }) => reception.forgetAccount(owner, accountId));
 
   // Neither ever fails, and nobody waits for them.
   function hear({ eventType, data }: RealtimeEvent): void {

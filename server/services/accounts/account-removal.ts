@@ -52,6 +52,8 @@ export interface AccountRemovalNeeds {
   disconnect(accountId: string): Promise<void>;
   /** Stops what works on the account by itself. */
   beforeDelete?(owner: string, accountId: string, conversations: readonly string[]): Promise<void>;
+  /** Takes it up again: the account stays. */
+  afterRefusal?(accountId: string): Promise<void>;
   /** Drops what is kept of the account beside the database. */
   afterDelete?(removed: RemovedAccount): Promise<void>;
   /** Drops what still waits to be sent. */
@@ -78,6 +80,7 @@ export class AccountRemovalService {
   /** For an account without records, which was deleted by itself: who answers customers there must forget it too. */
   async forget(owner: string, accountId: string): Promise<void> {
     await this.#needs.beforeDelete?.(owner, accountId, []);
+    await this.#needs.afterDelete?.({ owner, accountId, conversations: [], tasks: [] });
   }
 
   async preview(
@@ -162,7 +165,7 @@ export class AccountRemovalService {
     request: AccountRemovalRequest,
     requestHash: string,
   ): Promise<void> {
-    const { database, disconnect, beforeDelete, quotationDrafts } = this.#needs;
+    const { database, disconnect, beforeDelete, afterRefusal, quotationDrafts } = this.#needs;
     const { id: accountId } = account;
     await disconnect(accountId);
     const conversations = await conversationIds(database, accountId);
@@ -189,6 +192,7 @@ export class AccountRemovalService {
       });
     } catch (error) {
       allowDrafts?.();
+      await afterRefusal?.(accountId);
       throw error;
     }
   }

@@ -118,6 +118,8 @@ export async function processCandidate(
   }
 
   const reply = await generateReply(needs, { owner, candidate, settings, profile });
+  // A model takes its time, and the user may have deleted the chat.
+  if (!(await needs.repository.getConversation(conversationId, owner))) return null;
   const isSure = mode === 'auto' && reply.confidence >= settings.confidenceThreshold && !reply.blocked;
   const draft = await needs.drafts.createAutoChatDraft({
     ...{ ...record, body: reply.reply, status: 'pending', confidence: reply.confidence },

@@ -8,11 +8,15 @@ export interface ConversationRemovalNeeds {
     /** Whether a message of the conversation is on its way. One that waits has no row yet. */
     hasPendingSend(conversationId: string): boolean;
   };
+  hooks: {
+    /** Those who hold something about the conversation let go of it. */
+    afterConversationRemoval: ((owner: string, conversationId: string) => Promise<void>)[];
+  };
 }
 
 /** Deletes a conversation that the user took from the list, once everything in it has left or failed for sure. */
 export async function removeConversation(
-  { repository, queue }: ConversationRemovalNeeds,
+  { repository, queue, hooks }: ConversationRemovalNeeds,
   owner: string,
   id: string,
 ): Promise<Conversation> {
@@ -27,6 +31,8 @@ export async function removeConversation(
   }
   // A message that comes in brings the conversation back.
   if (!(await repository.removeConversationRecord(id, owner))) throw stillListed();
+  // It is gone, whatever becomes of them: each can also find out later.
+  for (const forget of hooks.afterConversationRemoval) await forget(owner, id).catch(() => {});
   return conversation;
 }
 

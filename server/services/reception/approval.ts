@@ -1,11 +1,10 @@
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
-import { mayHaveLeft } from '../../providers/send-outcome.ts';
-import type { ReceptionCore, Run } from './core.ts';
+import { JobTaken, type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { buildReceptionContext } from './decision/context.ts';
 import type { ReceptionDecision } from './decision/model-decision.ts';
 import { dispatchDecision } from './dispatch.ts';
+import { prepareAgain } from './failure-rules.ts';
 import { reviewHash } from './job-keys.ts';
 
 /**
@@ -27,14 +26,18 @@ export function approveReview(
       throw new DomainError('RECEPTION_REVIEW', 409, '回复内容已更新，请重新核对后确认');
     }
     const run: Run = { job, phase: 'send', fence: core.fences.begin(owner, job.conversationId) };
+    let failure: unknown;
     try {
       await sendApproved(core, run);
+    } catch (error) {
+      failure = await settle(core, run, error);
     } finally {
-      core.dispatching.delete(id);
       run.fence.end();
     }
+    core.dispatching.delete(id);
+    if (failure) throw failure;
     const settled = (await core.store.job(owner, id)) ?? run.job;
-    if (settled.status === 'cancelled') throw outdated();
+    if (settled.status === 'cancelled') throw new ReplyOutdated();
     return settled;
   });
 }
@@ -43,25 +46,15 @@ async function sendApproved(core: ReceptionCore, run: Run): Promise<void> {
   const { job } = run;
   const context = await buildReceptionContext(core.needs, job);
   const settings = await core.store.settings(job.owner);
-  if (!(await core.isValid(job)) || context.contextHash !== job.contextHash) {
-    await core.cancel(job, '对话、资料、授权或开关已改变，请等待客户新消息');
-    throw outdated();
-  }
-  try {
-    await core.advance(run, {
-      reviewed: true,
-      reviewedAt: new Date(core.needs.clock.now()).toISOString(),
-      reviewedReplyHash: reviewHash(job),
-    });
-    await dispatchDecision(core, run, context, settings, decisionOf(job));
-    if (run.job.messageId) await pause(core, job, '业务员已确认发送，客户由人工接管');
-  } catch (error) {
-    await settle(core, run.job);
-    throw error;
-  }
+  if (context.contextHash !== job.contextHash) throw new ReplyOutdated();
+  await core.advance(run, {
+    reviewed: true,
+    reviewedAt: new Date(core.needs.clock.now()).toISOString(),
+    reviewedReplyHash: reviewHash(job),
+  });
+  await dispatchDecision(core, run, context, settings, decisionOf(job));
+  if (run.job.messageId) await core.setPaused(job, true, '业务员已确认发送，客户由人工接管');
 }
-
-const outdated = () => new DomainError('RECEPTION_CANCELLED', 409, '回复已过时，禁止确认发送');
 
 function decisionOf(job: ReceptionJob): ReceptionDecision {
   return {
@@ -77,20 +70,33 @@ function decisionOf(job: ReceptionJob): ReceptionDecision {
   };
 }
 
-/** Nobody confirms the same reply twice: after a failure a person writes to the customer. */
-async function settle(core: ReceptionCore, job: ReceptionJob): Promise<void> {
-  const message = await core.sentMessage(job);
-  const isInDoubt = core.dispatching.has(job.id) || mayHaveLeft(message);
-  let [status, reason]: [ReceptionJob['status'], string] = ['failed', '确认发送未完成'];
-  if (isInDoubt) [status, reason] = ['uncertain', '发送结果未知，请人工核实，禁止重发'];
-  if (confirmedSend(message)) [status, reason] = ['sent', '已核实发送记录'];
-  const outcome = { ...job, status, reason, ...(message && { messageId: message.id }) };
+/**
+ * Gives what the user is told. Nobody confirms the same reply twice: one that was outdated is written anew, and after any
+ * other failure a person writes to the customer.
+ */
+async function settle(core: ReceptionCore, run: Run, error: unknown): Promise<unknown> {
+  if (error instanceof JobTaken) return error;
+  const { outcome, messageId } = await core.outcomeOf(run.job);
+  // Also when the last check before the send has found it: that comes back through the queue.
+  if (outcome === 'unsent' && error instanceof DomainError && error.code === 'RECEPTION_CANCELLED') {
+    // However often it was written before: this time a person waits for it.
+    run.job = { ...run.job, attempt: 0 };
+    const isRewritten = await prepareAgain(core, run, '对话、资料、授权或开关已改变，请等待客户新消息');
+    return new ReplyOutdated(isRewritten ? beingRewritten : undefined);
+  }
+  const [status, reason] = endings[outcome];
+  const ended = { ...run.job, status, reason, messageId };
   // A reply that was called off stays so; one that may have left is never hidden.
-  if (status === 'failed') await core.moveJob(outcome);
-  else await core.saveJob(outcome);
-  await pause(core, job, reason);
+  if (outcome === 'unsent') await core.moveJob(ended);
+  else await core.saveJob(ended);
+  await core.setPaused(run.job, true, reason);
+  return error;
 }
 
-function pause(core: ReceptionCore, { owner, conversationId }: ReceptionJob, reason: string) {
-  return core.setPaused(owner, conversationId, true, reason);
-}
+const beingRewritten = '回复已过时，禁止确认发送。正在按最新资料重新准备，请稍后核对新回复';
+
+const endings = {
+  sent: ['sent', '已核实发送记录'],
+  uncertain: ['uncertain', '发送结果未知，请人工核实，禁止重发'],
+  unsent: ['failed', '确认发送未完成'],
+} as const;

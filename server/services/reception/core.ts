@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Logger } from 'pino';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import {
   activeJobStates,
@@ -13,6 +14,7 @@ import { TaskChains } from '../../../tools/task-chains.ts';
 import { now } from '../../db/records.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
+import { mayHaveLeft, wasRefused } from '../../providers/send-outcome.ts';
 import type { ModelCallNeeds } from '../ai-models/chat-completions.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import type { ContextNeeds, ReceptionContext } from './decision/context.ts';
@@ -38,12 +40,15 @@ export interface Run {
   context?: ReceptionContext;
 }
 
-/** Somebody else has taken the job further, and knows why. */
-export class JobTaken extends DomainError {
-  constructor() {
-    super('RECEPTION_CANCELLED', 409, '回复已过时，禁止确认发送');
+/** The reply no longer fits what it was written for. */
+export class ReplyOutdated extends DomainError {
+  constructor(message = '回复已过时，禁止确认发送') {
+    super('RECEPTION_CANCELLED', 409, message);
   }
 }
+
+/** Somebody else has taken the job further, and knows why. */
+export class JobTaken extends ReplyOutdated {}
 
 /**
  * What the parts of reception share. Chains: "review:" with a job, "owner:" with an owner and "conversation:" with a
@@ -59,7 +64,7 @@ export class ReceptionCore {
   readonly dispatching = new Set<string>();
   readonly removedAccounts = new Set<string>();
   isStopped = false;
-  /** What failed in the background. Until the next start nothing is answered then, since nobody knows what was missed. */
+  /** Why everything stands still, as `halt` says. */
   lastError = '';
 
   constructor(needs: ReceptionNeeds) {
@@ -74,10 +79,10 @@ export class ReceptionCore {
     return this.isStopped || this.lastError !== '';
   }
 
-  /** The state of a conversation that was never met is the one in which all begin. */
-  async stateOf(owner: string, conversationId: string): Promise<ReceptionConversationState> {
+  /** The state of a chat that was never met is the one in which all begin. Null for one that is gone. */
+  async stateOf(owner: string, conversationId: string): Promise<ReceptionConversationState | null> {
     const chat = await this.store.chat(owner, conversationId);
-    if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+    if (!chat) return null;
     return (
       (await this.store.state(owner, conversationId)) ?? {
         conversationId,
@@ -92,9 +97,32 @@ export class ReceptionCore {
     );
   }
 
-  /** To be called on the conversation's chain. */
+  /**
+   * Works on what is known of a chat, one after the other. Null when there is nothing to work on: the chat is gone, or its
+   * account is being removed.
+   */
+  inChat<Result>(
+    { owner, conversationId }: Pick<ReceptionJob, 'owner' | 'conversationId'>,
+    work: (state: ReceptionConversationState) => Promise<Result>,
+  ): Promise<Result | null> {
+    return this.chains.run(`conversation:${conversationId}`, async () => {
+      const state = await this.stateOf(owner, conversationId);
+      if (!state) await this.#forgetChat(owner, conversationId);
+      return state && !this.removedAccounts.has(state.accountId) ? work(state) : null;
+    });
+  }
+
+  /** Nothing waits there any more. The customer may bring the chat back, though: who has taken it over keeps it. */
+  async #forgetChat(owner: string, conversationId: string): Promise<void> {
+    await this.cancelJobs(owner, '会话已删除', conversationId);
+    const state = await this.store.state(owner, conversationId);
+    if (!state) return;
+    const ended = { needsHuman: false, reason: '', pendingIds: [] };
+    await this.saveState(owner, { ...state, ...(!state.paused && ended) });
+  }
+
+  /** To be called inside `inChat`. */
   async saveState(owner: string, state: ReceptionConversationState): Promise<void> {
-    if (this.removedAccounts.has(state.accountId)) return;
     await this.store.saveState(owner, state);
     this.announce(state);
   }
@@ -136,31 +164,45 @@ export class ReceptionCore {
     run.job = moved;
   }
 
-  async cancel(job: ReceptionJob, reason: string): Promise<void> {
-    await this.moveJob({ ...job, status: 'cancelled', reason });
+  /** For a job whose place another one takes, or a person. False when somebody else has ended it. */
+  async cancel(job: ReceptionJob, reason: string): Promise<boolean> {
+    if (!(await this.moveJob({ ...job, status: 'cancelled', reason }))) return false;
+    await this.needs.queue.cancelReception(job.accountId, clientMessageIdOf(job));
+    return true;
   }
 
-  /** All that the owner, or one conversation, still has under way, except what is already leaving. */
-  async cancelJobs(owner: string, reason: string, conversationId?: string): Promise<void> {
+  /** All that a chat still has under way, except what is already leaving. */
+  async cancelJobs(owner: string, reason: string, conversationId: string): Promise<void> {
     for (const job of await this.store.activeJobs(owner, conversationId)) {
-      if (this.dispatching.has(job.id)) continue;
-      await this.cancel(job, reason);
-      await this.needs.queue.cancelReception(job.accountId, clientMessageIdOf(job));
+      if (!this.dispatching.has(job.id)) await this.cancel(job, reason);
     }
   }
 
+  /** For a job whose place nothing takes: the customer still waits, and the chat says so. */
+  async giveUp(job: ReceptionJob, reason: string): Promise<void> {
+    await this.inChat(job, (state) => this.#giveUp(job, reason, state));
+  }
+
+  async #giveUp(job: ReceptionJob, reason: string, state: ReceptionConversationState): Promise<void> {
+    if (this.dispatching.has(job.id) || !(await this.cancel(job, reason)) || state.paused) return;
+    await this.saveState(job.owner, { ...state, needsHuman: true, reason: '客户仍在等待回复，请人工处理' });
+  }
+
+  /** The same for all that the owner has under way, when its grounds have changed. */
+  async giveUpAll(owner: string, reason: string): Promise<void> {
+    for (const job of await this.store.activeJobs(owner)) await this.giveUp(job, reason);
+  }
+
   /** A person is in charge from now on, or no longer. What was written before is never answered. */
-  async setPaused(
-    owner: string,
-    conversationId: string,
+  setPaused(
+    { owner, conversationId }: Pick<ReceptionJob, 'owner' | 'conversationId'>,
     paused: boolean,
     reason: string,
-  ): Promise<ReceptionConversationState> {
-    await this.stateOf(owner, conversationId);
+  ): Promise<ReceptionConversationState | null> {
     this.fences.fence(conversationId);
-    return this.chains.run(`conversation:${conversationId}`, async () => {
+    return this.inChat({ owner, conversationId }, async (before) => {
       const state = {
-        ...(await this.stateOf(owner, conversationId)),
+        ...before,
         paused,
         reason: paused ? reason : '',
         needsHuman: paused,
@@ -177,12 +219,10 @@ export class ReceptionCore {
 
   /** The job ends, and a person is to see to the customer. */
   async handOff(job: ReceptionJob, reason: string, summary = ''): Promise<void> {
-    const { owner, conversationId } = job;
-    await this.chains.run(`conversation:${conversationId}`, async () => {
-      if (!(await this.isValid(job))) return this.cancel(job, '任务已被接管或取消');
-      this.fences.fence(conversationId);
-      const state = await this.stateOf(owner, conversationId);
-      await this.saveState(owner, {
+    await this.inChat(job, async (state) => {
+      if (!(await this.isValid(job))) return this.#giveUp(job, '任务已被接管或取消', state);
+      this.fences.fence(job.conversationId);
+      await this.saveState(job.owner, {
         ...state,
         paused: true,
         needsHuman: true,
@@ -194,9 +234,43 @@ export class ReceptionCore {
     });
   }
 
-  /** The message that the job has sent, or tried to. */
-  sentMessage(job: ReceptionJob) {
-    return this.needs.repository.findMessageByIdempotency(job.accountId, null, clientMessageIdOf(job));
+  /**
+   * For a failure that nobody has expected. A person sees to this one customer, and the others are answered as before;
+   * only when not even that can be stored does everything stand still.
+   */
+  async contain(
+    { accountId, conversationId }: Pick<ReceptionJob, 'accountId' | 'conversationId'>,
+    error: unknown,
+    words: string,
+  ): Promise<void> {
+    this.#log(error);
+    try {
+      const owner = (await this.needs.repository.getAccount(accountId))?.ownerUserId;
+      if (owner) await this.setPaused({ owner, conversationId }, true, '处理客户来信时出错，请人工回复');
+    } catch (failure) {
+      this.halt(failure, words);
+    }
+  }
+
+  /** The store can't be read or written. Until the next start nothing is answered, since nobody knows what was missed. */
+  halt(error: unknown, words: string): void {
+    this.lastError = words;
+    this.#log(error);
+  }
+
+  #log(error: unknown): void {
+    this.needs.logger.warn({ event: 'reception_inbox_failed', err: error }, 'AI 接待任务处理失败');
+  }
+
+  /** What became of the job's message. The channel's refusal is certain, also of one that was already leaving. */
+  async outcomeOf(job: ReceptionJob) {
+    const { repository } = this.needs;
+    const message = await repository.findMessageByIdempotency(job.accountId, null, clientMessageIdOf(job));
+    const mayBeLeaving = job.status === 'dispatching' || this.dispatching.has(job.id);
+    let outcome: 'sent' | 'uncertain' | 'unsent' = 'unsent';
+    if (message ? mayHaveLeft(message) && !wasRefused(message) : mayBeLeaving) outcome = 'uncertain';
+    if (confirmedSend(message)) outcome = 'sent';
+    return { outcome, messageId: message?.id };
   }
 
   announce({ accountId, conversationId }: { accountId: string; conversationId: string }): void {

@@ -4,7 +4,7 @@ import type { ReceptionJob } from '../../../shared/reception/reception-records.t
 import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Message } from '../../../shared/types.ts';
-import type { ReceptionCore, Run } from './core.ts';
+import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { buildReceptionContext, type ReceptionContext, receptionDay } from './decision/context.ts';
 import type { ReceptionDecision } from './decision/model-decision.ts';
 import { clientMessageIdOf, reviewHash } from './job-keys.ts';
@@ -19,23 +19,23 @@ export async function dispatchDecision(
 ): Promise<void> {
   const { repository } = core.needs;
   const { signal } = run.fence;
-  if (signal.aborted || !(await core.isValid(run.job)) || !(await isUnchanged(core, run.job))) {
-    return core.cancel(run.job, '对话、资料或接管状态已变化，取消旧回复');
+  const isWanted = async () => !signal.aborted && (await core.isValid(run.job));
+  if (!(await isWanted()) || !(await isUnchanged(core, run.job))) {
+    throw new ReplyOutdated('对话、资料或接管状态已变化，取消旧回复');
   }
   run.job = await withDecision(core, run.job, context, settings, decision);
   if (!run.job.reviewed) {
     const account = await repository.getAccount(run.job.accountId, run.job.owner);
     if (settings.deliveryMode === 'review' || account?.provider !== 'demo') return putUpForReview(core, run);
   } else if (run.job.reviewedReplyHash !== reviewHash(run.job)) {
-    throw new DomainError('RECEPTION_CANCELLED', 409, '回复内容或依据已变化，原确认不能复用');
+    throw new ReplyOutdated('回复内容或依据已变化，原确认不能复用');
   }
 
-  const isReserved = await core.chains.run(`owner:${run.job.owner}`, () => reserve(core, run, settings));
-  if (!isReserved) {
-    return signal.aborted
-      ? core.cancel(run.job, '任务已取消')
-      : core.handOff(run.job, '已达今日自动回复上限');
-  }
+  const isReserved = await core.chains.run(`owner:${run.job.owner}`, async () => {
+    if (!(await isWanted())) throw new ReplyOutdated('任务已取消');
+    return reserve(core, run, settings);
+  });
+  if (!isReserved) return core.handOff(run.job, '已达今日自动回复上限');
   const message = await send(core, run.job, context);
   await noteSent(core, run, message);
   await updateConversation(core, run.job, context, decision);
@@ -80,9 +80,8 @@ function mediaOf(productId: string, images: ReceptionContext['imageAssets']): Re
 
 async function putUpForReview(core: ReceptionCore, run: Run): Promise<void> {
   await core.advance(run, { status: 'review', reason: '待人工确认发送；手机接管尚未通过真实渠道验证' });
-  const { owner, conversationId, conversationRevision, reason, summary = '' } = run.job;
-  await core.chains.run(`conversation:${conversationId}`, async () => {
-    const state = await core.stateOf(owner, conversationId);
+  const { owner, conversationRevision, reason, summary = '' } = run.job;
+  await core.inChat(run.job, async (state) => {
     if (state.revision !== conversationRevision) return;
     await core.saveState(owner, { ...state, needsHuman: true, reason, summary });
   });
@@ -92,7 +91,6 @@ async function putUpForReview(core: ReceptionCore, run: Run): Promise<void> {
 async function reserve(core: ReceptionCore, run: Run, settings: ReceptionSettings): Promise<boolean> {
   const { owner } = run.job;
   const budgetDay = receptionDay(core.needs.clock.now());
-  if (run.fence.signal.aborted || !(await core.isValid(run.job))) return false;
   if ((await core.store.reservations(owner, budgetDay)) >= settings.dailyLimit) return false;
   await core.advance(run, { status: 'queued', budgetDay });
   return true;
@@ -136,8 +134,7 @@ async function updateConversation(
   decision: ReceptionDecision,
 ): Promise<void> {
   const { owner, conversationId, messageIds, needsHuman, handoffAfterSend, handoffReason = '' } = job;
-  await core.chains.run(`conversation:${conversationId}`, async () => {
-    const state = await core.stateOf(owner, conversationId);
+  await core.inChat(job, async (state) => {
     if (state.revision !== job.conversationRevision) return;
     const selectedProductId =
       decision.selectedProductId ??

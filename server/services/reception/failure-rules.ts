@@ -1,8 +1,6 @@
 import { ZodError } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
-import { mayHaveLeft } from '../../providers/send-outcome.ts';
-import { JobTaken, type ReceptionCore, type Run } from './core.ts';
+import { JobTaken, type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { dispatchDecision } from './dispatch.ts';
 import { fallback } from './fallback.ts';
 
@@ -24,23 +22,19 @@ const passing = new Set([
 export async function settleFailure(core: ReceptionCore, run: Run, error: unknown): Promise<void> {
   if (error instanceof JobTaken) return;
   const { job } = run;
-  const stored = await core.store.job(job.owner, job.id);
-  const isLeaving = () => core.dispatching.has(job.id);
-  if (!isLeaving() && (!stored || stored.status === 'cancelled' || stored.status === 'handoff')) return;
-
   const code = codeOf(run, error);
-  const attempt = job.attempt ?? 1;
-  const mayRetry = async () => attempt < MOST_ATTEMPTS && (await core.isValid(job));
-  if (code === 'RECEPTION_CANCELLED' || code === 'RECEPTION_OFFLINE') {
-    const isChanged = code === 'RECEPTION_CANCELLED' && !run.fence.signal.aborted;
-    if (isChanged && (await mayRetry())) return retry(core, run, '资料或图片已变化，重新准备回复', 1000);
-    return core.cancel(job, (error as DomainError).message);
+  const isOutdated = code === 'RECEPTION_CANCELLED' || code === 'RECEPTION_OFFLINE';
+  if (!core.dispatching.has(job.id) && (isOutdated || run.fence.signal.aborted)) {
+    const reason = isOutdated ? (error as DomainError).message : '人工接管或客户新消息已取消生成';
+    await prepareAgain(core, run, reason);
+    return;
   }
-  if (run.fence.signal.aborted && !isLeaving()) return core.cancel(job, '人工接管或客户新消息已取消生成');
   if (await settleSent(core, run, '发送结果待核对，请人工检查，系统不会自动重发')) return;
 
+  const attempt = job.attempt ?? 1;
   run.job = { ...job, errorCode: code };
-  if (run.phase === 'model' && (error instanceof ZodError || passing.has(code)) && (await mayRetry())) {
+  const mayPass = run.phase === 'model' && (error instanceof ZodError || passing.has(code));
+  if (mayPass && attempt < MOST_ATTEMPTS && (await core.isValid(job))) {
     run.job.lastError = error instanceof ZodError ? '模型格式暂不可用' : (error as DomainError).message;
     return retry(core, run, `模型暂未完成，正在自动重试（${attempt}/2）`, 1000 * attempt);
   }
@@ -51,11 +45,30 @@ export async function settleFailure(core: ReceptionCore, run: Run, error: unknow
       const decision = fallback(run.context, settings, reason);
       return await dispatchDecision(core, run, run.context, settings, decision);
     } catch (failure) {
-      if (failure instanceof JobTaken) return;
+      if (failure instanceof ReplyOutdated) return settleFailure(core, run, failure);
       if (await settleSent(core, run, '转人工通知的发送结果待核对，系统不会重发')) return;
     }
   }
   await core.handOff(run.job, reason, run.job.summary);
+}
+
+/**
+ * Has a reply written anew that no longer fits. Whoever has taken the chat over, or brings more to answer, ends the job;
+ * that may be over or still to come. False when there will be no other reply, for the given reason.
+ */
+export async function prepareAgain(core: ReceptionCore, run: Run, reason: string): Promise<boolean> {
+  const { job } = run;
+  if (!(await core.isValid(job))) {
+    await core.giveUp(job, reason);
+    return false;
+  }
+  // Not for ever, while somebody tidies the catalogue.
+  if (!run.fence.signal.aborted && (job.attempt ?? 1) >= MOST_ATTEMPTS) {
+    await core.handOff(job, '资料多次变化，请人工回复');
+    return false;
+  }
+  await retry(core, run, '资料或图片已变化，重新准备回复', 1000);
+  return true;
 }
 
 function codeOf({ phase }: Run, error: unknown): string {
@@ -77,18 +90,15 @@ async function retry(core: ReceptionCore, { job }: Run, reason: string, delayMs:
 
 /** False when the message has certainly not left. */
 async function settleSent(core: ReceptionCore, { job }: Run, doubt: string): Promise<boolean> {
-  const { owner, conversationId, handoffAfterSend, handoffReason } = job;
-  const message = await core.sentMessage(job);
-  if (message && confirmedSend(message)) {
-    const status = handoffAfterSend ? 'handoff' : 'sent';
-    await core.saveJob({ ...job, status, reason: '已核实发送记录', messageId: message.id });
-    if (handoffAfterSend) {
-      await core.setPaused(owner, conversationId, true, handoffReason || '需要业务员确认');
-    }
+  const { outcome, messageId } = await core.outcomeOf(job);
+  if (outcome === 'unsent') return false;
+  if (outcome === 'uncertain') {
+    await core.saveJob({ ...job, status: 'uncertain', reason: doubt });
+    await core.setPaused(job, true, doubt);
     return true;
   }
-  if (!core.dispatching.has(job.id) && !mayHaveLeft(message)) return false;
-  await core.saveJob({ ...job, status: 'uncertain', reason: doubt });
-  await core.setPaused(owner, conversationId, true, doubt);
+  const status = job.handoffAfterSend ? 'handoff' : 'sent';
+  await core.saveJob({ ...job, status, reason: '已核实发送记录', messageId });
+  if (job.handoffAfterSend) await core.setPaused(job, true, job.handoffReason || '需要业务员确认');
   return true;
 }

@@ -1,5 +1,8 @@
 import { isReaction } from '../../../shared/messages/reaction.ts';
-import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
+import type {
+  ReceptionConversationState,
+  ReceptionJob,
+} from '../../../shared/reception/reception-records.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf } from './job-keys.ts';
@@ -55,18 +58,17 @@ export class ReceptionInbox {
   }
 
   async #receive(message: Message): Promise<void> {
-    const { chains, needs } = this.#core;
-    const owner = (await needs.repository.getAccount(message.accountId))?.ownerUserId;
+    const { conversationId } = message;
+    const owner = (await this.#core.needs.repository.getAccount(message.accountId))?.ownerUserId;
     if (!owner) return;
-    await chains.run(`conversation:${message.conversationId}`, () => this.#takeIn(owner, message));
+    await this.#core.inChat({ owner, conversationId }, (state) => this.#takeIn(owner, message, state));
   }
 
-  async #takeIn(owner: string, message: Message): Promise<void> {
+  async #takeIn(owner: string, message: Message, state: ReceptionConversationState): Promise<void> {
     const { store, needs } = this.#core;
     const { accountId, conversationId } = message;
     const settings = await store.settings(owner);
     if (!settings.enabled || !settings.accountIds.includes(accountId) || message.revokedAt) return;
-    const state = await this.#core.stateOf(owner, conversationId);
     if (state.paused || isFromBefore(message, settings.enabledAt, state.resumeAt)) return;
     if (await store.job(owner, jobIdOf(message))) return;
 

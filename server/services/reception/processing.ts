@@ -2,7 +2,7 @@ import type { ReceptionJob } from '../../../shared/reception/reception-records.t
 import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import type { Message } from '../../../shared/types.ts';
 import { receptionSafeText } from '../ai-models/text-safety.ts';
-import type { ReceptionCore, Run } from './core.ts';
+import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { authorizeReceptionReply } from './decision/authorized-answers.ts';
 import { buildReceptionContext, type ReceptionContext, receptionDay } from './decision/context.ts';
 import {
@@ -35,9 +35,10 @@ export async function processJob(core: ReceptionCore, { owner, id }: ReceptionJo
   } catch (error) {
     await settleFailure(core, run, error);
   } finally {
-    core.dispatching.delete(id);
     run.fence.end();
   }
+  // Not after a failure above: its message may have left, and nobody knows yet.
+  core.dispatching.delete(id);
 }
 
 async function answer(core: ReceptionCore, run: Run): Promise<void> {
@@ -45,7 +46,7 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
   const { owner, accountId } = run.job;
   if (!(await core.isValid(run.job))) {
     // What it was made under never comes back. Left as it is, it would stand in the way of others at each tick.
-    if (!core.isHalted) await core.cancel(run.job, '任务已被接管或取消');
+    if (!core.isHalted) await core.giveUp(run.job, '任务已被接管或取消');
     return;
   }
   const account = await needs.repository.getAccount(accountId, owner);
@@ -71,16 +72,17 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
     authorizationIds: [],
   };
   const latest = context.messages.at(-1);
-  if (latest?.direction !== 'inbound' || !run.job.messageIds.includes(latest.id)) {
-    return core.cancel(run.job, '已有人工回复或新消息，取消旧回复');
+  if (latest?.direction !== 'inbound') {
+    await core.cancel(run.job, '已有人工回复或新消息，取消旧回复');
+    return;
   }
+  if (!run.job.messageIds.includes(latest.id)) throw new ReplyOutdated('已有人工回复或新消息，取消旧回复');
 
   const batch = context.messages.filter(({ id }) => run.job.messageIds.includes(id));
   const reason = personReason(batch);
   const decision = reason
     ? fallback(context, settings, reason)
     : await decide(core, run, context, settings, batch);
-  if (!decision) return;
   run.phase = 'send';
   await dispatchDecision(core, run, context, settings, decision);
 }
@@ -104,14 +106,14 @@ function personReason(batch: readonly Message[]): string | undefined {
   return undefined;
 }
 
-/** The model's answer, or that of the picture rule, as far as it may go out. Nothing when the job was given up. */
+/** The model's answer, or that of the picture rule, as far as it may go out. */
 async function decide(
   core: ReceptionCore,
   run: Run,
   context: ReceptionContext,
   settings: ReceptionSettings,
   batch: readonly Message[],
-): Promise<ReceptionDecision | undefined> {
+): Promise<ReceptionDecision> {
   const { owner } = run.job;
   const picture = productPictureDecision(context, {
     language: settings.language,
@@ -125,8 +127,7 @@ async function decide(
       context.products,
     );
   if (run.fence.signal.aborted || run.fence.hasMoved() || !(await core.isValid(run.job))) {
-    await core.cancel(run.job, '设置、消息或人工接管状态已改变');
-    return undefined;
+    throw new ReplyOutdated('设置、消息或人工接管状态已改变');
   }
   return checkedDecision(run, context, settings, batch, decision);
 }

@@ -1,3 +1,4 @@
+import { DomainError } from '../../../shared/domain-error.ts';
 import type {
   ReceptionConversationState,
   ReceptionJob,
@@ -13,7 +14,13 @@ import { ReceptionInbox } from './inbox.ts';
 import { settleAfterRestart } from './restart.ts';
 import { beforeDispatch } from './send-guard.ts';
 import { saveReceptionSettings } from './settings.ts';
-import { accountDisconnected, forgetAccount, humanIntent } from './takeover.ts';
+import {
+  accountDisconnected,
+  forgetAccount,
+  humanIntent,
+  resumeAccount,
+  suspendAccount,
+} from './takeover.ts';
 import { ReceptionTick } from './tick.ts';
 
 /**
@@ -58,38 +65,51 @@ export class ReceptionService implements ReceptionHooks {
     };
   }
 
-  state(owner: string, conversationId: string): Promise<ReceptionConversationState> {
-    return this.#core.stateOf(owner, conversationId);
+  async state(owner: string, conversationId: string): Promise<ReceptionConversationState> {
+    return (await this.#core.stateOf(owner, conversationId)) ?? refuseChat();
   }
 
-  setPaused(
+  async setPaused(
     owner: string,
     conversationId: string,
     paused: boolean,
     reason = '业务员已接管',
   ): Promise<ReceptionConversationState> {
-    return this.#core.setPaused(owner, conversationId, paused, reason);
+    // Before anything stops there: it may be somebody else's.
+    await this.state(owner, conversationId);
+    return (await this.#core.setPaused({ owner, conversationId }, paused, reason)) ?? refuseChat();
   }
 
   approveReview(owner: string, jobId: string, reply?: string): Promise<ReceptionJob> {
     return approveReview(this.#core, owner, jobId, reply);
   }
 
-  /** Never fails: when a message may have been missed, reception stands still instead. */
+  /** Never fails, and neither does the next one. */
   async handleLive(message: Message): Promise<void> {
     await this.#inbox.handleLive(message).catch((error) => {
-      this.#halt(error, '未能处理实时消息，请检查本地服务');
+      return this.#core.contain(message, error, '未能处理实时消息，请检查本地服务');
     });
   }
 
-  async accountDisconnected(accountId: string): Promise<void> {
-    await accountDisconnected(this.#core, accountId).catch((error) => {
-      this.#halt(error, '连接已断开，接待状态更新失败，请关闭 AI 接待并检查本地服务');
-    });
+  accountDisconnected(accountId: string): Promise<void> {
+    return accountDisconnected(this.#core, accountId);
+  }
+
+  suspendAccount(accountId: string, conversations: readonly string[]): Promise<void> {
+    return suspendAccount(this.#core, accountId, conversations);
+  }
+
+  resumeAccount(accountId: string): Promise<void> {
+    return resumeAccount(this.#core, accountId);
   }
 
   forgetAccount(owner: string, accountId: string): Promise<void> {
     return forgetAccount(this.#core, owner, accountId);
+  }
+
+  async forgetChat(owner: string, conversationId: string): Promise<void> {
+    this.#core.fences.fence(conversationId);
+    await this.#core.inChat({ owner, conversationId }, async () => {});
   }
 
   receptionGuard(command: SendCommand, preflight: boolean): Promise<() => void> {
@@ -119,9 +139,8 @@ export class ReceptionService implements ReceptionHooks {
     await Promise.all(this.#core.running.values());
     await this.#core.chains.idle();
   }
+}
 
-  #halt(error: unknown, words: string): void {
-    this.#core.lastError = words;
-    this.#core.needs.logger.warn({ event: 'reception_inbox_failed', err: error }, 'AI 接待任务处理失败');
-  }
+function refuseChat(): never {
+  throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
 }

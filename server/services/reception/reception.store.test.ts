@@ -80,7 +80,8 @@ test.each(Object.entries(disturbances))(
     await disturb(desk);
     reply.resolve({});
     const first = async () => (await jobs()).find(({ id }) => id === opened);
-    await expect.poll(async () => (await first())?.status).toBe('cancelled');
+    // After a changed product it is written anew.
+    await expect.poll(async () => (await first())?.status).toMatch(/cancelled|retrying/);
 
     // While it waits for a person, and while the channel prepares its request.
     for (const moment of ['review', 'guard', 'fence']) {

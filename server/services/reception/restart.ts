@@ -1,12 +1,9 @@
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
-import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
-import { mayHaveLeft } from '../../providers/send-outcome.ts';
 import type { ReceptionCore } from './core.ts';
 
 const reasons = {
   sent: '已核实发送记录',
   uncertain: '上次发送结果待核对，请人工检查',
-  cancelled: '软件重启取消未发出的旧回复，请等待客户新消息',
+  unsent: '软件重启取消未发出的旧回复，请等待客户新消息',
 };
 
 /**
@@ -15,20 +12,10 @@ const reasons = {
  */
 export async function settleAfterRestart(core: ReceptionCore): Promise<void> {
   for (const job of await core.store.unsettledJobs()) {
-    const message = await core.sentMessage(job);
-    const status = outcomeOf(job, message);
-    await core.saveJob({ ...job, status, reason: reasons[status], messageId: message?.id });
-    const { owner, conversationId } = job;
-    if (status === 'uncertain' && (await core.store.chat(owner, conversationId))) {
-      await core.setPaused(owner, conversationId, true, reasons.uncertain);
-    }
+    const { outcome, messageId } = await core.outcomeOf(job);
+    const reason = reasons[outcome];
+    if (outcome === 'unsent') await core.giveUp({ ...job, messageId }, reason);
+    else await core.saveJob({ ...job, status: outcome, reason, messageId });
+    if (outcome === 'uncertain') await core.setPaused(job, true, reason);
   }
-}
-
-function outcomeOf(
-  { status }: ReceptionJob,
-  message: Awaited<ReturnType<ReceptionCore['sentMessage']>>,
-): keyof typeof reasons {
-  if (confirmedSend(message)) return 'sent';
-  return status === 'dispatching' || mayHaveLeft(message) ? 'uncertain' : 'cancelled';
 }

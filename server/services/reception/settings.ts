@@ -29,7 +29,7 @@ export async function saveReceptionSettings(
     const enabledAt = before.enabled ? before.enabledAt : now();
     const settings = { ...input, revision: randomUUID(), enabledAt: input.enabled ? enabledAt : null };
     await core.store.saveSettings(owner, settings);
-    await core.cancelJobs(owner, '接待设置已更新，旧回复已取消');
+    await core.giveUpAll(owner, '接待设置已更新，旧回复已取消');
     for (const accountId of new Set([...before.accountIds, ...settings.accountIds])) {
       core.needs.publish('reception.changed', accountId, {});
     }

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import type { Account } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
+import { clientMessageIdOf } from './job-keys.ts';
 
 const RETRY_MS = 5000;
+const CONNECTION_FAILED = '连接已断开，接待状态更新失败，请关闭 AI 接待并检查本地服务';
 const takenOver = '业务员已从手机或软件回复，AI 已暂停';
 
 /** A person writes in the conversation. */
@@ -17,65 +20,66 @@ export async function humanIntent(
   // Most messages are a person's: who has taken over already does so once.
   const state = await core.store.state(owner, conversationId);
   if (state?.paused && state.reason === takenOver) return;
-  await core.setPaused(owner, conversationId, true, takenOver);
+  await core.setPaused({ owner, conversationId }, true, takenOver);
 }
 
 const lostLogins: readonly Account['status'][] = ['logged_out', 'credential_invalid', 'unconfigured'];
 
-/** A short loss of the connection only delays the replies; one that needs the owner hands them over. */
+/** Never fails. */
 export async function accountDisconnected(core: ReceptionCore, accountId: string): Promise<void> {
+  await settleReplies(core, accountId).catch((error) => core.halt(error, CONNECTION_FAILED));
+}
+
+/** A short loss of the connection only delays the replies; one that needs the owner hands them over. */
+async function settleReplies(core: ReceptionCore, accountId: string): Promise<void> {
   const account = await core.needs.repository.getAccount(accountId);
   if (!account?.ownerUserId || account.status === 'connected') return;
   const owner = account.ownerUserId;
   const jobs = (await core.store.activeJobs(owner)).filter((job) => job.accountId === accountId);
-  for (const conversationId of new Set(jobs.map((job) => job.conversationId))) {
-    if (lostLogins.includes(account.status)) {
-      await core.setPaused(owner, conversationId, true, 'WhatsApp 连接已断开，请重新连接后恢复此客户接待');
-    } else {
-      await postpone(core, owner, conversationId);
-    }
+  for (const job of jobs) {
+    const settled = lostLogins.includes(account.status)
+      ? core.setPaused(job, true, 'WhatsApp 连接已断开，请重新连接后恢复此客户接待')
+      : postpone(core, job);
+    await settled.catch((error) => core.contain(job, error, CONNECTION_FAILED));
   }
 }
 
-async function postpone(core: ReceptionCore, owner: string, conversationId: string): Promise<void> {
-  const job = (await core.store.activeJobs(owner, conversationId)).find(
-    ({ id, status }) => status !== 'dispatching' && !core.dispatching.has(id),
-  );
-  if (!job) return;
-  core.fences.fence(conversationId);
-  await core.cancelJobs(owner, '等待 WhatsApp 重新连接', conversationId);
-  await core.running.get(conversationId);
-  await core.chains.run(`conversation:${conversationId}`, async () => {
-    const settings = await core.store.settings(owner);
-    const state = await core.stateOf(owner, conversationId);
-    const newest = (await core.needs.repository.receptionMessages(conversationId, owner)).at(-1);
-    const isStillWanted =
-      settings.enabled &&
-      settings.revision === job.settingsRevision &&
-      !state.paused &&
-      state.revision === job.conversationRevision &&
-      newest !== undefined &&
-      job.messageIds.includes(newest.id);
-    if (!isStillWanted) return;
-    const dueAt = core.needs.clock.now() + RETRY_MS;
-    await core.moveJob({ ...job, status: 'retrying', reason: '等待 WhatsApp 重连后自动回复', dueAt }, [
-      'cancelled',
-    ]);
-  });
+/** The reply is written anew once the account is back. A message that is leaving can't be held any more. */
+async function postpone(core: ReceptionCore, job: ReceptionJob): Promise<void> {
+  if (job.status === 'dispatching' || core.dispatching.has(job.id)) return;
+  core.fences.fence(job.conversationId);
+  const dueAt = core.needs.clock.now() + RETRY_MS;
+  const reason = '等待 WhatsApp 重连后自动回复';
+  if (!(await core.moveJob({ ...job, status: 'retrying', reason, dueAt }, [job.status]))) return;
+  await core.needs.queue.cancelReception(job.accountId, clientMessageIdOf(job));
 }
 
-/** From the first line on nothing is written for the account any more. */
-export async function forgetAccount(core: ReceptionCore, owner: string, accountId: string): Promise<void> {
+/** While an account is being removed nothing is written for it. Ends when what was being written is there. */
+export async function suspendAccount(
+  core: ReceptionCore,
+  accountId: string,
+  conversations: readonly string[],
+): Promise<void> {
   core.removedAccounts.add(accountId);
-  core.fences.fenceOwner(owner);
-  await core.cancelJobs(owner, '账号已删除');
+  for (const id of conversations) core.fences.fence(id);
+  await Promise.all(conversations.map((id) => core.chains.settled(`conversation:${id}`)));
+}
+
+/** The removal was refused. What it has interrupted goes on, or waits for the login that it has cost. */
+export function resumeAccount(core: ReceptionCore, accountId: string): Promise<void> {
+  core.removedAccounts.delete(accountId);
+  return accountDisconnected(core, accountId);
+}
+
+/** The account is gone. Asked again after a failure. */
+export async function forgetAccount(core: ReceptionCore, owner: string, accountId: string): Promise<void> {
+  await core.store.deleteOfAccount(owner, accountId);
   await core.chains.run(`owner:${owner}`, async () => {
     const settings = await core.store.settings(owner);
     const accountIds = settings.accountIds.filter((id) => id !== accountId);
-    // An owner who never saved any keeps the defaults.
-    if (settings.revision !== 'initial') {
-      await core.store.saveSettings(owner, { ...settings, accountIds, revision: randomUUID() });
-    }
+    if (accountIds.length === settings.accountIds.length) return;
+    core.fences.fenceOwner(owner);
+    await core.store.saveSettings(owner, { ...settings, accountIds, revision: randomUUID() });
+    await core.giveUpAll(owner, '账号已删除');
   });
-  await core.store.deleteOfAccount(owner, accountId);
 }

@@ -3,6 +3,7 @@ import { processJob } from './processing.ts';
 
 const INTERVAL_MS = 500;
 const MOST_RUNS = 4;
+const STORE_FAILED = '接待任务存储异常，请检查本地服务';
 
 /** Starts the jobs that are due, the longest waiting first: one for each conversation, and a few at a time. */
 export class ReceptionTick {
@@ -33,12 +34,12 @@ export class ReceptionTick {
         if (running.size >= MOST_RUNS) break;
         if (running.has(job.conversationId)) continue;
         const run = processJob(this.#core, job)
-          .catch(() => {})
+          .catch((error) => this.#core.contain(job, error, STORE_FAILED))
           .finally(() => running.delete(job.conversationId));
         running.set(job.conversationId, run);
       }
-    } catch {
-      this.#core.lastError = '接待任务存储异常，请检查本地服务';
+    } catch (error) {
+      this.#core.halt(error, STORE_FAILED);
     }
   }
 }

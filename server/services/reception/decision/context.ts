@@ -76,7 +76,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   const quotes = validQuotes(sent, products, day);
   const knowledge = await searchKnowledge(needs.knowledge, owner, messages);
   const ownClientMessageId = clientMessageIdOf(job);
-  const ledger = await receptionContextLedger(
+  const { summaries, ...ledger } = await receptionContextLedger(
     needs,
     { owner, accountId, conversationId, contactId, ownClientMessageId },
     messages,
@@ -150,7 +150,8 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
     request: {
       language,
       providedFacts: facts,
-      contextLedger: ledger,
+      // They tell in other words what the messages say: a new one changes nothing.
+      contextLedger: { ...ledger, summaries },
       previousSummary: safe(previousSummary),
       oldMessages: messages.slice(0, -RECENT_MESSAGES).map(messageView),
       conversation: messages
