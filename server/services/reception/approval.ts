@@ -93,7 +93,7 @@ async function settle(core: ReceptionCore, run: Run, error: unknown): Promise<un
   return error;
 }
 
-const beingRewritten = '回复已过时，禁止确认发送。正在按最新资料重新准备，请稍后核对新回复';
+const beingRewritten = '回复已过时，禁止确认发送。系统会按最新资料重新准备，请核对新回复后再确认';
 
 const endings = {
   sent: ['sent', '已核实发送记录'],

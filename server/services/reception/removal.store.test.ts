@@ -5,6 +5,7 @@ import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { openReception } from '../../../test/builders/reception.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { BreakableDatabase } from '../../../test/stand-ins/breakable-database.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
 
 const database = await testDatabase();
@@ -113,4 +114,20 @@ test('a refused removal takes nothing from reception', async () => {
   await channels.connect(accountId);
   await write('Anybody there?');
   await until('review');
+});
+
+test('a failure in one chat is one for a person, and only a store that is away stops all', async () => {
+  const connection = new BreakableDatabase(database);
+  const { write, until, reception, owner, state } = await openReception(connection, models);
+  let failures = 1;
+  connection.fails = (statement) => statement.includes('INTO "reception_conversations"') && failures-- > 0;
+  await write('Hello');
+  await expect.poll(state).toMatchObject({ paused: true, reason: '处理客户来信时出错，请人工回复' });
+  await write('Hello', { from: randomPhone() });
+  await until('review');
+
+  failures = Number.POSITIVE_INFINITY;
+  await write('Hello', { from: randomPhone() });
+  const error = async () => (await reception.overview(owner)).error;
+  await expect.poll(error).toBe('未能处理实时消息，请检查本地服务');
 });

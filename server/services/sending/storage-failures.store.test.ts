@@ -5,33 +5,15 @@ import { expect, onTestFinished, test } from 'vitest';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { BreakableDatabase } from '../../../test/stand-ins/breakable-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
-import type { Database, DatabaseTransaction } from '../../db/engine/database.ts';
 
 const database = await testDatabase();
-
-/** The same data over a connection that can break. */
-class Connection implements Database {
-  readonly kind = database.kind;
-  isBroken = false;
-  requests = 0;
-
-  query: DatabaseTransaction['query'] = (text, params) => this.#ask(() => database.query(text, params));
-  exec = (text: string) => this.#ask(() => database.exec(text));
-  transaction: Database['transaction'] = (callback) => this.#ask(() => database.transaction(callback));
-  close = () => Promise.resolve();
-
-  async #ask<Result>(request: () => Promise<Result>): Promise<Result> {
-    this.requests++;
-    if (this.isBroken) throw new Error('Connection refused');
-    return request();
-  }
-}
 
 const recording = { code: 'SENT_BUT_NOT_RECORDED', httpStatus: 503 };
 
 test('a database that is away loses no send, and is not asked without pause', async () => {
-  const connection = new Connection();
+  const connection = new BreakableDatabase(database);
   const chat = await buildOpenChat(database);
   const resting = await buildOpenChat(database, chat.accountId);
   await buildMessage(database, resting, { direction: 'outbound' });
@@ -66,7 +48,7 @@ test('a database that is away loses no send, and is not asked without pause', as
 });
 
 test('a database that is away for a moment puts no waiting message in doubt', async () => {
-  const connection = new Connection();
+  const connection = new BreakableDatabase(database);
   const chat = await buildOpenChat(database);
   await buildMessage(database, chat, { direction: 'outbound' });
   const clock = new ManualClock();
