@@ -25,6 +25,10 @@ const costItemSchema = z.strictObject({
   expiredOn: calendarDaySchema.exactOptional(),
 });
 
+/** Prices that are worked out for a line: what is suggested is the user's own margin, else the target. */
+const priceLevels = ['suggested', 'floor', 'target', 'list'] as const;
+export type PriceLevel = (typeof priceLevels)[number];
+
 export const pricingWorkbenchStateSchema = z.strictObject({
   freight: freightInputSchema,
   /** Whether volume and weight follow from the packing or were typed. */
@@ -41,6 +45,8 @@ export const pricingWorkbenchStateSchema = z.strictObject({
     insuranceRatePercent: typedAmount.exactOptional(),
   }),
   quotedPrice: typedAmount,
+  /** Which of them the quoted price is, to follow what it rests on. Without it the price is the user's own. */
+  priceLevel: z.enum(priceLevels).exactOptional(),
   discountPercent: typedAmount,
   concession,
   ocean: oceanInputSchema.exactOptional(),

@@ -45,7 +45,7 @@ export function PriceTiers({ pricing }: { pricing: LinePricing }) {
               className={styles.step}
               aria-pressed={quotedPrice === unitPrice}
               disabled={!isCurrent}
-              onClick={() => edit({ quotedPrice: String(unitPrice) })}
+              onClick={() => edit({ quotedPrice: String(unitPrice), priceLevel: key })}
             >
               <span className="note">{tierLabels[key]}</span>
               <span className={styles.value}>{formatUnitPrice(unitPrice)}</span>

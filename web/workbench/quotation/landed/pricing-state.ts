@@ -10,15 +10,17 @@ import {
 } from '../../../../shared/pricing/quote-request.ts';
 import {
   emptyPricingWorkbenchState,
+  type PriceLevel,
   type PricingWorkbenchState,
 } from '../../../../shared/quotation/pricing-state.ts';
 import { fieldWords } from '../../../format/field-words.ts';
 
 /** While it is typed. */
 export interface TypedPricing
-  extends Omit<PricingWorkbenchState, 'capitalDays' | 'capitalRatePercent' | 'concession'> {
+  extends Omit<PricingWorkbenchState, 'capitalDays' | 'capitalRatePercent' | 'concession' | 'priceLevel'> {
   capitalDays: number | null;
   capitalRatePercent: number | null;
+  priceLevel?: PriceLevel | undefined;
   concession?: LandedQuoteRequest['concession'] | undefined;
 }
 
@@ -163,7 +165,7 @@ export function movedTo(
   };
 }
 
-/** As drafts keep it. The costs come with it once the price is confirmed. */
+/** As drafts keep it. Once the price is confirmed it is the user's own, and the costs come with it. */
 export function reportedState(
   state: TypedPricing,
   incoterm: Incoterm,
@@ -177,6 +179,7 @@ export function reportedState(
     freightTotalsMode,
     capitalDays: capitalDays ?? noDays,
     capitalRatePercent: capitalRatePercent ?? usualRate,
+    priceLevel: costItems ? undefined : state.priceLevel,
     costItems,
   }) as PricingWorkbenchState;
 }

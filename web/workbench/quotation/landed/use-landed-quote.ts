@@ -42,7 +42,6 @@ export function useLandedQuote({ productId, product, request, paymentTerms }: As
 
   const isWaiting = asked !== key || isFetching;
   return {
-    key,
     quote: data ?? (last?.productId === productId ? last?.quote : undefined),
     /** Whether the quote is the answer to what the fields say now. */
     isCurrent: data !== undefined && !isWaiting && !error,

@@ -25,6 +25,7 @@ import {
   type TypedPricing,
   typedAmount,
 } from './pricing-state.ts';
+import { isPricedAnew, type PriceSubject, priceAt, priceSubject } from './quoted-price.ts';
 import { useLandedQuote } from './use-landed-quote.ts';
 
 /** The price that the user answers for, with what it was worked out from. */
@@ -73,12 +74,10 @@ export function useLinePricing(needs: LinePricingNeeds) {
     setPlace({ deliveryPlace, deliveryAddress });
     setState((typed) => movedTo(typed, needs));
   }
-  const [held, setHeld] = useState<number>();
   const [pricedIn, setPricedIn] = useState(currency);
   if (pricedIn !== currency) {
     setPricedIn(currency);
     // The same figure in another currency is another price, and would be taken for this one when no rate is known.
-    setHeld(undefined);
     setState((typed) => ({ ...typed, quotedPrice: '' }));
   }
 
@@ -94,20 +93,21 @@ export function useLinePricing(needs: LinePricingNeeds) {
     request: settings || isError ? request : undefined,
     paymentTerms: needs.paymentTerms,
   });
-  const { key, quote, isCurrent, isWaiting, error } = calculation;
+  const { quote, isCurrent, isWaiting, error } = calculation;
 
-  // A new result brings its own price, or that of the scenario it was asked for. Only the one that a draft was saved
-  // with stays, for as long as nothing has changed.
-  const [startKey, setStartKey] = useState<string>();
-  const [applied, setApplied] = useState<{ key: string; rate: number | undefined }>();
-  const rate = quote?.exchangeRate?.rate;
-  if (startKey === undefined && request && (settings || isError)) setStartKey(key);
-  if (isCurrent && quote && (applied?.key !== key || applied.rate !== rate)) {
-    setApplied({ key, rate });
-    setHeld(undefined);
-    const isAsSaved = !applied && key === startKey && Boolean(initialState?.quotedPrice && state.quotedPrice);
-    const price = held ?? (quote.customTier ?? quote.tiers.target).unitPrice;
-    if (!isAsSaved) setState({ ...state, quotedPrice: String(price) });
+  const subjectOf = (asked: LandedQuoteRequest) =>
+    priceSubject(asked, product, state.freightTotalsMode === 'manual');
+  const [priced, setPriced] = useState<{ subject: PriceSubject; quote?: ReceiptedQuote | undefined }>();
+  if (!priced && request && (settings || isError)) setPriced({ subject: subjectOf(request) });
+  // A new result: quoted-price.ts says whether it brings another price.
+  if (priced && request && isCurrent && quote && priced.quote !== quote) {
+    const next = { subject: subjectOf(request), quote };
+    // One that the user has just set or asked for: rates that move by themselves change no agreed price.
+    const isOtherRate = exchangePending && priced.quote?.exchangeRate?.rate !== quote.exchangeRate?.rate;
+    const isOpen = !state.quotedPrice || isOtherRate || isPricedAnew(priced, next);
+    const level = isOpen ? 'suggested' : state.priceLevel;
+    setPriced(next);
+    if (level) setState({ ...state, quotedPrice: String(priceAt(quote, level)), priceLevel: level });
   }
 
   const missingCosts = quote ? missingCostsOf(quote) : [];
@@ -169,8 +169,8 @@ export function useLinePricing(needs: LinePricingNeeds) {
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
 
   function edit(changes: Partial<TypedPricing>) {
-    setHeld(undefined);
-    setState((typed) => ({ ...typed, ...changes }));
+    const isOwnPrice = changes.quotedPrice !== undefined;
+    setState((typed) => ({ ...typed, ...(isOwnPrice && { priceLevel: undefined }), ...changes }));
   }
 
   return {
@@ -200,6 +200,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
       const next = {
         ...state,
         quotedPrice: String(unitPrice),
+        priceLevel: undefined,
         discountPercent: '',
         ...(taken && {
           concession: taken.concession,
@@ -209,9 +210,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
         }),
       };
       setState(next);
-      // The result to come would bring its own price.
-      const isAsked = JSON.stringify(askedWith(next, quantity)) !== JSON.stringify(askedWith(state));
-      setHeld(isAsked ? unitPrice : undefined);
+      // It was worked out for what is asked next.
+      const asked = askedWith(next, quantity).request;
+      if (asked) setPriced({ subject: subjectOf(asked), quote: priced?.quote });
       if (quantity !== qty) needs.onQtyChange?.(quantity);
     },
   };

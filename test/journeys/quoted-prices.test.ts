@@ -1,0 +1,95 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import { type ShipmentFeeKey, shipmentFeeKeys } from '../../shared/pricing/shipment-fees.ts';
+import type { Product } from '../../shared/products/product.ts';
+import { addProduct, api, press } from '../builders/page-steps.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+const price = (page: Page) => field(page, '本次报价单价').inputValue();
+
+async function setFees(page: Page, amounts: Partial<Record<ShipmentFeeKey, number>>) {
+  const fees = shipmentFeeKeys.map((key) => {
+    return [key, { amount: amounts[key] ?? null, currency: 'CNY', basis: 'perOrder' }];
+  });
+  await api(page, 'PUT', 'fee-templates', { fees: Object.fromEntries(fees) });
+}
+
+/** 100 pieces that cost 26.5 yuan each, for delivery on board. */
+async function startQuotation(page: Page, ...models: string[]) {
+  for (const model of models) await addProduct(page, model);
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
+  for (const model of models) await page.getByLabel(`选择 ${model}`).check();
+  await page.getByLabel('报价币种').selectOption('CNY');
+}
+
+test('a price that the program put there follows the freight that was missing in it, also in a saved draft', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const known = { exportCustoms: 0, portCharges: 0, loadingCost: 0 };
+  await setFees(page, known);
+  await startQuotation(page, 'F-1');
+  await page.getByText('请填写或配置内陆运费').waitFor();
+  const withoutFreight = Number(await price(page));
+
+  await page.getByText('内陆运费', { exact: true }).first().click();
+  await press(page, '去配置运费');
+  await press(page, '按票费用');
+  await field(page, '内陆包干金额').fill('600');
+  await press(page, '保存费用模板');
+  await page.getByText('已保存提交时的费用模板').waitFor();
+  await press(page, '返回报价并重新核算');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  expect(Number(await price(page))).toBeCloseTo(withoutFreight + 6 / 0.9, 3);
+
+  // Elsewhere the freight changes once more, while the quotation rests.
+  await press(page, '收起并继续聊天');
+  await setFees(page, { ...known, inlandFreight: 300 });
+  await page.reload();
+  await press(page, '继续修改');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  expect(Number(await price(page))).toBeCloseTo(withoutFreight + 3 / 0.9, 3);
+});
+
+test('an agreed price stays while its terms are written and other lines change', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 300, loadingCost: 0, inlandFreight: 300 });
+  await startQuotation(page, 'A-1', 'A-2');
+  const products = await api<Product[]>(page, 'GET', 'products');
+  const id = products.find(({ model }) => model === 'A-1')?.id;
+  const request = { qty: 100, currency: 'CNY', deliveryPlace: 'originPort' };
+  const bands = [200, 500, 1000].map((qty) => ({ qty, marginPercent: 5 }));
+  await api(page, 'POST', `products/${id}/quantity-tiers/save`, { request, bands });
+
+  const line = page.getByRole('region', { name: '内部报价核算' }).first();
+  const quoted = line.getByRole('textbox', { name: '本次报价单价' });
+  const settled = () => line.getByText('核算已完成，请确认本次价格').waitFor();
+  await settled();
+  await quoted.fill('45');
+  await line.getByRole('textbox', { name: '客户要求降幅' }).fill('5');
+  await line.getByText('客户要降价，怎么办').click();
+  await line.getByRole('button', { name: '给我方案' }).click();
+  await line.getByText('阶梯承诺').waitFor();
+  await line.getByRole('button', { name: '采用', exact: true }).last().click();
+  await line.getByText(/^返点用途/).click();
+  await line.getByLabel('人工确认将返点作为对外报价条款').check();
+  for (const name of ['返点累计期间', '返点返还基数', '返点结算方式']) {
+    await line.getByRole('textbox', { name }).fill('As agreed');
+  }
+  await settled();
+  expect(await quoted.inputValue()).toBe('45');
+  await page.getByLabel('A-2 报价数量').fill('900');
+  await line
+    .getByText(/本票 1000 件分摊/)
+    .first()
+    .waitFor({ state: 'attached' });
+  await settled();
+  expect(await quoted.inputValue()).toBe('45');
+
+  // Another quantity of its own is another offer.
+  await page.getByLabel('A-1 报价数量').fill('300');
+  await expect.poll(() => quoted.inputValue()).not.toBe('45');
+});
