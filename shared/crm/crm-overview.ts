@@ -88,6 +88,8 @@ export interface CrmWorkItem {
   timeZone?: string;
   quoteId?: string;
   quoteNumber?: string;
+  /** The customer wants the quotation changed. */
+  needsRevision?: boolean;
 }
 
 /** Some come from a contact alone and have no conversation behind them. */

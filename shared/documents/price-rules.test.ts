@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { landedQuoteRequestSchema } from '../pricing/quote-request.ts';
-import { noTierFreight, unknownCostWarning } from '../pricing/unknown-cost.ts';
 import type { QuantityPricingContext } from '../quotation/quantity-tiers.ts';
 import { paymentForLanguage, paymentTermSelection } from './payment-terms.ts';
 import { formatAmount, formatUnitPrice, unitPriceNumberFormat } from './price-format.ts';
@@ -70,17 +69,22 @@ test.each<[string, Partial<QuantityPricingContext>, object, number]>([
   ['a tier that was edited by hand', { rows: [row(500, 1.3), row(1000, 1.1)] }, {}, 0],
   ['a tier below the floor', { rows: [row(500, 1.3), row(1000, 1.2, { belowFloor: true })] }, {}, 0],
   [
-    'a tier whose costs were not all known',
-    { rows: [row(500, 1.3), row(1000, 1.2, { warnings: [unknownCostWarning('出口报关费')] })] },
-    {},
-    0,
-  ],
-  [
     'a tier whose freight nobody knew yet',
-    { rows: [row(500, 1.3), row(1000, 1.2, { warnings: [noTierFreight] })] },
+    { rows: [row(500, 1.3), row(1000, 1.2, { lacksCosts: true })] },
     {},
     0,
   ],
+  // As earlier versions kept it.
+  ...[
+    '出口报关费待询价；当前为内部估算，生成客户单据前请填写实际费用，明确免费可填 0',
+    '内陆运费未配置或未获取，当前报价不含内陆运费',
+    '当前阶梯不含运费',
+  ].map((warning): [string, Partial<QuantityPricingContext>, object, number] => [
+    warning,
+    { rows: [row(500, 1.3), row(1000, 1.2, { warnings: [warning] })] },
+    {},
+    0,
+  ]),
 ])('customers read the saved tiers only as they were worked out: %s', (_, changed, asked, count) => {
   const line = landedQuoteRequestSchema.parse({ ...request, ...asked });
   expect(customerQuantityTiers(product, { ...saved, ...changed }, line)).toHaveLength(count);

@@ -1,9 +1,8 @@
 import type { Currency } from '../currencies.ts';
 import { deliveryOf } from '../pricing/delivery-places.ts';
 import type { LandedQuoteRequest } from '../pricing/quote-request.ts';
-import { tellsUnknownCost } from '../pricing/unknown-cost.ts';
 import type { Product } from '../products/product.ts';
-import type { QuantityPricingContext } from '../quotation/quantity-tiers.ts';
+import { lacksCosts, type QuantityPricingContext } from '../quotation/quantity-tiers.ts';
 import { formatGrouped, roundFixed } from '../rounding.ts';
 import { type DocumentSaleTier, documentSaleTierSchema } from './document-payload.ts';
 import { formatUnitPrice } from './price-format.ts';
@@ -25,8 +24,7 @@ export function customerQuantityTiers(
   const tiers = product.qtyTiers.toSorted((a, b) => a.minQty - b.minQty);
   const areSalePrices = tiers.every(({ minQty, basePrice }) =>
     saved.rows.some(
-      ({ qty, unitPrice, belowFloor, warnings }) =>
-        qty === minQty && unitPrice === basePrice && !belowFloor && !warnings.some(tellsUnknownCost),
+      (row) => row.qty === minQty && row.unitPrice === basePrice && !row.belowFloor && !lacksCosts(row),
     ),
   );
   if (!areSalePrices) return [];

@@ -60,7 +60,14 @@ test('each quantity is priced on its own costs and margin, after commission', as
   const pump = { ...emptyProduct, exwPrice: 113, commissionRate: 5 };
   const calculate = async (asked: LandedQuoteRequest) => ({
     ...calculateLandedQuote(pump, { ...asked, customsPerOrder: 100 }),
-    freight: { included: false },
+    missingCosts: [],
+    freight: {
+      included: false,
+      coverage: {
+        inland: { required: asked.incoterm !== 'EXW', included: false },
+        ocean: { required: false, included: false },
+      },
+    },
   });
   const given = [
     { qty: 100, marginPercent: 10 },
@@ -73,13 +80,14 @@ test('each quantity is priced on its own costs and margin, after commission', as
     { qty: 200, costPerUnit: 100.5, unitPrice: 110.4396, actualMargin: 4, belowFloor: false },
     { qty: 1000, costPerUnit: 100.1, unitPrice: 109.8793, actualMargin: 3.9, belowFloor: true },
   ]);
-  expect(rows[0]?.warnings.at(-1)).toBe('当前阶梯不含运费');
+  expect(rows[0]).toMatchObject({ lacksCosts: true, warnings: expect.arrayContaining(['当前阶梯不含运费']) });
   const [atFactory] = await generateQuantityTiers(
     pump,
     request({ qty: 100, incoterm: 'EXW' }),
     given,
     calculate,
   );
+  expect(atFactory?.lacksCosts).toBe(false);
   expect(atFactory?.warnings).not.toContain('当前阶梯不含运费');
   const impossible = generateQuantityTiers(
     pump,

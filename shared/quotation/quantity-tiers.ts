@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import type { DeliveryPlace } from '../pricing/delivery-places.ts';
 import { MOST_FREIGHT } from '../pricing/freight-input.ts';
+import { missingCostsOf, type PricedCosts } from '../pricing/missing-costs.ts';
 import { type CartonData, packingForQuantity } from '../pricing/packing.ts';
 import { marginAfterCommission } from '../pricing/price-decision.ts';
 import { type LandedQuoteRequest, landedQuoteRequestSchema } from '../pricing/quote-request.ts';
 import { type PriceTier, priceFromMargin } from '../pricing/tier-prices.ts';
-import { noTierFreight } from '../pricing/unknown-cost.ts';
 import type { QuantityTier } from '../products/product.ts';
 
 // One product at three quantities, each with a margin of its own.
@@ -38,7 +38,21 @@ export interface QuantityTierRow {
   actualMargin: number;
   /** Sold for less than the owner wants to. */
   belowFloor: boolean;
+  /** Something that has to be paid was not known: no price for a customer. Rows of earlier versions don't say it. */
+  lacksCosts?: boolean;
   warnings: string[];
+}
+
+/** What the warnings of such rows read when they were their only mark. Frozen: today's warnings may read otherwise. */
+const formerMarks = [
+  '待询价；当前为内部估算，生成客户单据前请填写实际费用，明确免费可填 0',
+  '内陆运费未配置或未获取，当前报价不含内陆运费',
+  '当前阶梯不含运费',
+];
+
+export function lacksCosts(row: Pick<QuantityTierRow, 'lacksCosts' | 'warnings'>): boolean {
+  const isMarked = (warning: string) => formerMarks.some((mark) => warning.endsWith(mark));
+  return row.lacksCosts ?? row.warnings.some(isMarked);
 }
 
 /** What is kept of a product whose tiers became sale prices. */
@@ -87,12 +101,12 @@ export function requestAtQuantity(
   };
 }
 
-interface TierQuote {
+interface TierQuote extends PricedCosts {
   costPerUnit: number;
   commissionRate: number;
   tiers: { floor: Pick<PriceTier, 'marginPercent' | 'unitPrice'> };
   warnings: string[];
-  freight?: { included: boolean };
+  freight: PricedCosts['freight'] & { included: boolean };
   deliveryPlace: DeliveryPlace;
 }
 
@@ -109,7 +123,7 @@ export async function generateQuantityTiers(
     const { costPerUnit, commissionRate, freight, deliveryPlace } = quote;
     const { floor } = quote.tiers;
     const unitPrice = priceFromMargin(costPerUnit, marginPercent + commissionRate);
-    const lacksFreight = freight && !freight.included && deliveryPlace !== 'factory';
+    const lacksFreight = !freight.included && deliveryPlace !== 'factory';
     rows.push({
       qty,
       marginPercent,
@@ -117,7 +131,8 @@ export async function generateQuantityTiers(
       costPerUnit,
       actualMargin: marginAfterCommission(quote, unitPrice),
       belowFloor: marginPercent < floor.marginPercent || unitPrice < floor.unitPrice,
-      warnings: [...quote.warnings, ...(lacksFreight ? [noTierFreight] : [])],
+      lacksCosts: missingCostsOf(quote).length > 0,
+      warnings: [...quote.warnings, ...(lacksFreight ? ['当前阶梯不含运费'] : [])],
     });
   }
   return rows;

@@ -76,6 +76,8 @@ export interface ReceptionConversationState {
   /** Until a person resumes it. */
   paused: boolean;
   reason: string;
+  /** Paused by a person who wrote to the customer. */
+  takenOver?: boolean;
   revision: string;
   /** Nothing that came before is ever answered. */
   resumeAt: string;

@@ -14,6 +14,7 @@ import { testDatabase } from '../../../test/engines/test-database.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import { Repository } from '../../db/repository.ts';
 import { CrmOverviewService } from './crm-overview-service.ts';
+import { CrmReminders } from './crm-reminders.ts';
 import { crmWorkflow } from './crm-workflow-store.ts';
 import { changeNextStep } from './next-step.ts';
 
@@ -82,7 +83,9 @@ test('a client task stands for the next step that it mirrors, and one that was c
 });
 
 test('a quotation waits until the customer answers or somebody notes how it ended', async () => {
-  const { owner, chat, rows, kinds } = await start();
+  const { owner, chat, overview, scope, rows, kinds } = await start();
+  const reminders = new CrmReminders({ database, workflow, overview, now: () => Date.now() });
+  const reminded = async () => (await reminders.list(scope)).map(({ type }) => type);
   const [{ customer_id: customerId } = { customer_id: '' }] = (
     await database.query<{ customer_id: string }>('SELECT customer_id FROM contacts WHERE id = $1', [
       chat.contactId,
@@ -109,6 +112,7 @@ test('a quotation waits until the customer answers or somebody notes how it ende
   expect((await rows()).find(({ kind }) => kind === 'quote')).toMatchObject({
     ...{ quoteId, nextAction: '跟进报价答复', dueAt: '2026-03-01T15:59:59.000Z' },
   });
+  expect(await reminded()).toEqual(['waiting_customer']);
   // It is no plan of ours.
   expect((await kinds()).toSorted()).toEqual(['quote', 'unplanned']);
 
@@ -116,6 +120,7 @@ test('a quotation waits until the customer answers or somebody notes how it ende
   expect(await kinds()).toEqual(['unplanned']);
   await note(quoteId, { kind: 'quote_feedback', feedback: 'needs_revision' });
   expect((await rows()).map(({ nextAction }) => nextAction)).toContain('按反馈修改报价');
+  expect(await reminded()).toEqual(['unverified']);
   const { id } = await note(quoteId, { kind: 'outcome', outcome: 'lost' });
   expect(await kinds()).toEqual(['unplanned']);
   await customerSales.reviseSalesRecord(database, owner, customerId, id, {

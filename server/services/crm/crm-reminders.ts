@@ -5,7 +5,6 @@ import type { TaskMetadata } from '../../../shared/crm/crm-workflow.ts';
 import { overviewRows, type UnansweredMessage } from '../../db/crm/overview-rows.ts';
 import type { OverviewContext, OverviewNeeds, OverviewScope } from './crm-overview-context.ts';
 import type { CrmOverviewService } from './crm-overview-service.ts';
-import { revisionAction } from './crm-work-rules.ts';
 
 interface ReminderNeeds extends OverviewNeeds {
   overview: CrmOverviewService;
@@ -80,10 +79,10 @@ function workReminder(
 }
 
 function reminderType(
-  { kind, nextAction, verification, dueAt }: CrmWorkItem,
+  { kind, needsRevision, verification, dueAt }: CrmWorkItem,
   now: number,
 ): CrmReminder['type'] {
-  if (kind === 'quote') return nextAction === revisionAction ? 'unverified' : 'waiting_customer';
+  if (kind === 'quote') return needsRevision ? 'unverified' : 'waiting_customer';
   if (verification !== 'confirmed') return 'unverified';
   return dueAt !== null && Date.parse(dueAt) < now ? 'task_overdue' : 'task_due';
 }

@@ -60,20 +60,26 @@ export function quoteRows(
     const answer = answerTo(saidTo.get(id) ?? []);
     const hasAnswered = (answeredAt.get(conversationId) ?? '') > at;
     if (!base || answer === 'closed' || (answer === 'open' && hasAnswered)) return [];
-    const toDo =
-      answer === 'needs_revision'
-        ? { nextAction: revisionAction, evidence: `${number} 客户反馈需要调整` }
-        : { nextAction: '跟进报价答复', evidence: `${number} 已确认发送，尚未收到客户回复` };
+    const needsRevision = answer === 'needs_revision';
+    const toDo = needsRevision
+      ? { nextAction: '按反馈修改报价', evidence: `${number} 客户反馈需要调整` }
+      : { nextAction: '跟进报价答复', evidence: `${number} 已确认发送，尚未收到客户回复` };
     const dueAt = endOfDay(quotation.validUntil);
     return {
       ...base,
-      ...{ id: `quote:${id}`, kind: 'quote', quoteId: id, quoteNumber: number, at, dueAt, ...toDo },
+      ...{
+        id: `quote:${id}`,
+        kind: 'quote',
+        quoteId: id,
+        quoteNumber: number,
+        at,
+        dueAt,
+        needsRevision,
+        ...toDo,
+      },
     };
   });
 }
-
-/** What is to do about a quotation that the customer wants changed. */
-export const revisionAction = '按反馈修改报价';
 
 function answerTo(records: readonly CurrentSalesRecord[]): 'closed' | 'needs_revision' | 'open' {
   const isOver = records.some(({ current }) => current.outcome === 'won' || current.outcome === 'lost');

@@ -1,6 +1,7 @@
 import type { DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
 import { customerQuantityTiers } from '../../../shared/documents/quantity-prices.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
 import { marginAfterCommission } from '../../../shared/pricing/price-decision.ts';
 import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
@@ -34,7 +35,8 @@ export async function lineQuantityPrices(
     for (const { minQty, unitPrice } of tiers) {
       const request = requestAtQuantity(saved.request, minQty, product);
       const quote = await calculateOwnerQuote({ lookups, product, request, rate, business });
-      if (marginAfterCommission(quote, unitPrice) < 0) return [];
+      const isKnown = missingCostsOf(quote).length === 0;
+      if (!isKnown || marginAfterCommission(quote, unitPrice) < 0) return [];
     }
     return tiers;
   } catch (error) {

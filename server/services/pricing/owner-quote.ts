@@ -8,7 +8,6 @@ import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import type { ShipmentFeeKey, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
-import { noInlandFreight, unknownCostWarning } from '../../../shared/pricing/unknown-cost.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import {
   expiryOf,
@@ -83,9 +82,11 @@ export async function calculateOwnerQuote(given: {
     if (missingCosts.some(({ key }) => key === item.key)) return unknownCost(item);
     return withOrigin(item, { request, shares, inland, ocean }) ?? [];
   });
-  const warnings = missingCosts.map(({ label }) => unknownCostWarning(label));
+  const warnings = missingCosts.map(
+    ({ label }) => `${label}待询价；当前为内部估算，生成客户单据前请填写实际费用，明确免费可填 0`,
+  );
   if (inland.coverage.required && !inland.coverage.included) {
-    warnings.push(noInlandFreight);
+    warnings.push('内陆运费未配置或未获取，当前报价不含内陆运费');
   }
   return {
     ...quote,

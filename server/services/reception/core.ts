@@ -198,6 +198,7 @@ export class ReceptionCore {
     { owner, conversationId }: Pick<ReceptionJob, 'owner' | 'conversationId'>,
     paused: boolean,
     reason: string,
+    takenOver = false,
   ): Promise<ReceptionConversationState | null> {
     this.fences.fence(conversationId);
     return this.inChat({ owner, conversationId }, async (before) => {
@@ -205,6 +206,7 @@ export class ReceptionCore {
         ...before,
         paused,
         reason: paused ? reason : '',
+        takenOver,
         needsHuman: paused,
         revision: randomUUID(),
         // By the clock that stamps the messages.

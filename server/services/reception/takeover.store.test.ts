@@ -154,6 +154,9 @@ test('a person who writes silences reception, from the program and from the phon
   const chat = await conversation();
   await channels.sendMessage(textFor(chat));
   expect(await until('cancelled')).toMatchObject({ reason: '业务员已从手机或软件回复，AI 已暂停' });
+  const { revision } = await state();
+  await channels.sendMessage(textFor(chat));
+  expect(await state()).toMatchObject({ paused: true, revision });
 
   await reception.setPaused(owner, chat.id, false);
   await write('Hello again');

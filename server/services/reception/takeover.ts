@@ -6,7 +6,6 @@ import { clientMessageIdOf } from './job-keys.ts';
 
 const RETRY_MS = 5000;
 const CONNECTION_FAILED = '连接已断开，接待状态更新失败，请关闭 AI 接待并检查本地服务';
-const takenOver = '业务员已从手机或软件回复，AI 已暂停';
 
 /** A person writes in the conversation. */
 export async function humanIntent(
@@ -19,8 +18,8 @@ export async function humanIntent(
   if (!owner) return;
   // Most messages are a person's: who has taken over already does so once.
   const state = await core.store.state(owner, conversationId);
-  if (state?.paused && state.reason === takenOver) return;
-  await core.setPaused({ owner, conversationId }, true, takenOver);
+  if (state?.paused && state.takenOver) return;
+  await core.setPaused({ owner, conversationId }, true, '业务员已从手机或软件回复，AI 已暂停', true);
 }
 
 const lostLogins: readonly Account['status'][] = ['logged_out', 'credential_invalid', 'unconfigured'];

@@ -11,7 +11,8 @@ export function ProductBasics() {
   const { form, edit } = useProductFields();
   const { name, hsCode, rebate_source, costCurrency } = form;
   const [isLooking, setIsLooking] = useState(false);
-  const [taken, setTaken] = useNoteUntilSaved();
+  const [note, setNote] = useNoteUntilSaved();
+  const [notedCode, setNotedCode] = useState('');
   const source = rebate_source === 'automatic' ? '税则查询' : '已保存';
   return (
     <div className="stack">
@@ -35,7 +36,7 @@ export function ProductBasics() {
           }
         />
       </Fields>
-      {taken.startsWith(`已填入 ${hsCode}`) && <StatusLine tone="good">{taken}</StatusLine>}
+      {note && notedCode === hsCode && <StatusLine tone="good">{note}</StatusLine>}
       {isLooking && (
         <HsCodeLookup
           name={name}
@@ -46,7 +47,8 @@ export function ProductBasics() {
               hsCode: code,
               ...(rate !== undefined && { rebate_rate: rate, rebate_source: 'automatic' }),
             });
-            setTaken(
+            setNotedCode(code);
+            setNote(
               rate === undefined
                 ? `已填入 ${code}，退税率保留，请保存产品`
                 : `已填入 ${code} / ${rate}% · 已按海关税则复核，请保存产品`,

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import type { DeliveryPlace } from '../../../shared/pricing/delivery-places.ts';
+import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
 import type { Product, ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
@@ -14,7 +15,6 @@ import { Table } from '../../ui/lists/table.tsx';
 import { AlertLine, Remark, StatusLine } from '../../ui/notes.tsx';
 import { DeliveryPlaceSelect } from '../quotation/delivery-place-select.tsx';
 import { LandedQuotePanel } from '../quotation/landed/landed-quote-panel.tsx';
-import { missingCostsOf } from '../quotation/landed/pricing-state.ts';
 import { ExchangeRateOverride } from './exchange-rate-override.tsx';
 
 /** For whom the product is priced while it is looked at. */

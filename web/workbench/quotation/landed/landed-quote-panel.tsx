@@ -1,5 +1,4 @@
 import { memo, useRef, useState } from 'react';
-import { noInlandFreight } from '../../../../shared/pricing/unknown-cost.ts';
 import type { Product } from '../../../../shared/products/product.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
@@ -226,15 +225,14 @@ function originOf({ quote, settings }: Pricing, { product }: LinePricingNeeds): 
 
 function FreightBanners({ pricing: { quote }, isSeaLeg }: { pricing: Pricing; isSeaLeg: boolean }) {
   if (!quote || quote.freight.included) return null;
+  const { coverage, status } = quote.freight;
   const inland =
-    quote.freight.status === 'unconfigured'
-      ? '运费未配置，当前报价不含运费'
-      : '运费未获取完整，当前报价不含运费';
+    status === 'unconfigured' ? '运费未配置，当前报价不含运费' : '运费未获取完整，当前报价不含运费';
   return (
     <>
       <Remark tone="attention">{isSeaLeg ? '海运费未获取，当前报价不含海运费' : inland}</Remark>
-      {isSeaLeg && quote.warnings.includes(noInlandFreight) && (
-        <Remark tone="attention">{noInlandFreight}</Remark>
+      {isSeaLeg && !coverage.inland.included && (
+        <Remark tone="attention">内陆运费未配置或未获取，当前报价不含内陆运费</Remark>
       )}
     </>
   );

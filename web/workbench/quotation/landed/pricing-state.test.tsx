@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { missingCostsOf } from '../../../../shared/pricing/missing-costs.ts';
 import {
   emptyPricingWorkbenchState,
   pricingWorkbenchStateSchema,
 } from '../../../../shared/quotation/pricing-state.ts';
 import {
   emptyOcean,
-  missingCostsOf,
   movedTo,
   reportedState,
   requestOf,

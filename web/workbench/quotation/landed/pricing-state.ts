@@ -3,7 +3,6 @@ import { type DeliveryPlace, termForDelivery } from '../../../../shared/pricing/
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
 import type { CostItem } from '../../../../shared/pricing/landed-cost.ts';
 import type { OceanInput } from '../../../../shared/pricing/ocean-input.ts';
-import type { OwnerQuote, QuoteFreight } from '../../../../shared/pricing/owner-quote.ts';
 import {
   type LandedQuoteRequest,
   landedQuoteRequestSchema,
@@ -118,21 +117,6 @@ export function requestOf(
 /** Without what nobody filled in: to leave a fee out is something else than to charge nothing. */
 function known(fields: object): object {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-}
-
-interface PricedCosts extends Pick<OwnerQuote, 'missingCosts'> {
-  freight: Pick<QuoteFreight, 'coverage'>;
-}
-
-/** Also the ways that are not paid for yet: a price without them looks complete. */
-export function missingCostsOf({ missingCosts, freight }: PricedCosts): OwnerQuote['missingCosts'] {
-  const { inland, ocean } = freight.coverage;
-  const isOpen = (leg: typeof inland) => leg.required && !leg.included;
-  const legs = [
-    ...(isOpen(inland) ? [{ key: 'inland', label: '内陆运费' }] : []),
-    ...(isOpen(ocean) ? [{ key: 'freightCost', label: '国际运输费用' }] : []),
-  ];
-  return [...missingCosts, ...legs.filter(({ key }) => !missingCosts.some((cost) => cost.key === key))];
 }
 
 /** Where the user puts right that the freight in the price belongs to another way. */

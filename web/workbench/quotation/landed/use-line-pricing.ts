@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useLayoutEffect, useState } from 'react';
 import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
+import { missingCostsOf } from '../../../../shared/pricing/missing-costs.ts';
 import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
 import { packingForQuantity } from '../../../../shared/pricing/packing.ts';
 import { type PriceBlocker, priceBlockers } from '../../../../shared/pricing/price-blockers.ts';
@@ -16,7 +17,6 @@ import {
 import { queries } from '../../../api/query-table.ts';
 import {
   type FreightTotals,
-  missingCostsOf,
   movedTo,
   type PricedLine,
   reportedState,
