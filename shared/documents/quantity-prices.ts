@@ -1,6 +1,7 @@
 import type { Currency } from '../currencies.ts';
 import { deliveryOf } from '../pricing/delivery-places.ts';
 import type { LandedQuoteRequest } from '../pricing/quote-request.ts';
+import { typedFeeFields } from '../pricing/typed-fees.ts';
 import type { Product } from '../products/product.ts';
 import { lacksCosts, type QuantityPricingContext } from '../quotation/quantity-tiers.ts';
 import { formatGrouped, roundFixed } from '../rounding.ts';
@@ -50,14 +51,7 @@ function shipmentOf(request: LandedQuoteRequest) {
     freight?.truckModel ?? '',
     request.capitalDays ?? 0,
     request.capitalRatePercent ?? 6,
-    request.inlandPerOrder,
-    request.customsPerOrder,
-    request.portChargesPerOrder,
-    request.freightPerUnit,
-    request.insuranceRatePercent,
-    request.destinationPerOrder,
-    request.lastMilePerOrder,
-    request.dutyRatePercent,
+    ...typedFeeFields.map((field) => request[field]),
   ];
 }
 

@@ -9,6 +9,7 @@ import { feePerUnit, isPayable, type PricedProduct, tierAt, totalIn } from './qu
 import { type LandedQuoteInput, type LandedQuoteRequest, landedQuoteRequestSchema } from './quote-request.ts';
 import { type SafeQuote, toSafeQuote } from './safe-quote.ts';
 import { type PriceTier, priceFromMargin, tierPrices } from './tier-prices.ts';
+import { typedFee } from './typed-fees.ts';
 
 /** The first seven fields are for the customer, all others for the owner alone. */
 export interface LandedQuote extends SafeQuote {
@@ -26,15 +27,6 @@ export interface LandedQuote extends SafeQuote {
   commissionRate: number;
   warnings: string[];
 }
-
-/** What a user typed for this quotation, by the item that it decides. */
-const typedAmounts = {
-  inland: 'inlandPerOrder',
-  customs: 'customsPerOrder',
-  port: 'portChargesPerOrder',
-  freight: 'freightPerUnit',
-  insurance: 'insuranceRatePercent',
-} as const;
 
 /** The links of the chain that a term may leave out. All others are always there. */
 const linkFees: Record<string, Fee> = {
@@ -167,17 +159,17 @@ function costOf(basis: CostBasis): { items: CostItem[]; perUnit: number; rebateP
 function costChainInput({ product, request, business, exwPrice, fees, deliveryPlace }: CostBasis) {
   const { qty, concession, capitalDays, capitalRatePercent } = request;
   const ifCharged = (fee: Fee, amount: number) => (fees.includes(fee) ? amount : 0);
-  const forOrder = (fee: 'inlandFreight' | 'exportCustoms' | 'portCharges', typed?: number) =>
-    ifCharged(fee, typed ?? feePerUnit(product, fee, qty) * qty);
+  const forOrder = (fee: 'inlandFreight' | 'exportCustoms' | 'portCharges') =>
+    ifCharged(fee, typedFee(request, fee) ?? feePerUnit(product, fee, qty) * qty);
   return {
     qty,
     exwInvoicedUnitPrice: exwPrice,
     rebateRate: product.rebate_rate,
     taxMode: business.taxMode,
     packagingPerUnit: concession?.packagingPerUnit ?? feePerUnit(product, 'packagingCost', qty),
-    inlandPerOrder: forOrder('inlandFreight', request.inlandPerOrder),
-    customsPerOrder: forOrder('exportCustoms', request.customsPerOrder),
-    portChargesPerOrder: forOrder('portCharges', request.portChargesPerOrder),
+    inlandPerOrder: forOrder('inlandFreight'),
+    customsPerOrder: forOrder('exportCustoms'),
+    portChargesPerOrder: forOrder('portCharges'),
     freightPerUnit: ifCharged(
       'freightCost',
       request.freightPerUnit ?? feePerUnit(product, 'freightCost', qty),
@@ -190,12 +182,12 @@ function costChainInput({ product, request, business, exwPrice, fees, deliveryPl
 }
 
 function withSource(item: CostItem, request: LandedQuoteRequest): CostItem {
-  const typed = typedAmounts[item.key as keyof typeof typedAmounts];
+  const fee = linkFees[item.key];
   const note =
     item.note ?? (item.source === 'estimate' ? '按配置费率估算，实际费用需在出单前复核' : undefined);
   return {
     ...item,
-    ...(typed && request[typed] !== undefined && { source: 'input' }),
+    ...(fee && typedFee(request, fee) !== undefined && { source: 'input' }),
     ...(note !== undefined && { note }),
   };
 }
@@ -204,14 +196,15 @@ function withSource(item: CostItem, request: LandedQuoteRequest): CostItem {
 function termCharges({ product, request, fees }: CostBasis): CostItem[] {
   const { qty } = request;
   const charges = [
-    ['loadingCost', '装船', undefined],
-    ['destinationCharges', '目的地费用', request.destinationPerOrder],
-    ['lastMile', '末端配送', request.lastMilePerOrder],
-    ['unloadingCost', '目的地卸货', undefined],
+    ['loadingCost', '装船'],
+    ['destinationCharges', '目的地费用'],
+    ['lastMile', '末端配送'],
+    ['unloadingCost', '目的地卸货'],
   ] as const;
   return charges
-    .filter(([key, , typed]) => fees.includes(key) && (typed !== undefined || product[key] !== 0))
-    .map(([key, label, typed]) => {
+    .filter(([key]) => fees.includes(key) && (typedFee(request, key) !== undefined || product[key] !== 0))
+    .map(([key, label]) => {
+      const typed = typedFee(request, key);
       const perUnit = typed === undefined ? feePerUnit(product, key, qty) : typed / qty;
       return { key, label, perUnit, source: 'input' };
     });

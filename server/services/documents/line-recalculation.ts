@@ -7,6 +7,7 @@ import { quoteDecision } from '../../../shared/pricing/price-decision.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import { type LandedQuoteRequest, landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
 import type { ShipmentFeeKey, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
+import { typedFee, withoutTypedFees } from '../../../shared/pricing/typed-fees.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -83,23 +84,10 @@ export async function recalculateLine(
   };
 }
 
-/** What was typed for a fee, in the request. */
-const feeFields = {
-  freightCost: 'freightPerUnit',
-  inlandFreight: 'inlandPerOrder',
-  exportCustoms: 'customsPerOrder',
-  portCharges: 'portChargesPerOrder',
-  destinationCharges: 'destinationPerOrder',
-  lastMile: 'lastMilePerOrder',
-} as const satisfies Partial<Record<Fee, keyof LandedQuoteRequest>>;
-
 /** Older documents kept only what was priced, where a fee that the term leaves out reads as 0. */
 function enteredAmounts(calculation: LandedQuoteRequest | undefined, term: Incoterm): LandedQuoteRequest {
   const entered = wholeShipment(landedQuoteRequestSchema.parse(calculation));
-  for (const [fee, field] of Object.entries(feeFields)) {
-    if (!termFees[term].includes(fee as Fee)) delete entered[field];
-  }
-  return entered;
+  return withoutTypedFees(entered, (fee) => termFees[term].includes(fee));
 }
 
 interface OpenTerm {
@@ -113,8 +101,7 @@ interface OpenTerm {
 const listed = (labels: (string | false)[]) => labels.filter(Boolean).join('与');
 
 function isUnknown({ request, fees }: OpenTerm, fee: ShipmentFeeKey): boolean {
-  const field = fee === 'loadingCost' ? undefined : feeFields[fee];
-  return (field === undefined || request[field] === undefined) && fees[fee].amount === null;
+  return typedFee(request, fee) === undefined && fees[fee].amount === null;
 }
 
 function unknownAtDestination(open: OpenTerm): string {

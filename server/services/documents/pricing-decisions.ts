@@ -5,6 +5,7 @@ import type { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import type { PriceDecision } from '../../../shared/pricing/price-decision.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
+import { shipmentFeeFields } from '../../../shared/pricing/typed-fees.ts';
 import { roundFixed } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import type { DocumentDetails } from '../../db/documents/document-rows.ts';
@@ -34,19 +35,11 @@ export function storedDecisions({ pricingDecisions }: DocumentDetails): StoredDe
   return Array.isArray(pricingDecisions) ? pricingDecisions.map((decision) => decision ?? {}) : [];
 }
 
-const sharedAmounts = [
-  'inlandPerOrder',
-  'customsPerOrder',
-  'portChargesPerOrder',
-  'destinationPerOrder',
-  'lastMilePerOrder',
-] as const;
-
 /** Turns a line's shares of the shipment's costs into those costs, so that they are not shared a second time. */
 export function wholeShipment(request: LandedQuoteRequest): LandedQuoteRequest {
   const whole = { ...request };
   const lines = (request.shipmentQty ?? request.qty) / request.qty;
-  for (const field of sharedAmounts) {
+  for (const field of shipmentFeeFields) {
     const share = request[field];
     // Eight decimals drop only what binary numbers add.
     if (share !== undefined) whole[field] = roundFixed(share * lines, 8);

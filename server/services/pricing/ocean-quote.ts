@@ -32,7 +32,9 @@ export async function resolveOcean(
 
   const lane = ocean.originPort && ocean.destinationPort ? await lookups.lane(ocean) : null;
   if (!lane) return missing;
-  // Prices are tried at many quantities, and the user's number of containers belongs to one of them.
+  // Every container that the goods need is charged, also where the user named fewer: that number belongs to one quantity,
+  // and the same request is priced at others, for tiers and plans. Goods left on the quay would make the price a loss.
+  // The cost line names the count: who knows how to load tighter can type the amount instead.
   const containers = Math.max(containerCount, containersNeeded(lane.containerType, shipment));
   const { amount, rt } = laneCharge(lane, { ...shipment, containerCount: containers });
   const expired = laneRateStatus(lane, lookups.today) === '已过期';

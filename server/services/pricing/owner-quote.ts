@@ -8,6 +8,7 @@ import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import type { ShipmentFeeKey, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
+import { shipmentFeeFields, typedFee, typedFees } from '../../../shared/pricing/typed-fees.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import {
   expiryOf,
@@ -18,7 +19,7 @@ import {
   oceanLeg,
 } from './quote-freight-legs.ts';
 import type { ConversionResolver, QuoteLookups } from './quote-lookups.ts';
-import { type ShipmentShares, shipmentShares, typedFee, withShipmentFees } from './quote-shipment-shares.ts';
+import { type ShipmentShares, shipmentShares, withShipmentFees } from './quote-shipment-shares.ts';
 
 /** Which fee of the template an item of the costs may come from. */
 const itemFees: Record<string, ShipmentFeeKey> = {
@@ -33,8 +34,8 @@ const itemFees: Record<string, ShipmentFeeKey> = {
 
 /** Always paid, so that an unknown amount is no 0. */
 const requiredCosts = [
-  { key: 'customs', fee: 'exportCustoms', field: 'customsPerOrder', label: '出口报关费' },
-  { key: 'port', fee: 'portCharges', field: 'portChargesPerOrder', label: '起运港杂费' },
+  { key: 'customs', fee: 'exportCustoms', label: '出口报关费' },
+  { key: 'port', fee: 'portCharges', label: '起运港杂费' },
 ] as const;
 
 /**
@@ -76,7 +77,7 @@ export async function calculateOwnerQuote(given: {
   };
   const quote = calculateLandedQuote(resolvedProduct, resolvedCalculation, rate, business);
   const missingCosts = requiredCosts
-    .filter(({ fee, field }) => fees.includes(fee) && resolvedCalculation[field] === undefined)
+    .filter(({ fee }) => fees.includes(fee) && typedFee(resolvedCalculation, fee) === undefined)
     .map(({ key, label }) => ({ key, label }));
   const costItems = quote.costItems.flatMap((item) => {
     if (missingCosts.some(({ key }) => key === item.key)) return unknownCost(item);
@@ -110,13 +111,6 @@ function refuseUnknownDuty(
   if (!knowsCharges || !knowsDuty) throw new PricingRefusal('请先填写目的港费用与关税');
 }
 
-const shipmentAmounts = [
-  'customsPerOrder',
-  'portChargesPerOrder',
-  'destinationPerOrder',
-  'lastMilePerOrder',
-] as const;
-
 /** What was typed for the shipment, as far as this line bears it; unknown customs and port charges stay out. */
 function withLineAmounts(
   request: LandedQuoteRequest,
@@ -124,12 +118,12 @@ function withLineAmounts(
   { share, amounts }: ShipmentShares,
 ): LandedQuoteRequest {
   const resolved = { ...request };
-  for (const field of shipmentAmounts) {
+  for (const field of shipmentFeeFields) {
     const typed = request[field];
     if (typed !== undefined) resolved[field] = typed * share;
   }
-  for (const { fee, field } of requiredCosts) {
-    if (template.fees[fee].amount !== null) resolved[field] ??= amounts[fee] ?? 0;
+  for (const { fee } of requiredCosts) {
+    if (template.fees[fee].amount !== null) resolved[typedFees[fee].field] ??= amounts[fee] ?? 0;
   }
   return resolved;
 }

@@ -9,21 +9,8 @@ import {
   type ShipmentFeeTemplate,
   shipmentFeeKeys,
 } from '../../../shared/pricing/shipment-fees.ts';
+import { typedFee } from '../../../shared/pricing/typed-fees.ts';
 import { type ConversionResolver, converted } from './quote-lookups.ts';
-
-/** What the user types for a shipment goes before the template. */
-export const typedFees = {
-  inlandFreight: 'inlandPerOrder',
-  exportCustoms: 'customsPerOrder',
-  portCharges: 'portChargesPerOrder',
-  freightCost: 'freightPerUnit',
-  destinationCharges: 'destinationPerOrder',
-  lastMile: 'lastMilePerOrder',
-} as const satisfies Partial<Record<ShipmentFeeKey, keyof LandedQuoteRequest>>;
-
-export function typedFee(request: LandedQuoteRequest, fee: ShipmentFeeKey): number | undefined {
-  return fee === 'loadingCost' ? undefined : request[typedFees[fee]];
-}
 
 /** This line's part of a shipment in which other products may travel too. */
 export interface ShipmentShares {

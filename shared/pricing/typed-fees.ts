@@ -1,0 +1,40 @@
+import type { Fee } from './incoterm-fees.ts';
+import type { LandedQuoteRequest } from './quote-request.ts';
+
+/**
+ * Where a request holds what the user typed for a fee, which goes before templates and product. Lines share what is paid
+ * for a shipment; a rate is a part of the value.
+ */
+export const typedFees = {
+  inlandFreight: { field: 'inlandPerOrder', per: 'shipment' },
+  exportCustoms: { field: 'customsPerOrder', per: 'shipment' },
+  portCharges: { field: 'portChargesPerOrder', per: 'shipment' },
+  freightCost: { field: 'freightPerUnit', per: 'unit' },
+  insurance: { field: 'insuranceRatePercent', per: 'value' },
+  destinationCharges: { field: 'destinationPerOrder', per: 'shipment' },
+  lastMile: { field: 'lastMilePerOrder', per: 'shipment' },
+  duty: { field: 'dutyRatePercent', per: 'value' },
+} as const satisfies Partial<Record<Fee, { field: keyof LandedQuoteRequest; per: string }>>;
+
+type TypedFee = keyof typeof typedFees;
+export type TypedFeeField = (typeof typedFees)[TypedFee]['field'];
+
+const entries = Object.entries(typedFees) as [TypedFee, (typeof typedFees)[TypedFee]][];
+export const typedFeeFields = entries.map(([, { field }]) => field);
+export const shipmentFeeFields = entries.flatMap(([, { field, per }]) => (per === 'shipment' ? field : []));
+
+export function typedFee(request: Pick<LandedQuoteRequest, TypedFeeField>, fee: Fee): number | undefined {
+  return fee in typedFees ? request[typedFees[fee as TypedFee].field] : undefined;
+}
+
+/** Without the amounts of fees that are not charged. Rates stay: they cost nothing by themselves. */
+export function withoutTypedFees(
+  request: LandedQuoteRequest,
+  isCharged: (fee: Fee) => boolean,
+): LandedQuoteRequest {
+  const left = { ...request };
+  for (const [fee, { field, per }] of entries) {
+    if (per !== 'value' && !isCharged(fee)) delete left[field];
+  }
+  return left;
+}
