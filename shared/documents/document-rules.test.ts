@@ -5,6 +5,7 @@ import type { DocumentPayload } from './document-payload.ts';
 import type { DocumentType, TradeDocument } from './document-types.ts';
 import { documentMissingInfo, documentMissingText } from './missing-information.ts';
 import { changedLine } from './packing-figures.ts';
+import { printedDestination } from './printed-destination.ts';
 import { quotationIdentity, quoteDocuments } from './quotation-family.ts';
 import { documentDay, documentValidity, isExpiredQuotation, quotationExpiryMessage } from './validity.ts';
 import { compareDocuments } from './version-comparison.ts';
@@ -56,6 +57,8 @@ test.each<[DocumentType, Partial<DocumentPayload>, string[]]>([
   ['QUOTATION', noPorts, ['loadingPort']],
   ['QUOTATION', { ...noPorts, lines: [buildDocumentLine({ incoterm: 'CIF' })] }, ['destination']],
   ['QUOTATION', { ...noPorts, lines: [buildDocumentLine({ incoterm: 'EXW' })] }, []],
+  ['PI', { ...noPorts, lines: [buildDocumentLine({ incoterm: 'FCA' })] }, ['loadingPort']],
+  ['PI', { loadingPort: '', lines: [buildDocumentLine({ incoterm: 'FCA' })] }, []],
   ['PL', { leadTime: '' }, []],
   ['PL', { leadTime: '', shipment: '' }, ['leadTime']],
 ])('a %s with %j lacks %j', (type, given, keys) => {
@@ -133,3 +136,16 @@ test.each([
   const line = buildDocumentLine({ ...packing, cartons: 5, grossWeight: 70, totalCbm: 0.25 });
   expect(changedLine(line, changes)).toMatchObject({ ...changes, ...figures });
 });
+
+test.each([
+  ['EXW', 'Ningbo', { kind: 'factory', place: 'Ningbo' }],
+  ['FOB', 'ningbo ', { kind: 'port', place: '' }],
+  ['CIF', 'Callao', { kind: 'port', place: 'Callao' }],
+  ['DAP', 'Av. Grau 1, Lima', { kind: 'address', place: 'Av. Grau 1, Lima' }],
+] as const)(
+  'what is delivered %s from Ningbo to %s goes to its own kind of place',
+  (incoterm, destination, printed) => {
+    const lines = [buildDocumentLine({ incoterm })];
+    expect(printedDestination(buildDocumentPayload({ lines, destination }))).toEqual(printed);
+  },
+);

@@ -19,7 +19,7 @@ const sellerItems = [
 ] as const;
 
 const toDestination: Incoterm[] = ['CIF', 'CFR', 'CPT', 'CIP', 'DAP', 'DPU', 'DDP'];
-const fromLoadingPort: Incoterm[] = ['FCA', 'FAS', 'FOB'];
+const fromLoadingPort: Incoterm[] = ['FAS', 'FOB'];
 
 const isBlank = (text: string) => !text.trim();
 
@@ -66,7 +66,8 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
         english: ['destination / named place of delivery'],
       },
     isBlank(payload.loadingPort) &&
-      isSoldOn(fromLoadingPort) && {
+      // Delivered at an address at home, it is that place which is named.
+      (isSoldOn(fromLoadingPort) || (isSoldOn(['FCA']) && isBlank(payload.destination))) && {
         key: 'loadingPort',
         message: '未填装运港 / 起运交付地点',
         missing: ['装运港 / 起运交付地点'],

@@ -1,4 +1,6 @@
 import type { Page } from 'playwright';
+import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
+import { type ShipmentFeeKey, shipmentFeeKeys } from '../../shared/pricing/shipment-fees.ts';
 import { emptyProduct, type Product } from '../../shared/products/product.ts';
 
 // What journeys do again and again on the pages of the workbench.
@@ -22,4 +24,32 @@ export function addProduct(page: Page, model: string): Promise<Product> {
   const packing = { cartonQty: 24, cbm: 0.05, cartonWeight: 12 };
   const product = { ...emptyProduct, ...packing, model, name: '保温瓶', exwPrice: 26.5 };
   return api(page, 'POST', 'products', { ...product, default_origin: '永康市五金城 8 号' });
+}
+
+/** What a shipment costs, in yuan. A fee that is left out is not known. */
+export function setFees(page: Page, amounts: Partial<Record<ShipmentFeeKey, number>>) {
+  const fees = shipmentFeeKeys.map((key) => {
+    return [key, { amount: amounts[key] ?? null, currency: 'CNY', basis: 'perOrder' }];
+  });
+  return api(page, 'PUT', 'fee-templates', { fees: Object.fromEntries(fees) });
+}
+
+/** Of what a sale needs nothing is missing. */
+export async function fillDocumentDefaults(page: Page, given: Partial<DocumentSettings> = {}) {
+  const defaults = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
+  await api(page, 'PUT', 'documents/defaults', {
+    ...defaults,
+    seller: { name: 'Acme Export', address: '1 Harbour Road, Ningbo', contact: 'sales@acme.example' },
+    leadTime: '30 days',
+    settlementInstructions: 'Bank data follow by letter',
+    ...given,
+  });
+}
+
+/** On the card of a document, a step that leads to the next one. */
+export async function startFrom(page: Page, number: string, step: string) {
+  const card = page.getByRole('article', { name: number, exact: true });
+  const more = card.getByRole('button', { name: '更多操作' });
+  if ((await more.getAttribute('aria-expanded')) !== 'true') await more.click();
+  await card.getByRole('button', { name: step }).click();
 }

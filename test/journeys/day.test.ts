@@ -1,11 +1,10 @@
 import type { Page } from 'playwright';
 import { afterAll, expect, test } from 'vitest';
-import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { DataSafety } from '../../tools/data-safety/data-safety.ts';
 import { newDataRoot } from '../builders/api-process.ts';
-import { api, press } from '../builders/page-steps.ts';
+import { api, fillDocumentDefaults, press } from '../builders/page-steps.ts';
 import { openRunningWorkbench } from '../builders/running-workbench.ts';
 import { startModelServer } from '../stand-ins/model-server.ts';
 import { startPricingServices } from '../stand-ins/pricing-services.ts';
@@ -28,10 +27,7 @@ async function prepare(page: Page) {
     model: 'm-1',
   });
   await api(page, 'PUT', '../translation/preferences', { providerId: null, autoTranslate: true });
-  const defaults = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
-  await api(page, 'PUT', 'documents/defaults', {
-    ...defaults,
-    seller: { name: 'Acme Export', address: '1 Harbour Road, Ningbo', contact: 'sales@acme.example' },
+  await fillDocumentDefaults(page, {
     leadTime: '30 dias',
     settlementInstructions: 'Dados bancários por carta',
   });

@@ -5,7 +5,7 @@ import type { DocumentSettings } from '../../shared/documents/document-defaults.
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { Message } from '../../shared/types.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
-import { addProduct, api, press } from '../builders/page-steps.ts';
+import { addProduct, api, fillDocumentDefaults, press, startFrom } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const address = '?view=quotes&tab=documents';
@@ -13,20 +13,9 @@ const list = (page: Page) => api<TradeDocument[]>(page, 'GET', 'documents');
 const titled = (page: Page, number: string) =>
   page.getByRole('dialog').getByRole('heading', { name: number, exact: true }).waitFor();
 
-/** Of what a sale needs nothing is missing. */
-async function fillDefaults(page: Page) {
-  const defaults = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
-  await api(page, 'PUT', 'documents/defaults', {
-    ...defaults,
-    seller: { name: 'Acme Export', address: '1 Harbour Road, Ningbo', contact: 'sales@acme.example' },
-    leadTime: '30 days',
-    settlementInstructions: 'Bank data follow by letter',
-  });
-}
-
 /** From the product to the quotation that the customer may read. */
 async function quote(page: Page, model: string) {
-  await fillDefaults(page);
+  await fillDocumentDefaults(page);
   await addProduct(page, model);
   await press(page, '新建单据');
   await press(page, '报价单');
@@ -50,13 +39,6 @@ async function chatOf({ repository }: AppRuntime, document: TradeDocument | unde
   const chat = await repository.getConversation(document?.conversationId ?? '');
   if (!chat) throw new Error('There is no chat.');
   return chat;
-}
-
-async function startFrom(page: Page, number: string, step: string) {
-  const card = page.getByRole('article', { name: number, exact: true });
-  const more = card.getByRole('button', { name: '更多操作' });
-  if ((await more.getAttribute('aria-expanded')) !== 'true') await more.click();
-  await card.getByRole('button', { name: step }).click();
 }
 
 test('a sale goes from the product to the quotation and the invoice in the chat, then to packing list and contract', async () => {

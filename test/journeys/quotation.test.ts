@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
-import { addProduct, api, press } from '../builders/page-steps.ts';
+import { addProduct, api, fillDocumentDefaults, press, setFees, startFrom } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const documents = '?view=quotes&tab=documents';
@@ -109,4 +109,37 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   await page.getByText('1 款产品 · 100 件').waitFor();
   const made = await api<TradeDocument[]>(page, 'GET', 'documents');
   expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);
+});
+
+test('a price for delivery on board names its port, up to the invoice that the customer gets', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(documents);
+  await fillDocumentDefaults(page, { loadingPort: 'Shanghai', destination: 'Rotterdam' });
+  await setFees(page, { inlandFreight: 600, exportCustoms: 300, portCharges: 400, loadingCost: 0 });
+  await addProduct(page, 'B-1');
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
+  await page.getByLabel('选择 B-1').check();
+  await page.getByLabel('报价币种').selectOption('CNY');
+  await page.getByLabel('报价目的地').fill('Ningbo');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
+  expect(await page.getByLabel('装运港').inputValue()).toBe('Ningbo');
+  await press(page, '关闭');
+
+  const list = () => api<TradeDocument[]>(page, 'GET', 'documents');
+  const [quotation] = await list();
+  await startFrom(page, quotation?.number ?? '', '转 PI');
+  await press(page, '生成草稿');
+  await press(page, '发送摘要 + PDF');
+  await press(page, '确认发送摘要 + PDF');
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
+  const [invoice] = await list();
+  expect(invoice).toMatchObject({
+    ...{ type: 'PI', status: 'sent', quoteId: quotation?.quoteId },
+    payload: { loadingPort: 'Ningbo', lines: [{ incoterm: 'FOB' }] },
+  });
 });

@@ -1,19 +1,11 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { type ShipmentFeeKey, shipmentFeeKeys } from '../../shared/pricing/shipment-fees.ts';
 import type { Product } from '../../shared/products/product.ts';
-import { addProduct, api, press } from '../builders/page-steps.ts';
+import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 const price = (page: Page) => field(page, '本次报价单价').inputValue();
-
-async function setFees(page: Page, amounts: Partial<Record<ShipmentFeeKey, number>>) {
-  const fees = shipmentFeeKeys.map((key) => {
-    return [key, { amount: amounts[key] ?? null, currency: 'CNY', basis: 'perOrder' }];
-  });
-  await api(page, 'PUT', 'fee-templates', { fees: Object.fromEntries(fees) });
-}
 
 /** 100 pieces that cost 26.5 yuan each, for delivery on board. */
 async function startQuotation(page: Page, ...models: string[]) {

@@ -8,6 +8,7 @@ import {
   isConvertible,
   type TradeDocument,
 } from '../../../shared/documents/document-types.ts';
+import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
@@ -26,11 +27,9 @@ export interface DocumentConversionNeeds extends PricingReviewNeeds {
 
 export const convertedTypes = Object.keys(conversionSources) as [ConvertedType, ...ConvertedType[]];
 
-/** The owner's defaults fill these in where the source has nothing. */
+/** The owner's defaults fill these in where the source has nothing, and places where its terms ask for them. */
 const filledFields = [
   'shipment',
-  'loadingPort',
-  'destination',
   'marks',
   'bankName',
   'bankAccount',
@@ -57,6 +56,10 @@ export async function conversion(
   const defaults = await documents.settings(owner);
   const payload = datedFrom(source.payload, today, defaults);
   for (const field of filledFields) payload[field] ||= defaults[field];
+  const missing = documentMissingInfo({ ...payload, type }).map(({ key }) => key);
+  for (const place of ['loadingPort', 'destination'] as const) {
+    if (missing.includes(place)) payload[place] = defaults[place];
+  }
   if (type === 'PL') {
     payload.lines = payload.lines.map((line) => changedLine(line, { quantity: line.quantity }));
   }

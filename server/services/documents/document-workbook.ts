@@ -13,6 +13,7 @@ import {
   formatUnitPrice,
   unitPriceNumberFormat,
 } from '../../../shared/documents/price-format.ts';
+import { printedDestination } from '../../../shared/documents/printed-destination.ts';
 import { quantityPriceExplanation, quotedQuantityPrices } from '../../../shared/documents/quantity-prices.ts';
 import { isExpiredQuotation } from '../../../shared/documents/validity.ts';
 import { freightStatementLines } from '../../../shared/pricing/freight-validity.ts';
@@ -143,13 +144,19 @@ function addBank(sheet: Worksheet, { bankName, bankAccount, swift }: DocumentPay
   sheet.addRow([fields.map(([label]) => label).join(' / '), ...fields.map(([, value]) => value)]);
 }
 
+const destinationLabels = {
+  factory: 'EXW NAMED PLACE',
+  address: 'DELIVERY DESTINATION',
+  port: 'PORT OF DESTINATION',
+};
+
 function addTerms(sheet: Worksheet, payload: DocumentPayload): void {
-  const isFromFactory = payload.lines.every(({ incoterm }) => incoterm === 'EXW');
+  const { kind, place } = printedDestination(payload);
   addFilled(sheet, [
     ['PAYMENT TERMS', payload.payment],
     ['SHIPMENT', payload.shipment],
     ['PORT OF LOADING', payload.loadingPort],
-    [isFromFactory ? 'EXW NAMED PLACE' : 'PORT OF DESTINATION', payload.destination],
+    [destinationLabels[kind], place],
     ['SHIPPING MARKS', payload.marks],
     ['VALID UNTIL', payload.validUntil],
     ['SHIPPING TERMS', payload.shippingTerms],

@@ -1,6 +1,7 @@
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { destinationPortOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentExchangeRate } from '../../../shared/pricing/owner-quote.ts';
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import { quoteRouteIssue } from '../../../shared/pricing/quote-route.ts';
@@ -90,7 +91,12 @@ export async function createQuotation(
   }
 
   payload.freightStatement = documentFreightStatement(statements);
-  takePortsOfLanes(payload, input);
+  const { destination, documentTerms } = input;
+  const calculations = input.lines.map(({ calculation }) => calculation);
+  const given = { loadingPort: documentTerms?.loadingPort, destination };
+  payload.loadingPort = loadingPortOf(calculations, given, payload.loadingPort);
+  // An address that was typed stays.
+  if (!destination) payload.destination = destinationPortOf(calculations) ?? payload.destination;
   const { contactId, accountId, id: conversationId } = conversation;
   return documents.create(
     owner,
@@ -136,14 +142,4 @@ function addRebate(payload: DocumentPayload, block: string): void {
   payload.shippingTerms = [payload.shippingTerms, block].filter(Boolean).join('\n');
   if (payload.shippingTerms.length <= 4000) return;
   throw new DomainError('REBATE_TERMS_TOO_LONG', 422, '返点条款过长，请缩短后重新确认');
-}
-
-/** Where all lines are priced for the same ports, the document names them as the lanes do. An address that was typed stays. */
-function takePortsOfLanes(payload: DocumentPayload, { lines, destination }: QuotationRequest): void {
-  const onlyPort = (end: 'originPort' | 'destinationPort') => {
-    const ports = new Set(lines.flatMap(({ calculation }) => calculation.ocean?.[end] || []));
-    return ports.size === 1 ? [...ports][0] : undefined;
-  };
-  payload.loadingPort = onlyPort('originPort') ?? payload.loadingPort;
-  if (!destination) payload.destination = onlyPort('destinationPort') ?? payload.destination;
 }

@@ -75,3 +75,20 @@ test('amounts come back for the whole shipment, and only to the product that the
     '这份旧单据没有关联产品',
   );
 });
+
+test('goods that were to go by sea, and are delivered on board by now, are priced to the port of loading', () => {
+  const ocean = { originPort: 'Ningbo', destinationPort: 'Callao' };
+  const request = {
+    qty: 100,
+    incoterm: 'FOB',
+    deliveryPlace: 'originPort',
+    freight: { destination: 'Callao' },
+  };
+  const inputCalculation = landedQuoteRequestSchema.parse({ ...request, ocean });
+  const source = buildDocument({ lines: [line], loadingPort: 'Ningbo', destination: 'Callao' });
+  const { input } = quotationReopen(source, { pricingDecisions: [{ productId, inputCalculation }] });
+  expect(input).toMatchObject({
+    ...{ deliveryPlace: 'originPort', destination: 'Ningbo' },
+    lines: [{ pricing: { freight: { destination: 'Ningbo' } } }],
+  });
+});

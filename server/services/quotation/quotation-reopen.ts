@@ -36,14 +36,15 @@ export function quotationReopen(
   const { payload, conversationId } = source;
   const decisions = storedDecisions(details);
   const rebates = generatedRebates(source, details);
-  const lines = payload.lines.map((line, index) => reopenedLine(line, decisions[index], payload.destination));
-  const { currency, language, destination, showQuantityPrices } = payload;
+  const { deliveryPlace, destination } = deliveryOfSource(payload, decisions[0]);
+  const lines = payload.lines.map((line, index) => reopenedLine(line, decisions[index], destination));
+  const { currency, language, showQuantityPrices } = payload;
   const { success, data: input } = quotationDraftInputSchema.safeParse({
     title: cutText(`${source.number} · 重新报价`, 160),
     conversationId,
     currency,
     language,
-    deliveryPlace: deliveryPlaceOf(payload.lines[0], decisions[0]),
+    deliveryPlace,
     destination,
     documentTerms: {
       ...termsOf(payload),
@@ -83,7 +84,7 @@ function reopenedLine(line: DocumentLine, stored: StoredDecision | undefined, de
   const inputs = stored?.productId === productId ? shipmentInputs(stored) : undefined;
   const pricing: PricingWorkbenchState = {
     ...emptyPricingWorkbenchState(destination),
-    ...(inputs && stateOf(inputs)),
+    ...(inputs && stateOf(inputs, destination)),
     quotedPrice: typed(unitPrice),
     incoterm,
   };
@@ -98,7 +99,7 @@ function shipmentInputs({ inputCalculation, calculation }: StoredDecision): Land
   return data && wholeShipment(data);
 }
 
-function stateOf(inputs: LandedQuoteRequest): Partial<PricingWorkbenchState> {
+function stateOf(inputs: LandedQuoteRequest, destination: string): Partial<PricingWorkbenchState> {
   const { freight, ocean, capitalDays, capitalRatePercent, customMargin, concession } = inputs;
   const texts = <Field extends keyof LandedQuoteRequest>(...fields: Field[]) =>
     Object.fromEntries(
@@ -106,7 +107,7 @@ function stateOf(inputs: LandedQuoteRequest): Partial<PricingWorkbenchState> {
     ) as { [Name in Field]?: string };
   const { customerRebate: _, ...reserved } = concession ?? {};
   return {
-    ...(freight && { freight }),
+    ...(freight && { freight: { ...freight, ...(destination && { destination }) } }),
     ...(ocean && { ocean }),
     capitalDays,
     capitalRatePercent,
@@ -126,10 +127,19 @@ function stateOf(inputs: LandedQuoteRequest): Partial<PricingWorkbenchState> {
 
 const typed = (amount: number) => String(amount);
 
-/** As it was chosen, unless the document has been changed to a term that this place doesn't allow. */
-function deliveryPlaceOf(line: DocumentLine | undefined, decision: StoredDecision = {}): DeliveryPlace {
-  const term = line?.incoterm ?? 'FOB';
+/**
+ * The place is that which was chosen, unless the document has been changed to a term that it doesn't allow. Once goods that
+ * were to go by sea are delivered on board, they go to the port of loading.
+ */
+function deliveryOfSource(
+  { lines, destination }: TradeDocument['payload'],
+  decision: StoredDecision = {},
+): { deliveryPlace: DeliveryPlace; destination: string } {
+  const incoterm = lines[0]?.incoterm ?? 'FOB';
   const { data } = landedQuoteRequestSchema.safeParse(decision.inputCalculation ?? decision.calculation);
   const place = data?.deliveryPlace;
-  return place && termForDelivery(place, data.incoterm) === term ? place : deliveryForTerm(term);
+  const isChosen = place && termForDelivery(place, data.incoterm) === incoterm;
+  const deliveryPlace = isChosen ? place : deliveryForTerm(incoterm);
+  if (deliveryPlace !== 'originPort') return { deliveryPlace, destination };
+  return { deliveryPlace, destination: data?.ocean?.originPort || destination };
 }

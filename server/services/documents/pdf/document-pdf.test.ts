@@ -133,6 +133,12 @@ test('an old, withdrawn quotation says both on every page, in Chinese beside the
   expect(text).toMatch(/SHIPPING TERMS 装运条款 \(CONT\.\)/);
 });
 
+test('what is delivered on board names its port once, and no other place', async () => {
+  const text = await textOf(document({ loadingPort: 'Ningbo', destination: 'ningbo' }, { type: 'PI' }));
+  expect(text).toMatch(/PORT OF LOADING.*Ningbo/s);
+  expect(text).not.toMatch(/DELIVERY DESTINATION|To be confirmed/);
+});
+
 test('a packing list says nothing of a weight that nobody has filled in', async () => {
   const lines = [buildDocumentLine({ netWeight: 0 })];
   const text = await textOf(document({ lines }, { type: 'PL' }));

@@ -5,6 +5,7 @@ import { safeDocumentPayload } from '../../../../shared/documents/document-paylo
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
 import { documentMissingText } from '../../../../shared/documents/missing-information.ts';
 import { formatAmount } from '../../../../shared/documents/price-format.ts';
+import { printedDestination } from '../../../../shared/documents/printed-destination.ts';
 import { freightStatementLines } from '../../../../shared/pricing/freight-validity.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { amountInWords } from './amount-in-words.ts';
@@ -142,14 +143,14 @@ function drawTerms(frame: PageFrame): void {
   section('toBeConfirmed', documentMissingText({ ...payload, type }, language));
 
   const terms = new Set(lines.map(({ incoterm }) => incoterm));
-  const isFromFactory = lines.every(({ incoterm }) => incoterm === 'EXW');
+  const destination = printedDestination(payload);
   drawFieldGrid(frame, [
     [labels.incoterms, [...terms].join(' / ')],
     [labels.payment, payload.payment],
     [labels.shipment, payload.shipment],
     [labels.marks, payload.marks],
     [labels.loadingPort, payload.loadingPort],
-    [isFromFactory ? labels.factory : labels.destination, payload.destination],
+    [destination.kind === 'factory' ? labels.factory : labels.destination, destination.place],
     [labels.origin, payload.countryOfOrigin],
     [labels.leadTime, payload.leadTime],
     [labels.validUntil, payload.validUntil],

@@ -1,19 +1,12 @@
 import { type DocumentIssue, documentMissingInfo } from '../../../../shared/documents/missing-information.ts';
 import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
+import { loadingPortOf } from '../../../../shared/pricing/named-places.ts';
 import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
 import type { ConfirmedPrice } from '../landed/use-line-pricing.ts';
-import { type Deal, distinct, type Known, type Work } from './working-state.ts';
+import type { Deal, Known, Work } from './working-state.ts';
 
 /** By product: only what its owner has answered for. */
 export type ConfirmedPrices = ReadonlyMap<string, ConfirmedPrice>;
-
-/** The port that all lines are shipped from, if there is one. */
-function loadingPortOf(work: Work, prices: ConfirmedPrices): string | undefined {
-  const ports = distinct(
-    work.lines.map(({ productId }) => prices.get(productId)?.calculation.ocean?.originPort),
-  );
-  return ports.length === 1 ? ports[0] : undefined;
-}
 
 /** What the customer will find missing in the quotation. */
 export function missingInformation(
@@ -23,7 +16,7 @@ export function missingInformation(
   prices: ConfirmedPrices,
 ): DocumentIssue[] {
   const { terms, deliveryPlace } = work;
-  const destinationPorts = distinct(work.lines.map(({ pricing }) => pricing?.ocean?.destinationPort));
+  const calculations = work.lines.flatMap(({ productId }) => prices.get(productId)?.calculation ?? []);
   const { name = '', address = '', contact = '' } = defaults?.seller ?? {};
   return documentMissingInfo({
     type: 'QUOTATION',
@@ -31,8 +24,8 @@ export function missingInformation(
     leadTime: terms.leadTime ?? defaults?.leadTime ?? '',
     shipment: terms.shipment ?? defaults?.shipment ?? '',
     payment: deal.payment,
-    loadingPort: terms.loadingPort || loadingPortOf(work, prices) || defaults?.loadingPort || '',
-    destination: deal.destination || (destinationPorts.length === 1 ? (destinationPorts[0] ?? '') : ''),
+    loadingPort: loadingPortOf(calculations, deal, defaults?.loadingPort),
+    destination: deal.destination,
     bankName: '',
     bankAccount: '',
     settlementInstructions: '',
@@ -50,7 +43,9 @@ export function creationRequest(
   deal: Deal,
   prices: ConfirmedPrices,
 ): QuotationRequest | undefined {
-  const { conversationId, terms, showQuantityPrices } = work;
+  const { conversationId, showQuantityPrices } = work;
+  // That of an earlier quotation may not be the one that these prices are for.
+  const { loadingPort: _, ...terms } = work.terms;
   const destination = deal.destination.trim();
   const lines = deal.lines.flatMap(({ productId, product, qty }) => {
     const price = prices.get(productId);
@@ -60,7 +55,6 @@ export function creationRequest(
   });
   const isWhole = lines.length > 0 && lines.length === work.lines.length;
   if (!conversationId || !destination || !isWhole) return undefined;
-  const loadingPort = loadingPortOf(work, prices);
   return {
     conversationId,
     lines,
@@ -70,7 +64,6 @@ export function creationRequest(
     showQuantityPrices,
     documentTerms: {
       ...terms,
-      ...(loadingPort && { loadingPort }),
       ...(terms.buyer && { buyerSourceConversationId: terms.buyerSourceConversationId ?? conversationId }),
     },
   };

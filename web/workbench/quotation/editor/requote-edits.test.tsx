@@ -29,10 +29,10 @@ const reopened: QuotationDraftInput = {
   lines: ['p1', 'p2'].map((productId) => ({ productId, qty: 100, pricing })),
 };
 
-function edited(changes: Partial<DocumentPayload>, line: Partial<DocumentLine> = {}) {
+function edited(changes: Partial<DocumentPayload>, line: Partial<DocumentLine> = {}, from = reopened) {
   const lines = [{ productId: 'p1', quantity: 200, unitPrice: 4.2, incoterm: 'CIF', ...line }];
-  const edits = { ...reopened, loadingPort: 'Ningbo', leadTime: '35 days', lines, ...changes };
-  return applyRequoteEdits(reopened, edits as unknown as DocumentPayload);
+  const edits = { ...from, loadingPort: 'Ningbo', leadTime: '35 days', lines, ...changes };
+  return applyRequoteEdits(from, edits as unknown as DocumentPayload);
 }
 
 test('what was changed in the document comes along, and fees of the same way stay', () => {
@@ -61,4 +61,20 @@ test('another way takes none of the old freight along, on the lines that were ed
   expect(lines[0]?.pricing.overrides).not.toHaveProperty('inlandPerOrder');
   expect(lines[0]?.pricing.ocean).not.toHaveProperty('manualAmount');
   expect(lines[1]).toEqual(reopened.lines[1]);
+});
+
+const onBoard: QuotationDraftInput = {
+  ...reopened,
+  deliveryPlace: 'originPort',
+  destination: 'Ningbo',
+  lines: reopened.lines.map((line) => ({ ...line, pricing: { ...pricing, incoterm: 'FOB' } })),
+};
+test.each<[string, QuotationDraftInput, Partial<DocumentPayload>, DocumentLine['incoterm'], string]>([
+  ['another port of loading', onBoard, { loadingPort: 'Shanghai' }, 'FOB', 'Shanghai'],
+  ['where the buyer takes them', onBoard, { destination: 'Callao' }, 'FOB', 'Ningbo'],
+  ['delivery on board instead of abroad', reopened, {}, 'FOB', 'Ningbo'],
+  ['delivery abroad instead of on board', onBoard, {}, 'CIF', ''],
+])('goods are priced for the port where they are delivered: %s', (_, from, changes, incoterm, port) => {
+  const { destination, lines } = edited(changes, { incoterm }, from);
+  expect([destination, lines[0]?.pricing.incoterm]).toEqual([port, incoterm]);
 });

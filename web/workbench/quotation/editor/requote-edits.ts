@@ -1,5 +1,5 @@
 import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
-import { deliveryForTerm } from '../../../../shared/pricing/delivery-places.ts';
+import { type DeliveryPlace, deliveryForTerm } from '../../../../shared/pricing/delivery-places.ts';
 import { portKey } from '../../../../shared/pricing/lane-rates.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
 import {
@@ -11,13 +11,12 @@ import { emptyOcean } from '../landed/pricing-state.ts';
 /** A document priced again, with what was changed in its editor since: figures that rested on the old way are gone. */
 export function applyRequoteEdits(input: QuotationDraftInput, edits?: DocumentPayload): QuotationDraftInput {
   if (!edits) return input;
-  const { currency, language, destination, loadingPort, showQuantityPrices } = edits;
+  const { currency, language, loadingPort, showQuantityPrices } = edits;
   const term = edits.lines[0]?.incoterm;
   const isOtherTerm = term !== undefined && term !== input.lines[0]?.pricing.incoterm;
   const deliveryPlace = isOtherTerm ? deliveryForTerm(term) : input.deliveryPlace;
-  const isOtherRoute =
-    portKey(input.destination) !== portKey(destination) ||
-    portKey(input.documentTerms?.loadingPort ?? '') !== portKey(loadingPort);
+  const destination = destinationOf(input, edits, deliveryPlace);
+  const isOtherRoute = !isSame(input.destination, destination) || isOtherPort(input, edits);
   const rebateSource = input.documentTerms?.rebateSourceDocumentId;
 
   function priced(line: QuotationDraftInput['lines'][number]): QuotationDraftInput['lines'][number] {
@@ -67,4 +66,23 @@ export function applyRequoteEdits(input: QuotationDraftInput, edits?: DocumentPa
     },
     lines: input.lines.map(priced),
   };
+}
+
+const isSame = (place: string, other: string) => portKey(place) === portKey(other);
+const isOtherPort = ({ documentTerms }: QuotationDraftInput, { loadingPort }: DocumentPayload) =>
+  !isSame(documentTerms?.loadingPort ?? '', loadingPort);
+
+/** What is delivered on board goes to the port of loading, whatever the document says of the way from there. */
+function destinationOf(
+  input: QuotationDraftInput,
+  edits: DocumentPayload,
+  deliveryPlace: DeliveryPlace,
+): string {
+  const { loadingPort, destination } = edits;
+  const wasAtPort = input.deliveryPlace === 'originPort';
+  if (deliveryPlace === 'originPort') {
+    return wasAtPort && !isOtherPort(input, edits) ? input.destination : loadingPort || destination;
+  }
+  // Nobody has said yet where it goes on to.
+  return wasAtPort && isSame(input.destination, destination) ? '' : destination;
 }
