@@ -15,7 +15,7 @@ import type { DraftQuotation } from '../../db/ai-drafts/draft-quotations.ts';
 import type { KnowledgeRepository } from '../../db/knowledge/knowledge-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ChatModel } from '../ai-models/chat-completions.ts';
-import { identitiesOf, identityRedactor, wholeNameRedactor } from '../ai-models/identity-redactor.ts';
+import { customerRedactor } from '../ai-models/identity-redactor.ts';
 import { safeText } from '../ai-models/text-safety.ts';
 import { cleanDraftAnswer } from './cleaning.ts';
 import { draftContext, draftEvidence, matchingProducts, type ProductFact } from './draft-context.ts';
@@ -132,9 +132,8 @@ export class AiDraftService {
     const { drafts, knowledge } = this.#needs;
     const { owner, model } = calls;
     const { id: conversationId } = conversation;
-    const identities = await identitiesOf(this.#needs.repository, conversation, owner);
-    const redact = identityRedactor(identities);
-    const redactNames = wholeNameRedactor(identities);
+    // One for all that is read and written here: what the model was told is what its answer is checked against.
+    const redact = await customerRedactor(this.#needs.repository, conversation, owner, 'whole');
     const messages = await drafts.recent(owner, conversationId, RECENT_MESSAGES);
     const [oldest] = messages;
     if (!oldest) throw new DomainError('AI_DRAFT_EMPTY', 422, '会话还没有可读取的消息');
@@ -149,10 +148,10 @@ export class AiDraftService {
     const bodies = messages.map(({ body }) => body);
     const { products, quotes } = await this.resources(owner, conversation, bodies.join(' '));
     const { preference } = await drafts.state(owner, conversationId);
-    const evidence = draftEvidence(products, quotes, redactNames);
+    const evidence = draftEvidence(products, quotes, redact);
     const query = bodies.map((body) => safeText(body, redact)).join(' ');
     const entries = await knowledge.search(owner, query, 5);
-    const context = draftContext({ preference, summaries, messages, evidence, entries }, redact, redactNames);
+    const context = draftContext({ preference, summaries, messages, evidence, entries }, redact);
 
     watch.phase = '模型调用';
     // GLM counts its thoughts too.
@@ -162,7 +161,7 @@ export class AiDraftService {
     watch.phase = '后处理';
     const { language } = preference;
     const references = context.availableRefs;
-    const cleaned = cleanDraftAnswer(answer, { language, redact: redactNames, references });
+    const cleaned = cleanDraftAnswer(answer, { language, redact, references });
     return finishDraftPair(reviewDraftPair(cleaned, preference, evidence), preference, evidence);
   }
 

@@ -152,12 +152,18 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   await drafts.validRun(owner, conversation.id, runId);
 });
 
-test('a customer whose name holds a word of the trade reads of the products by their names', async () => {
-  const { owner, key, ask, path } = await startChat(1, 'Ahmed A100 Lamps');
+test('of a customer whose name holds words of the trade, a model reads question and products in full', async () => {
+  const { owner, key, ask, path } = await startChat(7, 'Ahmed A100 Price');
   await createProduct(database, owner, { ...emptyProduct, model: 'A100', name: 'Lamp' });
-  models.answer({ content: { ...answer, missing: ['A100 的数量', 'A100 的颜色'] } }, { key });
+  models.answer(
+    { content: { ...answer, missing: ['A100 的数量', 'A100 的颜色'] } },
+    { key, feature: 'draft' },
+  );
   const { result } = (await ask('POST', path, {})).body;
-  expect(models.calls({ key })[0]?.userJson).toMatchObject({ products: [{ model: 'A100' }] });
+  const [summary, draft] = models.calls({ key });
+  expect(summary?.userText).toContain('a price for the A100, please (1)');
+  expect(draft?.userText).toContain('a price for the A100, please (7)');
+  expect(draft?.userJson).toMatchObject({ products: [{ model: 'A100' }] });
   expect(result).toMatchObject({
     missing: ['A100 的数量', 'A100 的颜色'],
     drafts: [{ text: 'Hello, which colour do you need for the A100?' }, answer.drafts[1]],

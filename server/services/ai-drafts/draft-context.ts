@@ -111,12 +111,12 @@ interface DraftFacts {
   entries: readonly KnowledgeEntry[];
 }
 
-/** What the model is told, with the sources that its answer may name. What the owner knows loses whole names only. */
-export function draftContext(facts: DraftFacts, redact: Redact, redactNames: Redact) {
+/** What the model is told, with the sources that its answer may name. */
+export function draftContext(facts: DraftFacts, redact: Redact) {
   const { preference, evidence } = facts;
   const knowledge = facts.entries
     .filter(({ data }) => !containsPrivateKnowledge(data))
-    .map((entry) => knowledgeItem(entry, redactNames));
+    .map((entry) => knowledgeItem(entry, redact));
   const availableRefs: DraftReference[] = [
     ...evidence.products.map(({ model }) => ({ type: 'product' as const, label: model })),
     ...evidence.quotes.map(({ number }) => ({ type: 'quote' as const, label: number })),

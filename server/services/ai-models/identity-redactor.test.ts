@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { identityRedactor, wholeNameRedactor } from './identity-redactor.ts';
+import { identityRedactor } from './identity-redactor.ts';
 
 test.each([
   [['+8613800000000'], 'Call +86 138 0000 0000 or 86-138-0000-0000', 'Call 客户 or 客户'],
@@ -15,12 +15,13 @@ test.each([
   [['a+b(c'], 'Ask a+b(c now', 'Ask 客户 now'],
   [[null, ''], 'x.y@mail.example.com, 4915112345678:2@s.whatsapp.net', '客户, 客户'],
 ])('of %j nothing is left in "%s"', (identities, text, hidden) => {
-  expect(identityRedactor(identities)(text)).toBe(hidden);
+  expect(identityRedactor(identities, 'parts')(text)).toBe(hidden);
 });
 
 test.each([
   [['May Green', 'US'], 'You may take green in the US, May Green', 'You may take green in the 客户, 客户'],
+  [['Best Price'], 'Best Price here: what is your best price?', '客户 here: what is your best price?'],
   [['+49 (30) 1234567', null, ''], 'Is it still 0049 30 1234567?', 'Is it still 客户?'],
-])('of %j a reply keeps its own words: "%s"', (identities, text, hidden) => {
-  expect(wholeNameRedactor(identities)(text)).toBe(hidden);
+])('of %j only whole names are hidden in: "%s"', (identities, text, hidden) => {
+  expect(identityRedactor(identities, 'whole')(text)).toBe(hidden);
 });

@@ -21,43 +21,38 @@ const labelledNumber =
 type Redact = (text: string) => string;
 
 /**
- * Puts "客户" in place of a contact's names and numbers, in whatever way they are written: for all that a model reads of
- * a chat. A name in letters has to stand by itself, and one character is no name: a contact called "M" takes nothing from
- * "MOQ". In "Maria A100" the user has noted what she buys.
+ * What of a name is hidden. `whole`: all of it, exactly as it is written, since of what a customer called "Best Price" asks
+ * little would be left otherwise. `parts`: each of its words in any case, with all that looks like an address or a number to
+ * call, where a model only explains what was said.
  */
-export function identityRedactor(identities: readonly (string | null | undefined)[]): Redact {
-  const parts = identities.flatMap((identity) => identity?.split(/[\s·]+/) ?? []);
-  const values = [...identities, ...parts.filter((part) => !/\d/.test(part))];
-  const patterns = patternsOf(values, 'giu');
-  return (text) => {
-    let hidden = text;
-    for (const pattern of [...patterns, ...addresses]) hidden = hidden.replace(pattern, CUSTOMER);
-    return hidden.replace(labelledNumber, `$1$2${CUSTOMER}`);
-  };
-}
+export type NameRule = 'whole' | 'parts';
 
 /**
- * The same for the owner's products, and for what a model wrote without having read the names. Only whole names as they
- * are stored count: of a customer called "May Green", "you may take green" would leave little.
+ * Puts "客户" in place of a contact's names and numbers. A name in letters has to stand by itself, and one character is no
+ * name: a contact called "M" takes nothing from "MOQ". In "Maria A100" the user has noted what she buys.
  */
-export function wholeNameRedactor(identities: readonly (string | null | undefined)[]): Redact {
-  const patterns = patternsOf(identities, 'gu');
-  return (text) => patterns.reduce((hidden, pattern) => hidden.replace(pattern, CUSTOMER), text);
+export function identityRedactor(identities: readonly (string | null | undefined)[], rule: NameRule): Redact {
+  if (rule === 'whole') return hiding(patternsOf(identities, 'gu'));
+  const parts = identities.flatMap((identity) => identity?.split(/[\s·]+/) ?? []);
+  const values = [...identities, ...parts.filter((part) => !/\d/.test(part))];
+  const hide = hiding([...patternsOf(values, 'giu'), ...addresses]);
+  return (text) => hide(text).replace(labelledNumber, `$1$2${CUSTOMER}`);
 }
 
 /** Hides whom the conversation is with. */
-export async function customerRedactor(...customer: Parameters<typeof identitiesOf>): Promise<Redact> {
-  return identityRedactor(await identitiesOf(...customer));
-}
-
-/** All that a conversation and its contact are called. */
-export async function identitiesOf(
+export async function customerRedactor(
   repository: Pick<Repository, 'getContact'>,
   { contactId, contactName, contactPhone }: Conversation,
   owner: string,
-) {
+  rule: NameRule,
+): Promise<Redact> {
   const contact = await repository.getContact(contactId, owner);
-  return [contact?.alias, contact?.displayName, contact?.phone, contactName, contactPhone];
+  const identities = [contact?.alias, contact?.displayName, contact?.phone, contactName, contactPhone];
+  return identityRedactor(identities, rule);
+}
+
+function hiding(patterns: readonly RegExp[]): Redact {
+  return (text) => patterns.reduce((hidden, pattern) => hidden.replace(pattern, CUSTOMER), text);
 }
 
 function patternsOf(identities: readonly (string | null | undefined)[], flags: string): RegExp[] {

@@ -103,8 +103,8 @@ export class MessageExplanationService {
     const { repository, explanations } = this.#needs;
     const conversation = await repository.getConversation(message.conversationId, owner);
     const redact = conversation
-      ? await customerRedactor(repository, conversation, owner)
-      : identityRedactor([]);
+      ? await customerRedactor(repository, conversation, owner, 'parts')
+      : identityRedactor([], 'parts');
     const item = ({ direction, body }: Pick<ContextMessage, 'direction' | 'body'>) => ({
       speaker: direction === 'inbound' ? '客户' : '本人',
       text: redact(body),

@@ -150,7 +150,7 @@ export class ConversationIntelligenceService {
         translation,
         { owner, providerId },
         messages,
-        await customerRedactor(repository, conversation, owner),
+        await customerRedactor(repository, conversation, owner, 'whole'),
         now(),
       );
       return { findings, engine: 'ai', model, promptVersion: AI_PROMPT_VERSION, error: null };
