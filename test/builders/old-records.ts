@@ -83,6 +83,36 @@ export async function insertOldRecords(database: Database): Promise<void> {
       created_at: at(minute),
     });
   }
+  const findings = {
+    summary: '',
+    key_points_json: '[]',
+    traits_json: '[]',
+    next_action: '',
+    generated_at: at(2),
+  };
+  await insertIfAbsent(database, 'conversation_analyses', {
+    ...{ ...chat, ...findings, id: 'analysis', status: 'ready', buying_intent: 'low', risk_level: 'low' },
+    ...{ source_message_count: 2, updated_at: at(2) },
+  });
+  // The second analysis has renewed what the first suggested. One step the user had dismissed.
+  for (const [id, status, made, changed] of [
+    ['withdrawn', 'dismissed', 1, 2],
+    ['ignored', 'dismissed', 1, 3],
+    ['open', 'pending', 2, 2],
+  ] as const) {
+    const followup = {
+      id,
+      conversation_id: 'chat',
+      analysis_id: 'analysis',
+      source_key: id,
+      title: id,
+      status,
+    };
+    await insertIfAbsent(database, 'conversation_followups', {
+      ...{ ...followup, reason: '', priority: 'high', due_at: at(9), evidence_message_ids_json: '[]' },
+      ...{ created_at: at(made), updated_at: at(changed) },
+    });
+  }
   await insertIfAbsent(database, 'workbench_documents', {
     ...chat,
     id: 'quote',

@@ -5,6 +5,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { dbTime } from '../records.ts';
 import { Repository } from '../repository.ts';
 
 const database = await testDatabase();
@@ -32,13 +33,30 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
   expect(second.followups).toEqual([
     { ...sample, ...news, updatedAt: expect.any(String) },
     expect.objectContaining({ sourceKey: 'complaint', status: 'pending', ...news }),
-    { ...delivery, status: 'dismissed', updatedAt: expect.any(String) },
     completed,
     dismissed,
   ]);
 
-  const { followups } = await buildAnalysis(database, conversation, '');
-  expect(followups.filter(({ status }) => status === 'pending')).toEqual([]);
+  const again = await buildAnalysis(database, conversation, 'delivery', news);
+  expect(again.followups).toEqual([
+    { ...delivery, ...news, updatedAt: expect.any(String) },
+    completed,
+    dismissed,
+  ]);
+
+  expect((await buildAnalysis(database, conversation, '')).followups).toEqual([completed, dismissed]);
+  // A page that still shows a step may end it for a day.
+  const late = await repository.updateConversationFollowupStatus(sample?.id ?? '', 'completed');
+  expect(late).toMatchObject({ title: 'Ask again', status: 'completed' });
+  await database.query('UPDATE conversation_followups SET withdrawn_at = $1 WHERE withdrawn_at IS NOT NULL', [
+    dbTime('2024-05-02T08:00:00.000Z'),
+  ]);
+  await buildAnalysis(database, conversation, '');
+  const { rows } = await database.query('SELECT id FROM conversation_followups WHERE conversation_id = $1', [
+    conversation.id,
+  ]);
+  expect(rows).toHaveLength(3);
+
   const stranger = [conversation.id, 'a stranger'] as const;
   expect(await repository.getConversationAnalysis(...stranger)).toBeNull();
   expect(await repository.listConversationFollowups(...stranger)).toEqual([]);

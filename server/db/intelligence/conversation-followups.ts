@@ -14,20 +14,23 @@ import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
 
-/** The steps that analyses suggest, and what the user made of them. */
+/**
+ * The steps that analyses suggest, and what the user made of them. One that the next analysis withdraws is dismissed, too, but
+ * told to nobody: each new message of the customer renews all that is open.
+ */
 export const conversationFollowups = {
   listConversationFollowups,
   updateConversationFollowupStatus,
   restoreConversationFollowupsByTraitKey,
 };
 
-/** Open ones first, then by time. */
+/** Those that are open, by time, and then those that the user has decided on. */
 function listConversationFollowups(
   handle: DatabaseTransaction,
   conversationId: string,
   owner?: string | null,
 ): Promise<ConversationFollowUp[]> {
-  return select(handle, 'f.conversation_id = $1', conversationId, owner);
+  return select(handle, 'f.conversation_id = $1 AND f.withdrawn_at IS NULL', conversationId, owner);
 }
 
 async function select(
@@ -59,6 +62,9 @@ export type SuggestedFollowUp = Pick<
   'sourceKey' | 'title' | 'reason' | 'priority' | 'dueAt' | 'evidenceMessageIds'
 >;
 
+/** So long may a page show a step that was withdrawn, and the user still complete it. */
+const WITHDRAWN_KEPT_MS = 24 * 3_600_000;
+
 /** Open suggestions follow the newest analysis; what the user completed or dismissed stays as it is. */
 export async function refreshFollowups(
   handle: DatabaseTransaction,
@@ -66,9 +72,15 @@ export async function refreshFollowups(
   suggestions: readonly SuggestedFollowUp[],
 ): Promise<void> {
   const time = dbTime(now());
+  await handle.query('DELETE FROM conversation_followups WHERE conversation_id = $1 AND withdrawn_at < $2', [
+    conversationId,
+    dbTime(Date.parse(time.iso) - WITHDRAWN_KEPT_MS),
+  ]);
   const sourceKeys = suggestions.map((suggestion) => suggestion.sourceKey);
+  // The messages behind a suggestion may be all that the customer ever wrote.
   await handle.query(
-    `UPDATE conversation_followups SET status = 'dismissed', updated_at = $2
+    `UPDATE conversation_followups
+     SET status = 'dismissed', withdrawn_at = $2, updated_at = $2, evidence_message_ids_json = '[]'
      WHERE conversation_id = $1 AND status = 'pending'
        ${sourceKeys.length > 0 ? `AND source_key NOT IN (${parameterList(sourceKeys, 3)})` : ''}`,
     [conversationId, time, ...sourceKeys],
@@ -98,8 +110,8 @@ export async function refreshFollowups(
     );
     await handle.query(
       `UPDATE conversation_followups SET analysis_id = $3, title = $4, reason = $5, priority = $6, due_at = $7,
-         evidence_message_ids_json = $8, updated_at = $9
-       WHERE conversation_id = $1 AND source_key = $2 AND status = 'pending'`,
+         evidence_message_ids_json = $8, updated_at = $9, status = 'pending', withdrawn_at = NULL
+       WHERE conversation_id = $1 AND source_key = $2 AND (status = 'pending' OR withdrawn_at IS NOT NULL)`,
       [conversationId, sourceKey, analysisId, title, reason, priority, dueAt, evidence, time],
     );
   }
@@ -124,6 +136,9 @@ async function updateConversationFollowupStatus(
   return changed ?? null;
 }
 
+/** What was decided stays for good: with the newest of the messages behind it, not with all of a long chat. */
+const EVIDENCE_KEPT = 30;
+
 async function changeStatus(
   transaction: DatabaseTransaction,
   id: string,
@@ -134,8 +149,14 @@ async function changeStatus(
   // The events refer to both, and everybody locks those before a follow-up and the customer.
   await lockShared(transaction, 'channel_accounts', conversation.accountId);
   await lockShared(transaction, 'conversations', conversation.id);
-  const { rows } = await transaction.query<{ title: string; status: FollowUpStatus; due_at: string }>(
-    'SELECT title, status, due_at FROM conversation_followups WHERE id = $1 FOR UPDATE',
+  const { rows } = await transaction.query<{
+    title: string;
+    status: FollowUpStatus;
+    due_at: string;
+    evidence: string;
+  }>(
+    `SELECT title, status, due_at, evidence_message_ids_json AS evidence FROM conversation_followups
+     WHERE id = $1 FOR UPDATE`,
     [id],
   );
   const [stored] = rows;
@@ -147,6 +168,8 @@ async function changeStatus(
     status,
     due_at: newDueAt && dbTime(newDueAt),
     completed_at: status === 'completed' ? (completed ? time : undefined) : null,
+    withdrawn_at: null,
+    evidence_message_ids_json: JSON.stringify(parseJsonArray(stored.evidence).slice(-EVIDENCE_KEPT)),
     updated_at: time,
   });
   await recordTaskChange(transaction, conversation, {
@@ -163,7 +186,7 @@ async function restoreConversationFollowupsByTraitKey(
   traitKey: string,
 ): Promise<void> {
   await handle.query(
-    `UPDATE conversation_followups SET status = 'pending', updated_at = $3
+    `UPDATE conversation_followups SET status = 'pending', withdrawn_at = NULL, updated_at = $3
      WHERE conversation_id = $1 AND status = 'dismissed' AND POSITION($2 IN source_key) = 1`,
     [conversationId, `${traitKey}:`, dbTime(now())],
   );

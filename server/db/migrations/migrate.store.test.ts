@@ -131,6 +131,10 @@ test('what users had before is carried over', async () => {
     },
   ]);
 
+  expect(await column(database, 'SELECT id FROM conversation_followups ORDER BY id')).toEqual([
+    'ignored',
+    'open',
+  ]);
   expect(await column(database, 'SELECT phone_e164 FROM customers')).toEqual(['+8613800138000']);
   expect(await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL ORDER BY id')).toEqual(
     ['anna', 'anna-elsewhere'],

@@ -5,6 +5,7 @@ import { saleSignalIndex } from './versions/45-sale-signal-index.ts';
 import { receptionTables } from './versions/46-reception.ts';
 import { longSettings } from './versions/47-long-settings.ts';
 import { documentFacts } from './versions/48-document-facts.ts';
+import { withdrawnFollowups } from './versions/49-withdrawn-followups.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -15,6 +16,7 @@ const newVersions: readonly SchemaVersion[] = [
   receptionTables,
   longSettings,
   documentFacts,
+  withdrawnFollowups,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

@@ -204,8 +204,8 @@ export const communicationTables: readonly CatalogueTable[] = [
     key: 'id',
     columns: `
       id conversation_id analysis_id source_key title reason priority due_at status
-      evidence_message_ids_json created_at updated_at completed_at`,
-    times: 'due_at created_at updated_at completed_at',
+      evidence_message_ids_json created_at updated_at completed_at withdrawn_at`,
+    times: 'due_at created_at updated_at completed_at withdrawn_at',
   }),
   table('conversation_trait_feedback', {
     key: 'id',

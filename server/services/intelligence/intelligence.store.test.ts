@@ -15,7 +15,7 @@ import { bindStores } from '../../db/bind-stores.ts';
 const database = await testDatabase();
 const models = await startModelServer();
 afterAll(() => models.close());
-const { repository, encryption, hooks, routes } = await serverRoutes(database, {
+const { repository, encryption, events, hooks, routes } = await serverRoutes(database, {
   allowPrivateAiEndpoints: true,
 });
 
@@ -59,7 +59,7 @@ test('a chat is analysed again whenever it has changed, and never shows what was
   expect((await read()).analysis).toEqual((await read()).analysis);
 });
 
-test('a verdict on a trait changes the analysis and dismisses its step, until it is taken back', async () => {
+test('a verdict on a trait changes the analysis and withdraws its step, until it is taken back', async () => {
   const { ask, path, write } = await startChat();
   await write('A price for 500 pcs?');
   const reject = { traitKey: 'quote', traitLabel: '价格敏感', verdict: 'rejected' };
@@ -73,7 +73,7 @@ test('a verdict on a trait changes the analysis and dismisses its step, until it
   expect(statuses(restored.followups)).toEqual({ 准备并发送报价: 'pending', 确认数量与规格: 'pending' });
   await ask('PUT', `${path}/feedback`, reject);
   const { body } = await ask('POST', `${path}/analyze`);
-  expect(statuses(body.followups)).toEqual({ 准备并发送报价: 'dismissed', 确认数量与规格: 'pending' });
+  expect(statuses(body.followups)).toEqual({ 确认数量与规格: 'pending' });
   expect((await ask('DELETE', `${path}/feedback/other`)).body.code).toBe('TRAIT_FEEDBACK_NOT_FOUND');
 });
 
@@ -86,6 +86,24 @@ test('a chat that was only imported has no analysis', async () => {
     status: 422,
     body: { code: 'IMPORTED_HISTORY_ONLY' },
   });
+});
+
+test('a chat twice as long brings about twice as much, to pages and into the database', async () => {
+  const { conversation, read, write } = await startChat();
+  const sizeAfter = async (messages: number) => {
+    for (let index = 0; index < messages; index++) {
+      await write('What is your price for 500 pcs? We need a sample and the lead time');
+      await read();
+    }
+    const { rows } = await database.query('SELECT * FROM conversation_followups WHERE conversation_id = $1', [
+      conversation.id,
+    ]);
+    const event = events.findLast(([type]) => type === 'conversation.analysis.completed');
+    return [await read(), event, rows].map((records) => JSON.stringify(records).length);
+  };
+  const sizes = await sizeAfter(20);
+  const doubled = await sizeAfter(20);
+  for (const [index, size] of sizes.entries()) expect(doubled[index]).toBeLessThan(2.5 * size);
 });
 
 test('two analyses at the same moment leave the steps of one', async () => {
