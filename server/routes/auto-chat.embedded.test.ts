@@ -61,6 +61,16 @@ test('an unanswered question gets one draft, and two presses of "send" one messa
   expect((await sent()).map(({ body }) => body)).toEqual(['Two years, Maria.']);
 });
 
+test('a text that no database keeps as it is leaves as it was stored', async () => {
+  const { ask, sent } = await ownerWithQuestion(warranty.inbound);
+  await ask('POST', '/auto-chat/run');
+  const [{ id }] = (await ask('GET', '/auto-chat/drafts')).body;
+  const send = (body: string) => ask('POST', `/auto-chat/drafts/${id}/send`, { body });
+  expect((await send('\0')).body.code).toBe('AUTO_CHAT_DRAFT_EMPTY');
+  expect(await send('Two\0 years \ud83d!')).toMatchObject({ status: 200, body: { status: 'sent' } });
+  expect((await sent()).map(({ body }) => body)).toEqual(['Two years \ufffd!']);
+});
+
 test('a draft that is dismissed while its account is offline never leaves', async () => {
   const { ask, sent, account, conversation } = await ownerWithQuestion(warranty.inbound);
   await ask('POST', '/auto-chat/run');
@@ -171,18 +181,17 @@ test('a message that comes in gets a draft by itself, until AI reception answers
   expect(await save()).toMatchObject({ status: 409, body: { code: 'RECEPTION_EXCLUSIVE' } });
 });
 
-test('a chat that is opened again shows the same reply, until another model is chosen', async () => {
+test('a chat that is opened again gets a new reply, and the reason why the CRM tells nothing', async () => {
   const { ask, save, owner } = await ownerWithQuestion('Hello');
   const { body: provider } = await ask('POST', '/ai/providers', modelOf(owner));
   await save({ engine: 'ai', providerId: provider.id });
   const messages = [{ direction: 'inbound', body: 'Do you have a showroom?' }];
-  const replyOf = async () => (await ask('POST', '/auto-chat/compose', { messages })).body.reply;
-  for (const reply of ['Yes, we do.', 'Of course!']) {
-    models.answer({ content: { reply, confidence: 0.8 } }, { key: owner });
-  }
-  expect([await replyOf(), await replyOf()]).toEqual(['Yes, we do.', 'Yes, we do.']);
-  await ask('PUT', `/ai/providers/${provider.id}`, { ...modelOf(owner), model: 'm-2' });
-  expect(await replyOf()).toBe('Of course!');
+  const compose = async () => (await ask('POST', '/auto-chat/compose', { messages })).body;
+  models.answer({ content: { reply: 'Yes, we do.', confidence: 0.8 } }, { key: owner });
+  models.answer({ status: 500 }, { key: owner });
+  const errors = ['CRM 签名密钥未配置（CRM_JWT_SECRET）'];
+  expect(await compose()).toMatchObject({ reply: 'Yes, we do.', evidence: { crm: { errors } } });
+  expect(await compose()).toMatchObject({ reply: '', blocked: true });
 });
 
 test.each([

@@ -20,10 +20,10 @@ export function autoChatFeature(
 ): Feature {
   const { config, database, hooks, logger } = base;
   const { crmBaseUrl: baseUrl, crmJwtSecret: jwtSecret, crmTimeoutMs: timeoutMs } = config;
-  const crm = new CrmClient({ baseUrl, jwtSecret, timeoutMs });
   const autoChat = new AutoChatService({
     ...{ ...base, ...needs, cached: config.autoChatCache },
-    crm: crm.configured ? crm : undefined,
+    // Also without its key: it tells the reader of a reply what is missing.
+    crm: new CrmClient({ baseUrl, jwtSecret, timeoutMs }),
     settings: bindStores(database, autoChatSettings),
     drafts: bindStores(database, autoChatDrafts),
     candidates: bindStores(database, autoChatCandidates),

@@ -16,7 +16,7 @@ import { resolveSettings, type SettingsNeeds, updateSettings } from './settings.
 interface AutoChatNeeds
   extends Omit<CandidateNeeds & SettingsNeeds, 'settingsOf' | 'profileOf' | 'countProfileHit' | 'profiles'> {
   profiles: BoundStore<typeof trainingProfiles>;
-  /** Whether answers to the companion may be given a second time. */
+  /** Whether answers to the companion may be given a second time, where no CRM is asked. */
   cached: boolean;
 }
 

@@ -30,7 +30,7 @@ export async function sendDraft(
   const draft = await requireDraft(needs, owner, id);
   if (draft.status === 'sent') return draft;
   if (draft.status === 'sending') throw new DomainError('AUTO_CHAT_DRAFT_BUSY', 409, '草稿正在发送中');
-  const text = (body ?? draft.body).trim();
+  const text = (body ?? draft.body).replaceAll('\0', '').trim();
   if (!text) throw new DomainError('AUTO_CHAT_DRAFT_EMPTY', 400, '草稿内容不能为空');
   const edited = draft.edited || text !== draft.body.trim();
   const claimed = await needs.drafts.updateAutoChatDraft(id, {
@@ -40,8 +40,10 @@ export async function sendDraft(
 
   let message: Message;
   try {
+    const { accountId, conversationId } = claimed;
     message = await needs.channels.sendMessage({
-      ...{ accountId: draft.accountId, conversationId: draft.conversationId, body: text },
+      // As it was stored: what a person confirmed is compared word for word, and no database keeps half an emoji.
+      ...{ accountId, conversationId, body: claimed.body },
       ...{ clientMessageId: `autochat-${id}`, ...(humanConfirmed && { manualDraftId: id }) },
     });
   } catch (error) {

@@ -6,7 +6,8 @@ import { CliEngine } from '../agent-cli/cli-engine.ts';
 import { rankQa } from '../training/training-library-resolution.ts';
 import { startOfLocalDay, withinActiveHours } from './active-hours.ts';
 import { finalizeCallSuggestOptions, suggestForCall } from './call-suggestions.ts';
-import { type ComposeNeeds, compose } from './compose.ts';
+import { type AutoChatComposeResult, type ComposeNeeds, compose } from './compose.ts';
+import { ComposeCache } from './compose-cache.ts';
 import { applyGuardrails } from './guardrails.ts';
 import type { ReplyTask } from './reply-task.ts';
 import { fastPathReply, generateWithRules } from './rules-engine.ts';
@@ -131,7 +132,8 @@ test('the agent on this computer writes replies, and sentences for a call, witho
     model: 'x --dangerous',
   });
 
-  const reply = await compose(needs, undefined, 'anna', chat);
+  const cache = new ComposeCache<AutoChatComposeResult>(() => 0);
+  const reply = await compose(needs, cache, 'anna', chat);
   expect(reply).toMatchObject({ reply: 'Happy to help!', engine: 'cli', blocked: false });
   expect(reply.reason).toMatch(
     /^本机 CLI 生成（实际使用模型：deepseek-v4.1-flash，耗时 [\d.]+ 秒） · 客户在问候$/,
@@ -144,6 +146,7 @@ test('the agent on this computer writes replies, and sentences for a call, witho
   expect(models).toEqual(['--print', 'deepseek-v4.1-flash']);
 
   scriptAgent({ events: result('I would say hello.') });
+  expect(await compose(needs, cache, 'anna', chat)).toEqual(reply);
   const failure = '模型没有返回完整的 JSON';
   expect(await compose(needs, undefined, 'anna', chat)).toMatchObject({
     ...{ action: 'skip', engine: 'rules', blocked: true },
