@@ -80,9 +80,10 @@ describe('the schema on MySQL', () => {
       expect
         .poll(() => rowsOf(other, `SELECT id FROM information_schema.processlist WHERE info = '${drop}'`))
         .toHaveLength(count);
-    // A reader keeps both runs waiting for the table, one behind the other.
+    // A reader keeps both runs waiting for the table, one behind the other. The killed one's row is on its way as well.
     const runs = await other.transaction(async (reader) => {
       await reader.query('SELECT count(*) FROM messages');
+      await reader.exec("INSERT INTO communication_schema_migrations VALUES (36, 'killed', now())");
       const killed = other.exec(drop);
       await waiting(1);
       const next = migrate(database);

@@ -1,3 +1,4 @@
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import { createMysqlTables } from '../engine/mysql-schema.ts';
@@ -45,11 +46,8 @@ export async function openMysqlLedger(database: Database): Promise<Ledger> {
 function applyVersion(database: Database, { version, name, apply }: SchemaVersion): Promise<void> {
   return database.transaction(async (transaction) => {
     await apply(transaction);
-    await transaction.query(`INSERT INTO ${ledger} (version, name, applied_at) VALUES ($1, $2, $3)`, [
-      version,
-      name,
-      databaseTimestamp(new Date()),
-    ]);
+    // The server may have recorded it meanwhile for a run that was killed.
+    await insertIfAbsent(transaction, ledger, { version, name, applied_at: databaseTimestamp(new Date()) });
   });
 }
 
