@@ -351,7 +351,7 @@ describe('a linked number', async () => {
 
     const restarted = whatsApp.start();
     await Promise.all([first, second].map(({ id }) => restarted.whatsAppWeb.connect(id)));
-    const statuses = async () => [await statusOf(first.id), await statusOf(second.id)].sort();
+    const statuses = async () => [await statusOf(first.id), await statusOf(second.id)];
     await soon(statuses).toEqual(['connected', 'degraded']);
   });
 });

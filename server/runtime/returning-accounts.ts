@@ -3,8 +3,20 @@ import { errorTypeOf } from '../../tools/error-code.ts';
 import type { AppConfig } from '../config.ts';
 import type { Foundation } from './foundation.ts';
 
-/** Whether the account is to be online by itself, as it was when the last run ended. */
-export function comesBack(
+/** The accounts that are to be online by themselves, as they were when the last run ended. */
+export async function returningAccounts({
+  repository,
+  config,
+}: Pick<Foundation, 'repository' | 'config'>): Promise<Account[]> {
+  const accounts = await repository.listAccounts();
+  const returning = accounts.filter((account) => comesBack(account, config));
+  // One that was refused because another holds its number would take it from that one, with all that customers write.
+  const holders = returning.filter(({ provider, status }) => provider !== 'demo' && status !== 'degraded');
+  const isHeld = ({ phone }: Account) => phone && holders.some((holder) => holder.phone === phone);
+  return returning.filter((account) => account.status !== 'degraded' || !isHeld(account));
+}
+
+function comesBack(
   { provider, status }: Account,
   { officialOnly, enableDemoProvider }: Pick<AppConfig, 'officialOnly' | 'enableDemoProvider'>,
 ): boolean {
@@ -33,8 +45,8 @@ export async function reconnectLinkedAccounts(
   { config, repository, whatsAppWeb }: Pick<Foundation, 'config' | 'repository' | 'whatsAppWeb'>,
   owner: string,
 ): Promise<void> {
-  for (const account of await repository.listAccounts(owner)) {
-    if (account.provider !== 'whatsapp_web' || !comesBack(account, config)) continue;
+  for (const account of await returningAccounts({ repository, config })) {
+    if (account.provider !== 'whatsapp_web' || account.ownerUserId !== owner) continue;
     // The account's status tells what came of it.
     whatsAppWeb.restart(account.id).catch(() => {});
   }

@@ -1,5 +1,6 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { type AccountStatus, isE164PhoneNumber } from '../../../shared/types.ts';
+import { takenNumber } from '../taken-number.ts';
 import type { MetaChannel } from './channel.ts';
 import { askGraph, type GraphCaller } from './graph-api.ts';
 
@@ -33,7 +34,8 @@ export async function connect(channel: MetaChannel, accountId: string, attempt =
     const number = await checkNumber(channel, caller);
     await checkBusinessAccount(channel, caller);
     const phone = normalizeDisplayPhone(number.display_phone_number);
-    if (phone) await refuseActiveElsewhere(channel, accountId, phone);
+    const taken = phone && (await takenNumber(repository, account, phone));
+    if (taken) throw taken;
     await write(async () => {
       await repository.updateMetaVerification({
         accountId,
@@ -162,11 +164,4 @@ async function check<Reply>(
 function normalizeDisplayPhone(display = ''): string | null {
   const phone = `+${display.replace(/\D/g, '')}`;
   return isE164PhoneNumber(phone) ? phone : null;
-}
-
-async function refuseActiveElsewhere(channel: MetaChannel, accountId: string, phone: string): Promise<void> {
-  const other = await channel.needs.repository.findActiveAccountByPhone(phone, accountId);
-  if (!other) return;
-  const message = `This WhatsApp number is already active on account “${other.name}”; pause that account before switching channels`;
-  throw new DomainError('PHONE_ACTIVE_ON_OTHER_ACCOUNT', 409, message);
 }

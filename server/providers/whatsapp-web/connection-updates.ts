@@ -1,6 +1,6 @@
 import type { ConnectionState } from 'baileys';
 import { toDataURL } from 'qrcode';
-import type { Account } from '../../../shared/types.ts';
+import { takenNumber } from '../taken-number.ts';
 import { phoneFromJid, phoneJidFromCandidates } from './addresses.ts';
 import {
   forgetLogin,
@@ -81,17 +81,17 @@ async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () =>
   const ownJid = phoneJidFromCandidates(socket.user?.id);
   const phone = phoneFromJid(ownJid);
   // Of two accounts that come online with one number, the second has to see the first one's decision.
-  const rival = await session.shared.singly.run('numbers', async () => {
-    const other = phone && (await repository.findActiveAccountByPhone(phone, session.id));
+  const taken = await session.shared.singly.run('numbers', async () => {
+    const refusal = account && phone && (await takenNumber(repository, account, phone));
     if (!isCurrent()) return undefined;
-    if (other) await refuseNumber(session, socket, phone, other);
+    if (refusal) await refuseNumber(session, socket, phone, refusal.message);
     else {
       session.isConnected = true;
       await showStatus(session, 'connected', { phone });
     }
-    return other;
+    return refusal;
   });
-  if (rival || !isCurrent()) return;
+  if (taken || !isCurrent()) return;
 
   scheduleFirstRequest(session);
   const contacts = await repository.listContacts(session.id);
@@ -106,12 +106,11 @@ async function refuseNumber(
   session: Session,
   socket: WhatsAppSocket,
   phone: string,
-  { name }: Account,
+  error: string,
 ): Promise<void> {
   stayOffline(session);
   releaseSocket(session);
   void endSocket(socket, 'WhatsApp number is active on another channel account');
-  const error = `This WhatsApp number is already active on account “${name}”; pause that account before switching channels`;
   await showStatus(session, 'degraded', { phone, error });
 }
 

@@ -1,8 +1,9 @@
+import type { Account } from '../../../shared/types.ts';
 import { metaWebhookRoutes } from '../../routes/accounts/meta-webhooks.ts';
 import { demoRoutes } from '../../routes/demo.ts';
 import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
-import { comesBack, connectLater } from '../returning-accounts.ts';
+import { connectLater, returningAccounts } from '../returning-accounts.ts';
 
 /** From its start on messages leave and come in. */
 export function channelsFeature(base: Foundation): Feature {
@@ -15,6 +16,7 @@ export function channelsFeature(base: Foundation): Feature {
     },
     async start() {
       const returning = await returningAccounts(base);
+      await showConnecting(base, returning);
       channels.setProtection(queue);
       await recoverWebhooks(base);
       for (const account of returning) {
@@ -29,14 +31,11 @@ export function channelsFeature(base: Foundation): Feature {
   };
 }
 
-async function returningAccounts({ repository, config }: Foundation) {
-  const accounts = await repository.listAccounts();
-  const returning = accounts.filter((account) => comesBack(account, config));
+/** Messages that wait to be sent go on waiting until their channel is there again. */
+async function showConnecting({ repository }: Foundation, returning: Account[]): Promise<void> {
   for (const { id, status, provider } of returning) {
-    // Messages that wait to be sent go on waiting until their channel is there again.
     if (status === 'connected' && provider !== 'demo') await repository.updateAccountStatus(id, 'connecting');
   }
-  return returning;
 }
 
 /** Handles what Meta had delivered when the last run ended. */
