@@ -180,9 +180,9 @@ export class Outbox {
 
   #leave({ attachment, body }: OutgoingMessage, stored: Message | undefined): void {
     const { text, line } = this.#state;
-    // A file whose answer was lost had left with the words of that time.
-    const isUnsaid = attachment?.error && stored && stored.body !== body;
-    this.#change({ line: line.slice(1), ...(isUnsaid && { text: joinLines(body, text) }) });
+    // A file whose answer was lost had left with the words of that time. What the user has added to them has not.
+    const unsaid = attachment?.error && stored && (textBehind(body, stored) ?? body);
+    this.#change({ line: line.slice(1), ...(unsaid && { text: joinLines(unsaid, text) }) });
   }
 
   /** They would be gone with the window. */
@@ -265,9 +265,10 @@ function partsOf({ text, stopped }: OutboxState): { again?: OutgoingMessage; wri
 }
 
 /** What stands in the field behind words that came back; nothing when those do not stand there alone. */
-function textBehind(text: string, { body }: OutgoingMessage): string | undefined {
+function textBehind(text: string, { body }: { body: string }): string | undefined {
+  if (!text.startsWith(body)) return undefined;
   const rest = text.slice(body.length);
-  return text.startsWith(body) && /^[^\S\n]*(\n|$)/.test(rest) ? rest.replace(/^[^\S\n]*\n?/, '') : undefined;
+  return /^[^\S\n]*(\n|$)/.test(rest) ? rest.replace(/^[^\S\n]*\n?/, '') : undefined;
 }
 
 function joinLines(...texts: string[]): string {

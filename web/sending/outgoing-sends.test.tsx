@@ -198,13 +198,19 @@ test('files go one after another until one fails; what the server keeps is asked
 
 test('a file that went out although its answer was lost takes its caption with it', async () => {
   const { outbox, attach, send, isIdle, files, arrive } = openChat();
-  answers = [lost, { stored: 'Photo' }];
-  attach('1');
-  send('Photo');
-  await isIdle();
-  send('Two photos');
-  await isIdle();
-  expect([files(), outbox.read().text]).toEqual([[], 'Two photos']);
+  for (const [words, unsaid] of [
+    ['Two photos', 'Two photos'],
+    ['Photo\nAnd more', 'And more'],
+  ]) {
+    answers = [lost, { stored: 'Photo' }];
+    attach('1');
+    send('Photo');
+    await isIdle();
+    send(words);
+    await isIdle();
+    expect([files(), outbox.read().text]).toEqual([[], unsaid]);
+    outbox.type('');
+  }
 
   [answers, ids] = [[lost], []];
   attach('1');
