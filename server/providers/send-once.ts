@@ -1,4 +1,4 @@
-import { importedChatNote, isImportedChat } from '../../shared/conversations/imported-chat.ts';
+import { readOnlyNote } from '../../shared/conversations/read-only-chat.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import type { Repository } from '../db/repository.ts';
@@ -26,7 +26,8 @@ export async function targetConversation(
 
 /** Asked before a message is stored: no retry could ever send it. */
 export function requireAddress(conversation: Conversation): void {
-  if (isImportedChat(conversation)) throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, importedChatNote);
+  const note = readOnlyNote(conversation);
+  if (note) throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, note);
 }
 
 interface SendSteps {

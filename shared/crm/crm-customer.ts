@@ -73,6 +73,7 @@ export interface CustomerRow {
   accountIds: string[];
   accounts: string[];
   contactIds: string[];
+  /** The chats that write to the customer's number; one from a file doesn't, nor one with an earlier number. */
   conversationIds: string[];
   stage: string;
   salesProgress: SalesProgress;

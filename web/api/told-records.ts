@@ -1,4 +1,4 @@
-import { contactName } from '../../shared/contacts/contact-list.ts';
+import { chatParty } from '../../shared/contacts/chat-address.ts';
 import type { Contact, Conversation, Message, Translation } from '../../shared/types.ts';
 
 // Lists as they were read, with a record in them that the server has told since.
@@ -54,14 +54,9 @@ function withLaterTranslation(translations: Translation[], told: Translation): T
   return translations.map((translation) => (translation === known ? told : translation));
 }
 
-/** Each conversation shows its contact's name, number and picture. */
+/** Each conversation shows its contact's name and picture. */
 export function withContact(conversations: readonly Conversation[], contact: Contact): Conversation[] {
-  const shown = {
-    contactName: contactName(contact),
-    contactAlias: contact.alias,
-    contactDisplayName: contact.displayName,
-    contactPhone: contact.phone,
-    contactAvatarUrl: contact.avatarUrl,
-  };
-  return conversations.map((row) => (row.contactId === contact.id ? { ...row, ...shown } : row));
+  return conversations.map((row) =>
+    row.contactId === contact.id ? { ...row, ...chatParty(contact, row.providerConversationId) } : row,
+  );
 }

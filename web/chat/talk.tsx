@@ -2,7 +2,7 @@ import { type UseQueryResult, useMutation } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, Suspense, useState } from 'react';
 import type { WorkflowPatch } from '../../shared/conversations/conversation-inputs.ts';
-import { importedChatNote, isImportedChat } from '../../shared/conversations/imported-chat.ts';
+import { readOnlyNote } from '../../shared/conversations/read-only-chat.ts';
 import type { Account, Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useCapabilities } from '../api/queries.ts';
@@ -69,6 +69,7 @@ export function Talk({
 
   const shownMessages = useMessagesWithUnsent(conversation, messages.data);
   const newestSend = useNewestSend(conversation);
+  const whyReadOnly = readOnlyNote(conversation);
 
   const list = (messages.data || !messages.error) && (
     <MessageList
@@ -110,11 +111,11 @@ export function Talk({
           <LoadError message={messages.error.message} busy={messages.isFetching} onRetry={messages.refetch} />
         </div>
       )}
-      {isImportedChat(conversation) ? (
+      {whyReadOnly ? (
         <>
           {list}
           <footer className={styles.readOnly}>
-            <StatusLine>{importedChatNote}</StatusLine>
+            <StatusLine>{whyReadOnly}</StatusLine>
             <NewChatButton accountId={account.id} />
           </footer>
         </>

@@ -33,14 +33,15 @@ describe('upsertContact', () => {
     expect(await repository.listContacts(accountId)).toHaveLength(1);
   });
 
-  test('a contact whose phone the user corrected is found by its address when it writes again', async () => {
+  test('a contact whose phone the user corrected is found by its address, and keeps the new one', async () => {
     const contact = await buildContact(database);
     const account = await repository.getAccount(contact.accountId);
     const owner = account?.ownerUserId ?? '';
-    await repository.updateContactDetails(contact.id, owner, { phone: randomPhone(), company: 'Acme' });
+    const details = { phone: randomPhone(), company: 'Acme' };
+    const corrected = await repository.updateContactDetails(contact.id, owner, details);
     const { accountId, providerContactId, phone, source } = contact;
     const again = await repository.upsertContact({ accountId, providerContactId, phone, source });
-    expect(again).toMatchObject({ id: contact.id, phone, company: 'Acme', customerId: contact.customerId });
+    expect(again).toMatchObject({ id: contact.id, ...details, customerId: corrected?.customerId });
   });
 
   test('writers of a new contact at the same moment give one contact', async () => {

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
+import { formerAddress } from '../../../shared/conversations/read-only-chat.ts';
 import { cutText } from '../../../shared/text.ts';
 import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
 import { linkCustomer } from '../crm/customer-master.ts';
@@ -128,21 +130,29 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const { accountId, providerContactId, phone, avatarUrl, source, origin = 'whatsapp_sync' } = input;
   const name = cutText(input.displayName?.trim() ?? '', 255);
   const time = dbTime(now());
-  // The user may have corrected the phone of a contact that still writes from the old one.
-  const id =
-    (await findId(transaction, 'phone', accountId, phone)) ??
-    (await findId(transaction, 'provider_contact_id', accountId, providerContactId));
-  if (id) {
-    await updateRow(transaction, 'contacts', id, {
-      phone,
-      last_seen_at: time,
-      updated_at: time,
+  const seen = { last_seen_at: time, updated_at: time };
+  let known = await findContact(transaction, 'phone', accountId, phone);
+  const holder = known
+    ? undefined
+    : await findContact(transaction, 'provider_contact_id', accountId, providerContactId);
+  if (holder) {
+    if (origin !== 'manual' && origin !== 'crm_import') {
+      // The user gave this contact another number, which what the channel tells of the old one doesn't undo.
+      await updateRow(transaction, 'contacts', holder.id, { ...seen, phone: holder.phone || phone });
+      return holder.id;
+    }
+    if (isAddressOf(providerContactId, holder.phone ?? '')) known = holder;
+    else await releaseAddress(transaction, holder.id, accountId, providerContactId);
+  }
+  if (known) {
+    await updateRow(transaction, 'contacts', known.id, {
+      ...seen,
       display_name: name || undefined,
       avatar_url: avatarUrl,
       // Only the channel's own contact list takes a contact over.
       ...(origin === 'whatsapp_sync' && { source, origin }),
     });
-    return id;
+    return known.id;
   }
   const newId = randomUUID();
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
@@ -155,17 +165,34 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   return newId;
 }
 
-async function findId(
+/** The number is somebody else's now. What was said until then stays with the contact, to be read. */
+async function releaseAddress(
+  transaction: DatabaseTransaction,
+  contactId: string,
+  accountId: string,
+  address: string,
+): Promise<void> {
+  const former = `${formerAddress}${randomUUID()}`;
+  await updateRow(transaction, 'contacts', contactId, { provider_contact_id: former });
+  for (const table of ['conversations', 'conversation_history_links']) {
+    await transaction.query(
+      `UPDATE ${table} SET provider_conversation_id = $3 WHERE account_id = $1 AND provider_conversation_id = $2`,
+      [accountId, address, former],
+    );
+  }
+}
+
+async function findContact(
   transaction: DatabaseTransaction,
   column: 'phone' | 'provider_contact_id',
   accountId: string,
   value: string,
-): Promise<string | undefined> {
-  const { rows } = await transaction.query<{ id: string }>(
-    `SELECT id FROM contacts WHERE account_id = $1 AND ${column} = $2`,
+): Promise<Pick<ContactRow, 'id' | 'phone'> | undefined> {
+  const { rows } = await transaction.query<Pick<ContactRow, 'id' | 'phone'>>(
+    `SELECT id, phone FROM contacts WHERE account_id = $1 AND ${column} = $2`,
     [accountId, value],
   );
-  return rows[0]?.id;
+  return rows[0];
 }
 
 async function updateContactAlias(
@@ -178,7 +205,10 @@ async function updateContactAlias(
   return changeContact(database, id, owner, 'alias = $4', [cutText(alias, 160)]);
 }
 
-/** A phone that another contact of the account has is the engine's unique violation. */
+/**
+ * The chats with the contact stay with it; a new number gets its own when it is first written to. A phone that another
+ * contact of the account has is the engine's unique violation.
+ */
 async function updateContactDetails(
   database: Database,
   id: string,
@@ -186,7 +216,10 @@ async function updateContactDetails(
   details: { phone: string; company: string },
 ): Promise<Contact | null> {
   const { phone, company } = details;
-  return changeContact(database, id, owner, 'phone = $4, company = $5', [phone, cutText(company, 200)]);
+  // Who never gave a name goes by the number. MySQL would compare with the new one further behind.
+  const change =
+    'display_name = CASE WHEN display_name = phone THEN $4 ELSE display_name END, phone = $4, company = $5';
+  return changeContact(database, id, owner, change, [phone, cutText(company, 200)]);
 }
 
 async function changeContact(

@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { chatParty, isAddressOf } from '../../../shared/contacts/chat-address.ts';
+import { isImportedChat } from '../../../shared/conversations/read-only-chat.ts';
 import type {
+  Contact,
   Conversation,
   ConversationStage,
   ConversationView,
@@ -18,6 +21,7 @@ export const conversations = {
   listConversations,
   getConversation,
   upsertConversation,
+  findChatAddress,
   ensureConversationForContact,
 };
 
@@ -56,11 +60,10 @@ export function mapConversation(row: ConversationRow): Conversation {
     accountId: row.account_id,
     contactId: row.contact_id,
     providerConversationId: row.provider_conversation_id,
-    contactName: row.alias || row.display_name || (row.phone ?? ''),
-    contactAlias: row.alias,
-    contactDisplayName: row.display_name,
-    contactPhone: row.phone ?? '',
-    contactAvatarUrl: row.avatar_url,
+    ...chatParty(
+      { alias: row.alias, displayName: row.display_name, phone: row.phone ?? '', avatarUrl: row.avatar_url },
+      row.provider_conversation_id,
+    ),
     unreadCount: Number(row.unread_count),
     lastMessage: row.last_message,
     lastMessageAt: row.last_message_at,
@@ -233,10 +236,20 @@ async function findId(
   return rows[0]?.id;
 }
 
-/**
- * Opens the chat with a contact, also one that was removed or archived. An address of its own leads elsewhere than the
- * contact's first one, which may be an old number or a chat export.
- */
+/** The address of the chat with the contact's present number, where one is known. Its first one may be an earlier number. */
+async function findChatAddress(
+  handle: DatabaseTransaction,
+  { id, phone, providerContactId }: Contact,
+): Promise<string | undefined> {
+  if (!phone || isAddressOf(providerContactId, phone)) return providerContactId;
+  const { rows } = await handle.query<{ address: string }>(
+    'SELECT provider_conversation_id AS address FROM conversations WHERE contact_id = $1',
+    [id],
+  );
+  return rows.find(({ address }) => isAddressOf(address, phone))?.address;
+}
+
+/** Opens the chat with a contact, also one that was removed or archived, or begins one at the address. */
 async function ensureConversationForContact(
   database: Database,
   contactId: string,
@@ -244,11 +257,13 @@ async function ensureConversationForContact(
 ): Promise<Conversation> {
   const contact = await contacts.getContact(database, contactId);
   if (!contact) throw new Error('Contact not found');
+  const providerConversationId =
+    address ?? (await findChatAddress(database, contact)) ?? contact.providerContactId;
   const { id } = await upsertConversation(database, {
     accountId: contact.accountId,
     contactId,
-    providerConversationId: address ?? contact.providerContactId,
-    imported: !address && contact.origin === 'imported',
+    providerConversationId,
+    imported: isImportedChat({ providerConversationId }),
   });
   await updateRow(database, 'conversations', id, { hidden_at: null, archived_at: null });
   return existingConversation(database, id);

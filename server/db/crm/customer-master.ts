@@ -156,6 +156,12 @@ async function setCustomer(
   if (contact.customerId === customerId) return;
   await transaction.query('UPDATE contacts SET customer_id = $1 WHERE id = $2', [customerId, contact.id]);
   await transaction.query('DELETE FROM customer_identity_pending WHERE contact_id = $1', [contact.id]);
+  if (!contact.customerId || !customerId) return;
+  // The number was corrected. What happened stays with the person, whom the account knew by the old one alone.
+  await transaction.query(
+    'UPDATE followup_events SET customer_id = $1 WHERE customer_id = $2 AND account_id = $3',
+    [customerId, contact.customerId, contact.accountId],
+  );
 }
 
 async function notePending(transaction: DatabaseTransaction, pending: PendingIdentity[]): Promise<void> {

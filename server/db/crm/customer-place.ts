@@ -13,22 +13,29 @@ export interface CustomerPlace {
 export interface PlacedRow {
   id: string;
   owner_user_id: string;
+  /** Under whose number it was noted. Its history names this customer for ever. */
   customer_id: string;
+  /** Whose it is: the customer that the contact of its conversation is today. */
+  present_customer_id: string;
   account_id: string;
   conversation_id: string;
 }
 
-export function placeOf({ customer_id, account_id, conversation_id }: PlacedRow): CustomerPlace {
-  return { customerId: customer_id, accountId: account_id, conversationId: conversation_id };
+export function placeOf({ present_customer_id, account_id, conversation_id }: PlacedRow): CustomerPlace {
+  return { customerId: present_customer_id, accountId: account_id, conversationId: conversation_id };
 }
 
-/** A record shows only while its account, its conversation and the link to its customer stand. */
-export const visibleRecord = `EXISTS (
-  SELECT 1 FROM conversations
-  JOIN channel_accounts ON channel_accounts.id = conversations.account_id
-  JOIN contacts ON contacts.id = conversations.contact_id AND contacts.account_id = conversations.account_id
-  WHERE conversations.id = record.conversation_id AND conversations.account_id = record.account_id
-    AND channel_accounts.owner_user_id = record.owner_user_id AND contacts.customer_id = record.customer_id)`;
+/**
+ * Selects the records of a table that show, which they do while their account, their conversation and its customer stand.
+ * They stay with the person, whose number may have been corrected since.
+ */
+export const selectRecords = (table: 'customer_sales_records' | 'customer_requirements') => `
+  SELECT record.*, contacts.customer_id AS present_customer_id FROM ${table} record
+  JOIN conversations ON conversations.id = record.conversation_id AND conversations.account_id = record.account_id
+  JOIN channel_accounts ON channel_accounts.id = record.account_id
+    AND channel_accounts.owner_user_id = record.owner_user_id
+  JOIN contacts ON contacts.id = conversations.contact_id AND contacts.account_id = record.account_id
+    AND contacts.customer_id IS NOT NULL`;
 
 /** Refuses a customer who is no contact of the owner. */
 export async function checkCustomer(

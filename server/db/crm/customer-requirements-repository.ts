@@ -19,7 +19,7 @@ import {
   type Page,
   type PlacedRow,
   pageOf,
-  visibleRecord,
+  selectRecords,
 } from './customer-place.ts';
 import { newestMessages, recordSnapshots, requirementsNotFound } from './requirement-rows.ts';
 
@@ -30,6 +30,8 @@ export const customerRequirements = {
   listRequirementEvidence,
   changeRequirements,
 };
+
+const selectRequirements = selectRecords('customer_requirements');
 
 /** Null where nothing was written down yet. */
 async function requirementsOf(
@@ -52,8 +54,8 @@ async function listRequirements(
   await checkCustomer(handle, owner, customerId, requirementsNotFound);
   const records = async (condition: string, id: string) => {
     const { rows } = await handle.query<PlacedRow>(
-      `SELECT record.* FROM customer_requirements record
-       WHERE record.customer_id = $1 AND record.owner_user_id = $2 AND record.id ${condition} $3 AND ${visibleRecord}
+      `${selectRequirements}
+       WHERE contacts.customer_id = $1 AND record.owner_user_id = $2 AND record.id ${condition} $3
        ORDER BY record.id LIMIT ${PAGE + 1}`,
       [customerId, owner, id],
     );
@@ -102,19 +104,29 @@ function changeRequirements(
   customerId: string,
   action: RequirementAction,
 ): Promise<RequirementRecord> {
-  const place = { customerId, accountId: action.accountId, conversationId: action.conversationId };
-  const requestText = requirementRequestText(customerId, action);
+  const { accountId, conversationId } = action;
   return retryTransaction(database, async (transaction) => {
+    const place = { customerId, accountId, conversationId };
     await lockPlace(transaction, owner, place, requirementsNotFound);
-    const repeated = await findRepeated(transaction, owner, action.requestId, requestText, place);
+    const known = await findRecord(transaction, owner, place);
+    // A history names one customer for ever, also after the number was corrected.
+    const subject = known?.customer_id ?? customerId;
+    const requestText = requirementRequestText(subject, action);
+    const repeated = await findRepeated(transaction, owner, action.requestId, requestText, known);
     if (repeated) return repeated;
 
-    const record = await recordForChange(transaction, owner, place, action.expectedVersion);
+    const record = known ?? (await beginRecord(transaction, owner, place, action.expectedVersion));
     const current = await snapshotOf(transaction, record);
     if (current.version !== action.expectedVersion) {
       throw new DomainError('REQUIREMENTS_VERSION_CONFLICT', 409, '需求已更新，请刷新后核对，输入未保存');
     }
-    const { source, value } = await contentOf(transaction, owner, place, action, current);
+    const { source, value } = await contentOf(
+      transaction,
+      owner,
+      { ...place, customerId: subject },
+      action,
+      current,
+    );
     const { requestId, field, candidateId = null, reason = null } = action;
     await transaction.query(
       `INSERT INTO customer_requirement_revisions (id, record_id, owner_user_id, version, action, field, value,
@@ -134,7 +146,7 @@ async function findRepeated(
   owner: string,
   requestId: string,
   requestText: string,
-  place: CustomerPlace,
+  record: PlacedRow | undefined,
 ): Promise<RequirementRecord | null> {
   const { rows } = await transaction.query<{ request_json: string; record_id: string }>(
     'SELECT request_json, record_id FROM customer_requirement_revisions WHERE owner_user_id = $1 AND request_id = $2',
@@ -145,19 +157,16 @@ async function findRepeated(
   if (stored.request_json !== requestText) {
     throw new DomainError('REQUIREMENTS_REQUEST_CONFLICT', 409, '请求编号已用于其他内容');
   }
-  const record = await findRecord(transaction, owner, place);
   if (record?.id !== stored.record_id) throw requirementsNotFound();
   return snapshotOf(transaction, record);
 }
 
-async function recordForChange(
+async function beginRecord(
   transaction: DatabaseTransaction,
   owner: string,
   place: CustomerPlace,
   expectedVersion: number,
 ): Promise<PlacedRow> {
-  const stored = await findRecord(transaction, owner, place, 'FOR UPDATE');
-  if (stored) return stored;
   if (expectedVersion !== 0) {
     throw new DomainError('REQUIREMENTS_VERSION_CONFLICT', 409, '需求已更新，请刷新');
   }
@@ -168,8 +177,8 @@ async function recordForChange(
      VALUES ($1, $2, $3, $4, $5, $6)`,
     [id, owner, customerId, accountId, conversationId, now()],
   );
-  const ids = { customer_id: customerId, account_id: accountId, conversation_id: conversationId };
-  return { id, owner_user_id: owner, ...ids };
+  const customer = { customer_id: customerId, present_customer_id: customerId };
+  return { id, owner_user_id: owner, ...customer, account_id: accountId, conversation_id: conversationId };
 }
 
 /** A decision takes over what was proposed. */
@@ -229,15 +238,17 @@ function candidateFor(action: RequirementAction, candidates: RequirementCandidat
   return candidate;
 }
 
+/** Where a number was corrected before its records followed, a conversation has one under each: the newest counts. */
 async function findRecord(
   handle: DatabaseTransaction,
   owner: string,
   { customerId, accountId, conversationId }: CustomerPlace,
-  lock: 'FOR UPDATE' | '' = '',
 ): Promise<PlacedRow | undefined> {
   const { rows } = await handle.query<PlacedRow>(
-    `SELECT * FROM customer_requirements
-     WHERE owner_user_id = $1 AND customer_id = $2 AND account_id = $3 AND conversation_id = $4 ${lock}`,
+    `${selectRequirements}
+     WHERE record.owner_user_id = $1 AND contacts.customer_id = $2 AND record.account_id = $3
+       AND record.conversation_id = $4
+     ORDER BY record.created_at DESC, record.id LIMIT 1`,
     [owner, customerId, accountId, conversationId],
   );
   return rows[0];

@@ -23,12 +23,13 @@ import {
   type Page,
   pageOf,
   placeOf,
-  visibleRecord,
+  selectRecords,
 } from './customer-place.ts';
 import {
   appendSalesRevision,
   currentRecord,
   revisionEntry,
+  type SalesRequest,
   type SalesRevisionRow,
   type SalesRow,
   salesSnapshots,
@@ -36,6 +37,8 @@ import {
 
 /** What customers said to quotations, and how deals ended, as a person noted it. Nothing is ever overwritten. */
 export const customerSales = { listSales, latestSales, createSalesRecord, reviseSalesRecord };
+
+const selectSales = selectRecords('customer_sales_records');
 
 const salesNotFound = () => new DomainError('SALES_NOT_FOUND', 404, '销售记录或关联会话不存在或无权访问');
 
@@ -51,8 +54,7 @@ async function listSales(
   if (cursor && !from) throw salesNotFound();
   const older = from ? 'AND (record.created_at < $3 OR (record.created_at = $3 AND record.id < $4))' : '';
   const { rows } = await handle.query<SalesRow>(
-    `SELECT record.* FROM customer_sales_records record
-     WHERE record.owner_user_id = $1 AND record.customer_id = $2 AND ${visibleRecord} ${older}
+    `${selectSales} WHERE record.owner_user_id = $1 AND contacts.customer_id = $2 ${older}
      ORDER BY record.created_at DESC, record.id DESC LIMIT ${PAGE + 1}`,
     [owner, customerId, ...(from ? [from.created_at, from.id] : [])],
   );
@@ -69,10 +71,9 @@ async function latestSales(
 ): Promise<CurrentSalesRecord[]> {
   requireOwner(owner);
   const { rows } = await handle.query<SalesRow>(
-    `SELECT record.* FROM customer_sales_records record
-     WHERE record.owner_user_id = $1 AND ${visibleRecord}
+    `${selectSales} WHERE record.owner_user_id = $1
        ${accountId ? 'AND record.account_id = $2' : ''}
-       ${customerId ? `AND record.customer_id = $${accountId ? 3 : 2}` : ''}
+       ${customerId ? `AND contacts.customer_id = $${accountId ? 3 : 2}` : ''}
      ORDER BY record.id`,
     [owner, ...(accountId ? [accountId] : []), ...(customerId ? [customerId] : [])],
   );
@@ -98,7 +99,7 @@ function createSalesRecord(
 ): Promise<CustomerSalesRecord> {
   const { requestId, accountId, conversationId, quoteId, kind } = input;
   const place = { customerId, accountId, conversationId };
-  const request = { id: requestId, text: salesRequestText(customerId, input) };
+  const request = { id: requestId, textFor: (customer: string) => salesRequestText(customer, input) };
   return retryTransaction(database, async (transaction) => {
     await lockPlace(transaction, owner, place, salesNotFound);
     const repeated = await findRepeated(transaction, owner, request);
@@ -109,6 +110,7 @@ function createSalesRecord(
       id: randomUUID(),
       owner_user_id: owner,
       customer_id: customerId,
+      present_customer_id: customerId,
       account_id: accountId,
       conversation_id: conversationId,
       quote_id: quoteId,
@@ -142,7 +144,8 @@ async function reviseSalesRecord(
   if ((action === 'correct') !== Boolean(value)) {
     throw new DomainError('SALES_REVISION_VALUE', 422, '更正须填写完整新值，撤销不接收新值');
   }
-  const request = { id: requestId, text: salesRequestText(customerId, { id, ...input }) };
+  const textFor = (customer: string) => salesRequestText(customer, { id, ...input });
+  const request = { id: requestId, textFor };
   return retryTransaction(database, async (transaction) => {
     const record = await visibleSalesRecord(transaction, owner, customerId, id);
     if (!record) throw salesNotFound();
@@ -199,20 +202,22 @@ async function checkQuotation(
 async function findRepeated(
   transaction: DatabaseTransaction,
   owner: string,
-  request: { id: string; text: string },
+  request: SalesRequest,
 ): Promise<CustomerSalesRecord | null> {
-  const { rows } = await transaction.query<SalesRow & { request_json: string }>(
-    `SELECT record.*, revision.request_json FROM customer_sales_revisions revision
-     JOIN customer_sales_records record ON record.id = revision.record_id
-     WHERE revision.owner_user_id = $1 AND revision.request_id = $2`,
+  const { rows: revisions } = await transaction.query<{ record_id: string; request_json: string }>(
+    'SELECT record_id, request_json FROM customer_sales_revisions WHERE owner_user_id = $1 AND request_id = $2',
     [owner, request.id],
   );
-  const [stored] = rows;
+  const [stored] = revisions;
   if (!stored) return null;
-  if (stored.request_json !== request.text) {
+  const { rows } = await transaction.query<SalesRow>(`${selectSales} WHERE record.id = $1`, [
+    stored.record_id,
+  ]);
+  const [record] = rows;
+  if (!record || stored.request_json !== request.textFor(record.customer_id)) {
     throw new DomainError('SALES_REQUEST_CONFLICT', 409, '该请求编号已用于其他内容');
   }
-  return snapshotOf(transaction, stored);
+  return snapshotOf(transaction, record);
 }
 
 async function visibleSalesRecord(
@@ -222,8 +227,7 @@ async function visibleSalesRecord(
   id: string,
 ): Promise<SalesRow | undefined> {
   const { rows } = await handle.query<SalesRow>(
-    `SELECT record.* FROM customer_sales_records record
-     WHERE record.id = $1 AND record.owner_user_id = $2 AND record.customer_id = $3 AND ${visibleRecord}`,
+    `${selectSales} WHERE record.id = $1 AND record.owner_user_id = $2 AND contacts.customer_id = $3`,
     [id, owner, customerId],
   );
   return rows[0];

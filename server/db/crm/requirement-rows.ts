@@ -7,7 +7,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { toBoolean } from '../records.ts';
-import type { PlacedRow } from './customer-place.ts';
+import { type PlacedRow, placeOf } from './customer-place.ts';
 
 interface RevisionRow {
   id: string;
@@ -80,9 +80,7 @@ function snapshotOf(
   }
   return {
     id: record.id,
-    customerId: record.customer_id,
-    accountId: record.account_id,
-    conversationId: record.conversation_id,
+    ...placeOf(record),
     version: history.at(-1)?.version ?? 0,
     ...state,
     history,

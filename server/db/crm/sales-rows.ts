@@ -69,11 +69,17 @@ export async function salesSnapshots(
   });
 }
 
+export interface SalesRequest {
+  id: string;
+  /** What is stored of it, by which it is known again, with the customer that the record names. */
+  textFor: (customerId: string) => string;
+}
+
 export async function appendSalesRevision(
   transaction: DatabaseTransaction,
-  record: Pick<SalesRow, 'id' | 'owner_user_id'>,
+  record: Pick<SalesRow, 'id' | 'owner_user_id' | 'customer_id'>,
   revision: SalesValue & { action: SalesRevisionEntry['action']; reason: string | null; version: number },
-  request: { id: string; text: string },
+  request: SalesRequest,
 ): Promise<void> {
   const { version, action, reason, feedback, outcome, amount, currency, note, occurredAt } = revision;
   await transaction.query(
@@ -82,7 +88,7 @@ export async function appendSalesRevision(
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $3, $13, $14, $15)`,
     [
       ...[randomUUID(), record.id, record.owner_user_id, version, action, feedback, outcome, amount],
-      ...[currency, note, occurredAt, reason, now(), request.id, request.text],
+      ...[currency, note, occurredAt, reason, now(), request.id, request.textFor(record.customer_id)],
     ],
   );
 }

@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { isLidUser } from 'baileys';
-import { isE164PhoneNumber } from '../../../shared/types.ts';
+import { type Contact, isE164PhoneNumber } from '../../../shared/types.ts';
 import type { ContactSync } from '../channel-provider.ts';
 import { notConnected } from '../send-once.ts';
 import {
@@ -31,13 +31,14 @@ export function writeContacts<Result>(session: Session, write: () => Promise<Res
 /** Stores the contacts that have a phone number; the others wait until theirs is known. */
 export async function storeContacts(session: Session, contacts: Partial<KnownContact>[]): Promise<void> {
   for (const { id, ...facts } of contacts) {
-    // A phone knows thousands, and other requests want their turn.
-    await setImmediate();
     if (id && !shouldIgnoreJid(id)) await storeContact(session, { id, ...facts });
   }
 }
 
-async function storeContact(session: Session, given: KnownContact): Promise<void> {
+/** Nothing for a contact whose number is not known yet. */
+export async function storeContact(session: Session, given: KnownContact): Promise<Contact | undefined> {
+  // A phone knows thousands, and other requests want their turn.
+  await setImmediate();
   const { repository, publish } = session.needs;
   const lid = [given.id, given.lid].find((jid) => jid && isLidUser(jid));
   const contact = merged(given, lid ? session.hiddenContacts.get(lid) : undefined);
@@ -49,7 +50,7 @@ async function storeContact(session: Session, given: KnownContact): Promise<void
     jid = await resolvePhoneJid(session, lid);
   }
   const phone = phoneFromJid(jid);
-  if (!jid || !phone) return;
+  if (!jid || !phone) return undefined;
 
   const stored = await repository.upsertContact({
     accountId: session.id,
@@ -63,6 +64,7 @@ async function storeContact(session: Session, given: KnownContact): Promise<void
   queuePictures(session, [jid], { changed: contact.imgUrl === 'changed' });
   publish('contact.upserted', session.id, stored);
   session.contactSync?.ids.add(stored.id);
+  return stored;
 }
 
 function merged(given: KnownContact, known: KnownContact | undefined): KnownContact {

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { BaileysEventMap } from 'baileys';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
-import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
-import { storeContacts, writeContacts } from './contacts.ts';
+import { rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
+import { storeContact, storeContacts, writeContacts } from './contacts.ts';
 import { handleHistoryMessage, isShown, type OpenChats } from './inbound.ts';
 import { dropCopy, keepCopy, listCopies, revivedMessage } from './kept-copies.ts';
 import type { Session } from './sessions.ts';
@@ -157,10 +157,7 @@ async function storeChat(
 ): Promise<string | null> {
   const { repository } = session.needs;
   const jid = shouldIgnoreJid(id) ? null : await resolvePhoneJid(session, pnJid, id);
-  const phone = phoneFromJid(jid);
-  if (!jid || !phone) return null;
-  await storeContacts(session, [{ id: jid, notify: name }]);
-  const contact = await repository.getContactByAccountPhone(session.id, phone);
+  const contact = jid && (await storeContact(session, { id: jid, notify: name }));
   if (!contact) return null;
   const chat = { accountId: session.id, contactId: contact.id, providerConversationId: jid };
   return (await repository.upsertConversation(chat)).id;

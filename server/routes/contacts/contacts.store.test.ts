@@ -98,13 +98,13 @@ test('a chat is opened with the number that was typed, not with an earlier one o
   const phone = randomPhone();
   const { id } = await buildContact(database, { accountId });
   const opened = async () => (await ask('POST', `/contacts/${id}/conversation`)).body;
-  const earlier = await opened();
+  await opened();
   await ask('PATCH', `/contacts/${id}/details`, { phone, company: '' });
   const { contact, conversation } = (await ask('POST', '/contacts', { accountId, displayName: 'X', phone }))
     .body;
   expect(contact.id).toBe(id);
   expect(conversation.providerConversationId).toContain(phone.slice(1));
-  expect((await opened()).id).toBe(earlier.id);
+  expect((await opened()).id).toBe(conversation.id);
 });
 
 test('takes a customer over from the CRM and links both', async () => {

@@ -8,11 +8,15 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { isUniqueViolation } from '../../db/engine/unique-violation.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
-import { type ProvisionNeeds, provisionContact } from '../../services/contacts/provision-contact.ts';
+import {
+  openContactChat,
+  type ProvisionNeeds,
+  provisionContact,
+} from '../../services/contacts/provision-contact.ts';
 import { type AccountCheck, accountFilter, ownedAccount } from '../accounts/owned-account.ts';
 
 export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
-  const { repository, whatsAppWeb, publish } = needs;
+  const { repository, publish } = needs;
   const router = Router();
   router.get(
     '/contacts',
@@ -68,10 +72,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
         response.status(404).json({ error: 'Contact not found' });
         return;
       }
-      const conversation = await repository.ensureConversationForContact(contact.id);
-      await whatsAppWeb.cacheConversationAvatar(contact.accountId, contact.providerContactId);
-      publish('conversation.upserted', conversation.accountId, conversation);
-      response.status(201).json(conversation);
+      response.status(201).json(await openContactChat(needs, contact));
     }),
   );
   return router;

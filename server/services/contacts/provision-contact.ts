@@ -1,6 +1,12 @@
 import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
-import { type CrmContact, isE164PhoneNumber, type ProvisionedContact } from '../../../shared/types.ts';
+import {
+  type Contact,
+  type Conversation,
+  type CrmContact,
+  isE164PhoneNumber,
+  type ProvisionedContact,
+} from '../../../shared/types.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import type { WhatsAppWebProvider } from '../../providers/whatsapp-web-provider.ts';
@@ -31,8 +37,7 @@ export async function provisionContact(
   if (!isE164PhoneNumber(phone)) throw new Error('Invalid E.164 phone number');
   const account = await repository.getAccount(accountId);
   if (!account) throw new Error('Account not found');
-  const address = await channels.resolveContactAddress(accountId, phone);
-  if (!address) throw new Error('Phone number is not registered on WhatsApp');
+  const address = await addressOf(channels, { accountId, phone });
 
   let contact = await repository.upsertContact({
     accountId,
@@ -54,6 +59,27 @@ export async function provisionContact(
   publish('conversation.upserted', accountId, conversation);
   await repository.audit('contact.provisioned', 'contact', contact.id, 'success', { origin });
   return { contact, conversation, crmContact };
+}
+
+/** Opens the chat with the number that the contact has now, or begins one. */
+export async function openContactChat(
+  { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
+  contact: Contact,
+): Promise<Conversation> {
+  const address = (await repository.findChatAddress(contact)) ?? (await addressOf(channels, contact));
+  const conversation = await repository.ensureConversationForContact(contact.id, address);
+  await whatsAppWeb.cacheConversationAvatar(contact.accountId, address);
+  publish('conversation.upserted', conversation.accountId, conversation);
+  return conversation;
+}
+
+async function addressOf(
+  channels: ProvisionNeeds['channels'],
+  { accountId, phone }: Pick<Contact, 'accountId' | 'phone'>,
+): Promise<string> {
+  const address = await channels.resolveContactAddress(accountId, phone);
+  if (!address) throw new Error('Phone number is not registered on WhatsApp');
+  return address;
 }
 
 /** Makes a contact of a customer whom the CRM sends, and links both. */

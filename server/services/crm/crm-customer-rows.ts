@@ -1,3 +1,4 @@
+import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
 import { conversationInteraction } from '../../../shared/conversations/conversation-workflow.ts';
 import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
@@ -34,7 +35,10 @@ export function customerRows(context: OverviewContext, work: CrmWorkList, now: n
     return {
       ...{ id, name, company, phone: phoneE164, aliases: [...aliases], firstSeenAt, accountIds, contactIds },
       accounts: accountIds.map((account) => accountNames.get(account) || '账号'),
-      conversationIds: contactIds.flatMap((contact) => chatsOf.get(contact) ?? []).map((chat) => chat.id),
+      conversationIds: contactIds
+        .flatMap((contact) => chatsOf.get(contact) ?? [])
+        .filter(({ providerConversationId }) => isAddressOf(providerConversationId, phoneE164))
+        .map((chat) => chat.id),
       ...{ stage, salesProgress, interaction },
       ...(times.get(id) ?? { lastAt: null, lastCustomerAt: null, lastOurAt: null }),
       waitingConversations: waitingOf.get(id) ?? [],

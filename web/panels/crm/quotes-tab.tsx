@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { isImportedChat } from '../../../shared/conversations/imported-chat.ts';
+import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import { openTaskLimit } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, LedgerDocument } from '../../../shared/crm/client-panel.ts';
 import type { Currency } from '../../../shared/currencies.ts';
@@ -65,7 +65,7 @@ export function QuotesTab({ client, onCustomer, onNewTask }: QuotesTabProps) {
           >
             生成 PI
           </Button>
-          {!isImportedChat(conversation) && (
+          {!readOnlyNote(conversation) && (
             <Button size="small" onClick={() => setOpened('catalogue')}>
               插入目录
             </Button>

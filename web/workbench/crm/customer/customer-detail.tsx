@@ -52,8 +52,10 @@ export function CustomerDetail(props: CustomerDetailProps) {
   const [stage, setStage] = useState<string>();
   const nextStep = useRef<HTMLInputElement>(null);
   const contact = contacts.find(({ id }) => id === contactId);
+  const isPresent = ({ id }: CustomerProfile['conversations'][number]) =>
+    customer.conversationIds.includes(id);
   const chat = {
-    conversationId: conversations.find((one) => one.contactId === contactId)?.id,
+    conversationId: conversations.find((one) => one.contactId === contactId && isPresent(one))?.id,
     contactId,
   };
   const onConversation = (conversationId: string, messageId?: string) =>

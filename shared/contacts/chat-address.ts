@@ -1,0 +1,38 @@
+import { type Contact, type Conversation, isE164PhoneNumber } from '../types.ts';
+import { contactName } from './contact-list.ts';
+
+// A chat goes to one address on its channel, which is made of a number. The contact may have got another number since.
+
+/** The number that a chat with this address writes to; empty for one that goes nowhere, such as a chat from an export. */
+export function phoneOfAddress(address: string): string {
+  const phone = `+${/^\d+(?=$|@s\.whatsapp\.net$)/.exec(address)?.[0]}`;
+  return isE164PhoneNumber(phone) ? phone : '';
+}
+
+/** Whether a chat with this address writes to the number. */
+export function isAddressOf(address: string, phone: string): boolean {
+  return phone !== '' && withoutExtraDigit(phoneOfAddress(address)) === withoutExtraDigit(phone);
+}
+
+/** In Brazil, Mexico and Argentina, WhatsApp knows many numbers with one digit more or less than people dial. */
+function withoutExtraDigit(phone: string): string {
+  return phone.replace(/^(\+55\d\d)9(?=[6-9]\d{7}$)|^(\+52)1(?=\d{10}$)|^(\+54)9(?=\d{10}$)/, '$1$2$3');
+}
+
+/** How a chat shows its contact: by name, and by the number that it writes to. */
+export function chatParty(
+  contact: Pick<Contact, 'alias' | 'displayName' | 'phone' | 'avatarUrl'>,
+  address: string,
+) {
+  const { alias, phone, avatarUrl } = contact;
+  const contactPhone = phoneOfAddress(address) || phone;
+  // Who never gave a name goes by the number.
+  const displayName = contact.displayName === phone ? contactPhone : contact.displayName;
+  return {
+    contactName: contactName({ alias, displayName, phone: contactPhone }),
+    contactAlias: alias,
+    contactDisplayName: displayName,
+    contactPhone,
+    contactAvatarUrl: avatarUrl,
+  } satisfies Partial<Conversation>;
+}
