@@ -5,6 +5,7 @@ import type {
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
+import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
 import { conversationFollowups, refreshFollowups, type SuggestedFollowUp } from './conversation-followups.ts';
 
@@ -51,6 +52,9 @@ function saveConversationAnalysis(database: Database, analysis: NewAnalysis): Pr
 
 async function save(handle: DatabaseTransaction, analysis: NewAnalysis): Promise<AnalysisResult> {
   const { id, conversationId, accountId } = analysis;
+  // Everybody who reads the chat may bring an analysis, and each refers to both.
+  await lockShared(handle, 'channel_accounts', accountId);
+  await handle.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [conversationId]);
   const time = dbTime(now());
   const findings = {
     status: analysis.status,

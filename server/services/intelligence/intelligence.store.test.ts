@@ -114,6 +114,18 @@ test('two analyses at the same moment leave the steps of one', async () => {
   expect(results.at(-1)?.body.followups).toHaveLength(1);
 });
 
+test('a next step is stored and answered while many read the chat and the customer writes', async () => {
+  const { ask, path, write } = await startChat();
+  await write('A price and a sample, please');
+  const answers = await Promise.all(
+    Array.from({ length: 40 }, async (_, index) => {
+      if (index % 10 === 0) await write(`A price for ${index} pcs?`);
+      return index % 5 ? ask('GET', path) : ask('PATCH', path, { nextAction: 'Send a sample' });
+    }),
+  );
+  expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]));
+});
+
 test('a model analyses what comes in on an official number, and must show a message for all it says', async () => {
   const { owner, conversation, write } = await startChat('meta');
   const profile = await repository.createAiProfile({
