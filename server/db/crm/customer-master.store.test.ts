@@ -1,4 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
@@ -65,6 +69,19 @@ test('contacts of one phone are one customer, named by the contact seen last', a
       last_seen_at: at(6),
     },
   ]);
+});
+
+test('somebody new who writes to many accounts at once is one customer, and no message is refused', async () => {
+  const accounts = await Promise.all(Array.from({ length: 12 }, () => buildAccount(database)));
+  await Promise.all(
+    accounts.map(async ({ id: accountId }) => {
+      const chat = await buildConversation(database, await buildContact(database, { accountId, phone }));
+      await buildMessage(database, chat);
+      await buildMessage(database, chat);
+    }),
+  );
+  expect(await rows('SELECT phone_e164 FROM customers')).toEqual([{ phone_e164: phone }]);
+  expect(await rows('SELECT id FROM followup_events')).toHaveLength(24);
 });
 
 test('a contact without a usable phone waits, and leaves its customer when it loses the phone', async () => {

@@ -61,12 +61,14 @@ export async function linkCustomer(
     await notePending(transaction, pending);
     return null;
   }
+  const customerId = stableId(own.phone);
   // A contact that is linked already proves that the row exists, which spares each message a write.
-  if (contact.customerId !== stableId(own.phone)) await createCustomer(transaction, own);
+  if (contact.customerId !== customerId) await createCustomer(transaction, own);
+  // By the id, as it is written: MySQL would lock the phone first, and wait for whoever holds the row and wants the phone.
   const { rows } = await transaction.query<CustomerRow>(
     `SELECT id, name, company, aliases_json, first_seen_at, last_seen_at, created_source
-     FROM customers WHERE phone_e164 = $1 FOR UPDATE`,
-    [own.phone],
+     FROM customers WHERE id = $1 FOR UPDATE`,
+    [customerId],
   );
   const customer = rows[0];
   if (!customer) throw new Error(`The customer of contact ${contactId} is missing`);
