@@ -173,6 +173,8 @@ interface ChannelConversation {
   providerConversationId: string;
   /** Made from a chat export. */
   imported?: boolean | undefined;
+  /** For a chat that was there before it is stored. */
+  begunAt?: string | undefined;
 }
 
 /** The chat with this address on the channel. One that was removed comes back under its id, with its messages. */
@@ -210,12 +212,13 @@ async function insertNew(transaction: DatabaseTransaction, input: ChannelConvers
   await transaction.query(
     `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, last_message_at,
        created_at, updated_at, imported)
-     VALUES ($1, $2, $3, $4, (SELECT MAX(m.occurred_at) FROM messages m WHERE m.conversation_id = $1), $5, $5, $6)`,
+     VALUES ($1, $2, $3, $4, (SELECT MAX(m.occurred_at) FROM messages m WHERE m.conversation_id = $1), $5, $6, $7)`,
     [
       id,
       input.accountId,
       input.contactId,
       input.providerConversationId,
+      dbTime(input.begunAt ?? now()),
       dbTime(now()),
       input.imported ?? false,
     ],

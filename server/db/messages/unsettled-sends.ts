@@ -55,6 +55,7 @@ async function newestSendTime(handle: DatabaseTransaction, conversationId: strin
   return rows[0] ? Date.parse(rows[0].occurred_at) : 0;
 }
 
+/** Without those that a history or a file brought: they hold nothing but older messages. */
 async function countConversationsSince(
   handle: DatabaseTransaction,
   owner: string,
@@ -62,7 +63,8 @@ async function countConversationsSince(
 ): Promise<number> {
   const { rows } = await handle.query(
     `SELECT COUNT(*) AS total FROM conversations c JOIN channel_accounts a ON a.id = c.account_id
-     WHERE a.owner_user_id = $1 AND c.created_at > $2`,
+     WHERE a.owner_user_id = $1 AND c.created_at > $2 AND c.imported = false
+       AND (c.last_message_at IS NULL OR c.last_message_at > $2)`,
     [owner, dbTime(since)],
   );
   return Number(rows[0]?.total);

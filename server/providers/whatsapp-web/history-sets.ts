@@ -5,6 +5,7 @@ import { rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addres
 import { storeContact, storeContacts, writeContacts } from './contacts.ts';
 import { handleHistoryMessage, isShown, type OpenChats } from './inbound.ts';
 import { dropCopy, keepCopy, listCopies, revivedMessage } from './kept-copies.ts';
+import { occurredAt } from './message-content.ts';
 import type { Session } from './sessions.ts';
 
 const MESSAGES_AT_ONCE = 50;
@@ -17,7 +18,12 @@ type LibraryHistory = BaileysEventMap['messaging-history.set'];
 interface HistorySet {
   messages: LibraryHistory['messages'];
   contacts: LibraryHistory['contacts'];
-  chats: { id: string; pnJid: string | undefined; name: string | undefined }[];
+  chats: {
+    id: string;
+    pnJid: string | undefined;
+    name: string | undefined;
+    writtenAt?: string | undefined;
+  }[];
   lidPnMappings: { lid: string; pn: string }[];
   syncType: number | undefined;
   progress: number | undefined;
@@ -62,9 +68,10 @@ function partsOf({ contacts, chats, ...history }: LibraryHistory): HistorySet[] 
       messages: messages.slice(start, start + MESSAGES_IN_PART),
       contacts: isFirst ? contacts : [],
       chats: isFirst
-        ? chats.flatMap(({ id, pnJid, name }) =>
-            id ? { id, pnJid: pnJid ?? undefined, name: name ?? undefined } : [],
-          )
+        ? chats.flatMap(({ id, pnJid, name, conversationTimestamp }) => {
+            const writtenAt = occurredAt(conversationTimestamp);
+            return id ? { id, pnJid: pnJid ?? undefined, name: name ?? undefined, writtenAt } : [];
+          })
         : [],
       lidPnMappings: isFirst ? (history.lidPnMappings ?? []) : [],
       progress: isLast ? (history.progress ?? undefined) : undefined,
@@ -153,14 +160,20 @@ async function storeChats(session: Session, set: HistorySet, conversations: Set<
 
 async function storeChat(
   session: Session,
-  { id, pnJid, name }: HistorySet['chats'][number],
+  { id, pnJid, name, writtenAt }: HistorySet['chats'][number],
 ): Promise<string | null> {
   const { repository } = session.needs;
   const jid = shouldIgnoreJid(id) ? null : await resolvePhoneJid(session, pnJid, id);
   const contact = jid && (await storeContact(session, { id: jid, notify: name }));
   if (!contact) return null;
-  const chat = { accountId: session.id, contactId: contact.id, providerConversationId: jid };
-  return (await repository.upsertConversation(chat)).id;
+  const conversation = await repository.upsertConversation({
+    accountId: session.id,
+    contactId: contact.id,
+    providerConversationId: jid,
+    // Whenever that was: it has not begun now.
+    begunAt: writtenAt ?? new Date(0).toISOString(),
+  });
+  return conversation.id;
 }
 
 /** While a request waits for its answer, other history says nothing of how far that has come. */

@@ -148,7 +148,7 @@ async function storeMessage(
     direction: isOwn ? 'outbound' : 'inbound',
     status: isOwn ? deliveryStatus(item) : 'delivered',
     sourceLanguage: detectLanguage(content.body),
-    occurredAt: occurredAt(item),
+    occurredAt: occurredAt(item.messageTimestamp),
     media: attachment,
     historical,
   });

@@ -81,8 +81,9 @@ function fileNameOf(path: string): string {
 /** The end of the year 9999, after which databases take no time. */
 const LAST_SECOND = 253_402_300_799;
 
-export function occurredAt({ messageTimestamp }: WAMessage): string | undefined {
-  const seconds = toNumber(messageTimestamp);
+/** A time as WhatsApp gives it, in seconds. */
+export function occurredAt(timestamp: WAMessage['messageTimestamp'] | undefined): string | undefined {
+  const seconds = toNumber(timestamp);
   return seconds > 0 && seconds <= LAST_SECOND ? new Date(seconds * 1000).toISOString() : undefined;
 }
 

@@ -87,6 +87,18 @@ describe('what a phone hands over', async () => {
     });
   });
 
+  test('chats without a message, which are not new for that', async () => {
+    const conversations = Array.from({ length: 12 }, (_, index) => ({
+      id: `49151123456${10 + index}@s.whatsapp.net`,
+    }));
+    const before = await repository.countConversationsSince(ownerUserId ?? '', Date.now() - 600_000);
+    server.device.history({ syncType: FULL, conversations });
+    const stored = async () =>
+      (await repository.listConversations(id)).map((chat) => chat.providerConversationId);
+    await soon(stored).toEqual(expect.arrayContaining(conversations.map((chat) => chat.id)));
+    expect(await repository.countConversationsSince(ownerUserId ?? '', Date.now() - 600_000)).toBe(before);
+  });
+
   test('contacts with their pictures and addresses', async () => {
     server.files.set('/ana.jpg', Buffer.from('ffd8ffe0', 'hex'));
     server.pictures.set('5511987654321', 'https://web.whatsapp.com/ana.jpg');

@@ -3,6 +3,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -179,11 +180,18 @@ test('a message in doubt that the channel refuses later has failed', async () =>
   expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'failed' }]);
 });
 
-test('more than ten new conversations within ten minutes are a warning', async () => {
+test('more than ten new conversations within ten minutes are a warning, earlier ones from elsewhere are not', async () => {
   const { queue, repository } = await startSendQueue(database);
   const { accountId } = await buildOpenChat(database);
   const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
   for (let count = 2; count <= 10; count++) await buildOpenChat(database, accountId);
+  expect((await queue.status(owner)).warnings).toEqual([]);
+  // As a history and a file bring them.
+  const known = await buildOpenChat(database, accountId);
+  await buildMessage(database, known, { historical: true, occurredAt: '2024-05-01T08:00:00.000Z' });
+  const { id: contactId } = await buildContact(database, { accountId });
+  const file = { accountId, contactId, providerConversationId: 'imported-file:2', imported: true };
+  await repository.upsertConversation(file);
   expect((await queue.status(owner)).warnings).toEqual([]);
   await buildOpenChat(database, accountId);
   expect((await queue.status(owner)).warnings).toEqual(['10 分钟内新建会话超过 10 个，请控制主动联系频率']);
