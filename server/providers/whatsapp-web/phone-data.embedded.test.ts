@@ -69,6 +69,15 @@ describe('what a phone hands over', async () => {
     expect(chat).toMatchObject({ contactName: 'Ana Souza', unreadCount: 0 });
   });
 
+  test('all of it still, when a message of a group can’t be opened later', async () => {
+    const attrs = { from: '120363012345678901@g.us', participant: ANA, id: 'GROUP', type: 'text', t: '1' };
+    const sealed = node('enc', { type: 'skmsg', v: '2' }, Buffer.from('for others'));
+    server.device.send(node('message', attrs, [sealed]));
+    await soon(() => server.unread).toContain('GROUP');
+    await history.pending(id, 0);
+    expect(await history.status(id)).toMatchObject({ status: 'completed', phase: 'completed' });
+  });
+
   test('earlier messages of one chat', async () => {
     const chat = (await repository.listConversations(id))[0]?.id ?? '';
     await whatsAppWeb.requestEarlierHistory(id, chat);

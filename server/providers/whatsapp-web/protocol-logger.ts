@@ -31,7 +31,12 @@ export function protocolLogger(session: Session): LibraryLogger {
     const note = isDownload
       ? '收到同步通知，但历史数据下载失败，请检查代理和网络后重试'
       : '同步协议处理未完成，请查看诊断后重试或重新关联';
-    void history.failure(session.id, note).catch(() => {});
+    void noteFailure(note).catch(() => {});
+  }
+
+  /** The library says the same of any message that it can't open. Only while history comes in is it about that. */
+  async function noteFailure(note: string): Promise<void> {
+    if ((await history.status(session.id))?.status === 'syncing') await history.failure(session.id, note);
   }
 
   const chatter = (fields: unknown, text?: string) => listen(false, fields, text);
