@@ -52,13 +52,15 @@ export async function storeContact(session: Session, given: KnownContact): Promi
   const phone = phoneFromJid(jid);
   if (!jid || !phone) return undefined;
 
+  const known = await repository.getContactByAccountPhone(session.id, phone);
   const stored = await repository.upsertContact({
     accountId: session.id,
     providerContactId: jid,
-    displayName: contact.name || (await ownName(session, phone, contact)),
+    displayName: contact.name || ownName(known, contact),
     phone,
     source: 'whatsapp_web',
-    origin: 'whatsapp_sync',
+    // What a known contact calls itself says nothing of where it came from.
+    origin: contact.name || !known ? 'whatsapp_sync' : known.origin,
   });
   if (lid) session.hiddenContacts.delete(lid);
   queuePictures(session, [jid], { changed: contact.imgUrl === 'changed' });
@@ -79,13 +81,11 @@ function merged(given: KnownContact, known: KnownContact | undefined): KnownCont
 }
 
 /** What a contact calls itself counts only as long as it has no other name. */
-export async function ownName(
-  session: Session,
-  phone: string,
+export function ownName(
+  known: Contact | null,
   { notify, verifiedName }: Pick<KnownContact, 'notify' | 'verifiedName'>,
-): Promise<string | undefined> {
-  const stored = await session.needs.repository.getContactByAccountPhone(session.id, phone);
-  const isNamed = stored && stored.displayName.trim() !== '' && stored.displayName !== phone;
+): string | undefined {
+  const isNamed = known && known.displayName.trim() !== '' && known.displayName !== known.phone;
   return isNamed ? undefined : notify?.trim() || verifiedName?.trim();
 }
 
@@ -110,6 +110,7 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
     await socket.resyncAppState(['critical_unblock_low'], false);
     await eventsHandedOver(session, socket);
     await session.shared.history.settled(session.id);
+    await session.shared.arrivals.settled(session.id);
     await writeContacts(session, () => storeContacts(session, [...session.hiddenContacts.values()]));
     await session.shared.contacts.settled(session.id);
     const { length: cached } = await repository.listContacts(session.id);

@@ -23,10 +23,12 @@ export function subscribe(
   const run = (event: string, handle: () => Promise<unknown>) =>
     session.run(event, () => handle().finally(() => followUp(session)));
   const takeContacts = (contacts: Partial<KnownContact>[]) => {
-    // A failure has been shown by then.
-    run('contacts.persist', () =>
-      writeContacts(session, () => storeContacts(session, contacts)).catch(() => {}),
-    );
+    run('contacts.persist', async () => {
+      // With a message comes its sender's name. The message tells better where the contact is from.
+      await shared.arrivals.settled(id);
+      // A failure has been shown by then.
+      await writeContacts(session, () => storeContacts(session, contacts)).catch(() => {});
+    });
   };
 
   rememberStanzas(socket);

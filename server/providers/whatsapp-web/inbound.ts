@@ -189,17 +189,18 @@ async function openChat(
 ): Promise<Chat> {
   const { repository } = session.needs;
   const phone = phoneFromJid(jid) ?? '';
-  const contact = await writeContacts(session, async () =>
-    repository.upsertContact({
+  const contact = await writeContacts(session, async () => {
+    const known = await repository.getContactByAccountPhone(session.id, phone);
+    return repository.upsertContact({
       accountId: session.id,
       providerContactId: jid,
       // On a message of our own it is our name.
-      displayName: key.fromMe ? undefined : await ownName(session, phone, { notify: pushName ?? undefined }),
+      displayName: key.fromMe ? undefined : ownName(known, { notify: pushName ?? undefined }),
       phone,
       source: 'whatsapp_web',
-      origin: historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message',
-    }),
-  );
+      origin: known?.origin ?? (historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message'),
+    });
+  });
   queuePictures(session, [jid]);
   const conversation = await repository.upsertConversation({
     accountId: session.id,

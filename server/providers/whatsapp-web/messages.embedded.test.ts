@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { proto } from 'baileys';
 import { describe, expect, test, vi } from 'vitest';
-import type { Message } from '../../../shared/types.ts';
+import type { Contact, Message } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
@@ -80,6 +80,28 @@ describe('messages of a linked number', async () => {
     });
     await soon(async () => (await find('HIDDEN'))?.body).toBe('quem sou?');
     expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
+  });
+
+  test('who writes for the first time is a new lead, whatever WhatsApp tells of the name', async () => {
+    const phones = Array.from({ length: 5 }, (_, index) => `+551190000011${index}`);
+    const inGroup = '+5511900000120';
+    const address = (phone: string) => `${phone.slice(1)}@s.whatsapp.net`;
+    const group = { from: '120363012345678901@g.us', participant: address(inGroup), id: 'IN A GROUP' };
+    const text = proto.Message.encode({ conversation: 'oi' }).finish();
+    const attrs = { ...group, type: 'text', t: '1', notify: 'Rui' };
+    server.device.send(node('message', attrs, [node('plaintext', {}, text)]));
+    for (const phone of phones) server.message(address(phone), `FIRST ${phone}`, { conversation: 'Price?' });
+    // The names come beside the messages.
+    const named = () =>
+      events.flatMap(({ type, data }) => (type === 'contact.upserted' ? (data as Contact).phone : []));
+    await soon(named).toEqual(expect.arrayContaining([...phones, inGroup]));
+    const { rows } = await database.query<{ phone_e164: string; created_source: string }>(
+      `SELECT phone_e164, created_source FROM customers WHERE phone_e164 LIKE '+55119000001%' ORDER BY phone_e164`,
+    );
+    expect(rows.map((row) => Object.values(row))).toEqual([
+      ...phones.map((phone) => [phone, 'chat']),
+      [inGroup, 'history_sync'],
+    ]);
   });
 
   test('sends, and says of what WhatsApp refuses that it failed, in the chat and in the queue', async () => {
