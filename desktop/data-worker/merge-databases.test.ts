@@ -190,6 +190,17 @@ test('last week’s backup of the same data changes nothing, whatever has happen
   await buildMessage(live, chat.conversation, { body: 'And pumps?' });
   const corrected = { phone: randomPhone(), company: '' };
   await contacts.updateContactDetails(live, chat.contact.id, 'owner', corrected);
+  // The old number is somebody else's, who has a chat of his own.
+  const { accountId, providerContactId, phone, source } = chat.contact;
+  const given = {
+    accountId,
+    providerContactId,
+    phone,
+    source,
+    displayName: 'Ben',
+    origin: 'manual',
+  } as const;
+  await buildConversation(live, await contacts.upsertContact(live, given));
   await live.exec(`
     UPDATE messages SET revoked_at = occurred_at, body = '你撤回了一条消息' WHERE id = '${chat.message.id}';
     UPDATE workbench_documents SET status = 'void' WHERE id = 'quote-2';

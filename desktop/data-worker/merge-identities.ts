@@ -1,6 +1,7 @@
 import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
 import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
 import type { SqlValue } from '../../server/db/engine/parameter-values.ts';
+import { formerAddress } from '../../shared/conversations/read-only-chat.ts';
 import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
 interface AccountRow {
@@ -67,13 +68,16 @@ async function readTable<Row extends object>(source: Database, table: string): P
   return rows;
 }
 
-async function findOne<Row extends object>(
+/** Two are a conflict, unless the row itself has released its address to the other since. */
+async function findOne<Row extends { id: string; address: string }>(
   { target }: Merge,
   subject: string,
   query: string,
-  params: readonly SqlValue[],
+  params: readonly [id: string, ...others: SqlValue[]],
 ): Promise<Row | undefined> {
   const { rows } = await target.query<Row>(query, params);
+  const released = rows.find(({ id, address }) => id === params[0] && address.startsWith(formerAddress));
+  if (released) return released;
   if (rows.length > 1) throw new Error(`${subject}映射不唯一，整次数据库合并已回滚`);
   return rows[0];
 }
@@ -127,10 +131,11 @@ async function findConversations(
   const lacking: ConversationRow[] = [];
   for (const conversation of conversations) {
     const { id, account_id, provider_conversation_id } = moveRow(conversation, merge.ids);
-    const found = await findOne<{ id: string }>(
+    const found = await findOne<{ id: string; address: string }>(
       merge,
       '会话',
-      'SELECT id FROM conversations WHERE id = $1 OR (account_id = $2 AND provider_conversation_id = $3)',
+      `SELECT id, provider_conversation_id AS address FROM conversations
+       WHERE id = $1 OR (account_id = $2 AND provider_conversation_id = $3)`,
       [id, account_id, provider_conversation_id],
     );
     if (found) merge.ids.conversation_id.set(id, found.id);
@@ -161,10 +166,10 @@ async function addConversations(
 async function mergeContact(merge: Merge, contact: ContactRow): Promise<void> {
   const moved = { ...moveRow(contact, merge.ids), customer_id: null };
   const { id, account_id, provider_contact_id, phone } = moved;
-  const found = await findOne<{ id: string; account_id: string }>(
+  const found = await findOne<{ id: string; address: string; account_id: string }>(
     merge,
     '联系人',
-    `SELECT id, account_id FROM contacts
+    `SELECT id, account_id, provider_contact_id AS address FROM contacts
      WHERE id = $1 OR (account_id = $2 AND (provider_contact_id = $3 OR phone = $4))`,
     [id, account_id, provider_contact_id, phone],
   );
