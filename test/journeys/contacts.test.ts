@@ -57,6 +57,24 @@ test('contacts are added, named, found and taken out as a table', async () => {
   await focused.waitFor();
 });
 
+test('a chat begins with the number that its contact has now, and each shows where it goes', async () => {
+  const { open, runtime } = await openWorkbench();
+  const [contact] = await runtime.repository.listContacts();
+  const name = contact?.displayName ?? '';
+  const page = await open('?view=contacts');
+  await page.getByRole('button', { name: `管理 ${name}` }).click();
+  await page.getByRole('menuitem', { name: '编辑电话与公司' }).click();
+  await page.getByLabel('客户电话').fill('+33612345678');
+  await page.getByRole('button', { name: '保存客户资料' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await contactRows(page).filter({ hasText: name }).getByRole('button', { name: '开始聊天' }).click();
+  const head = page.getByRole('region', { name: `${name} 的聊天` }).locator('header');
+  await head.getByText('+33612345678').waitFor();
+  const earlier = page.getByRole('listitem').filter({ hasText: 'Thank you, Carmen' });
+  await earlier.getByRole('button', { name, exact: true }).click();
+  await head.getByText(contact?.phone ?? '').waitFor();
+});
+
 test('a chat that a phone exported is imported once, however often its file is chosen', async () => {
   const { open } = await openWorkbench();
   const page = await open();
