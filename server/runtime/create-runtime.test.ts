@@ -8,8 +8,10 @@ import { buildAccount } from '../../test/builders/accounts.ts';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
 import { serve } from '../../test/builders/loopback-server.ts';
+import { buildMetaNumber } from '../../test/builders/meta-channel.ts';
 import { sessionToken } from '../../test/builders/session-token.ts';
 import { GraphApi } from '../../test/stand-ins/graph-api.ts';
+import { WhatsAppServer } from '../../test/stand-ins/whatsapp/whatsapp-server.ts';
 import { loadConfig } from '../config.ts';
 import { openDatabase } from '../db/open-database.ts';
 import type { MediaContent } from '../providers/channel-provider.ts';
@@ -17,6 +19,7 @@ import { afterSendSteps } from './after-send.ts';
 import { closeRuntime, endConnections } from './close-runtime.ts';
 import { buildServer, createAppRuntime } from './create-runtime.ts';
 import { sweepExpiredMedia } from './expired-media.ts';
+import { reconnectLinkedAccounts } from './returning-accounts.ts';
 
 /** The data root of this file. Modules read it when they are loaded. */
 const root = await vi.hoisted(async () => {
@@ -175,6 +178,48 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   const { rows } = await database.query('SELECT status, attempts FROM meta_webhook_events');
   expect(rows).toEqual([{ status: 'failed', attempts: 2 }]);
   await expect.poll(async () => (await repository.getAccount(accountId))?.status).toBe('connected');
+});
+
+test('a number stays with the account that held it, over a restart and a change of the network', async () => {
+  const phone = new WhatsAppServer();
+  const graph = new GraphApi();
+  graph.number.display_phone_number = `+${phone.number}`;
+  const config = testConfig({
+    // The key of the account that the test builds.
+    SESSION_MASTER_KEY: Buffer.alloc(32, 1).toString('base64'),
+    META_GRAPH_BASE_URL: `http://127.0.0.1:${await graph.listen()}`,
+    WA_WEB_PROXY_URL: await phone.listen(),
+  });
+  onTestFinished(() => {
+    phone.close();
+    graph.close();
+  });
+  const start = async () => {
+    const runtime = await createAppRuntime(config);
+    onTestFinished(runtime.close);
+    return runtime;
+  };
+
+  const first = await start();
+  const { accountId: official, owner } = await buildMetaNumber(first.database, graph);
+  await first.channels.connect(official);
+  const { id: mistaken } = await buildAccount(first.database, { ownerUserId: owner, riskAccepted: true });
+  const { code } = await first.whatsAppWeb.requestPairingCode(mistaken, `+${phone.number}`);
+  await phone.device.typePairingCode(code);
+  const online = async ({ repository }: typeof first) => [
+    (await repository.getAccount(official))?.status,
+    (await repository.getMetaCredentialSecret(official))?.sendingEnabled,
+    (await repository.getAccount(mistaken))?.status,
+  ];
+  await expect.poll(() => online(first)).toEqual(['connected', true, 'degraded']);
+  await first.close();
+
+  const { connections } = phone;
+  const second = await start();
+  await expect.poll(() => online(second)).toEqual(['connected', true, 'degraded']);
+  await reconnectLinkedAccounts(second, owner);
+  expect((await second.repository.getAccount(mistaken))?.lastError).toContain('“Official”');
+  expect(phone.connections).toBe(connections);
 });
 
 test('a service that fails or hangs keeps no other from stopping', async () => {
