@@ -3,11 +3,13 @@ import { once } from 'node:events';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { windowsProgram } from '../tools/runtime/windows-programs.ts';
+import { shortenLog } from './child-log.ts';
 import type { DesktopApp } from './platform/platform.ts';
 import type { ShellLog } from './shell-log.ts';
 
 /** The API server ends itself after 30 s. */
 const STOP_LIMIT_MS = 32_000;
+const HOUR_MS = 60 * 60 * 1000;
 
 /** Starts one of the program's scripts in the data root. What it prints goes to a log of its own. */
 export async function spawnNode(
@@ -16,7 +18,9 @@ export async function spawnNode(
   needs: { process: ReturnType<DesktopApp['scriptProcess']>; dataRoot: string; log: ShellLog },
 ): Promise<ChildProcess> {
   const { executable, environment } = needs.process;
-  const output = openSync(join(needs.dataRoot, `.data/logs/${name}.log`), 'a', 0o600);
+  const logFile = join(needs.dataRoot, `.data/logs/${name}.log`);
+  await shortenLog(logFile);
+  const output = openSync(logFile, 'a', 0o600);
   try {
     const child = spawn(executable, [entry], {
       cwd: needs.dataRoot,
@@ -26,6 +30,8 @@ export async function spawnNode(
     });
     await once(child, 'spawn');
     needs.log(`started ${name} pid=${child.pid}`);
+    const shortening = setInterval(shortenLog, HOUR_MS, logFile).unref();
+    child.once('exit', () => clearInterval(shortening));
     return child;
   } finally {
     closeSync(output);

@@ -15,6 +15,8 @@ import type {
 
 /** The name under which every event reaches the page's socket and the listeners inside the server. */
 export const realtimeEventName = 'plugin:event';
+/** What a page gets at each connection: `ToldEvent`s, the oldest first. */
+export const recentEventsName = 'plugin:recent';
 
 /**
  * Every event, with what it carries: the record as it is stored now, wherever there is one. Publishers are checked
@@ -73,6 +75,14 @@ interface EventOf<Type extends RealtimeEventType> {
 
 /** Tells the pages of an account's owner, and the services that listen, that something changed. */
 export type RealtimeEvent = { [Type in RealtimeEventType]: EventOf<Type> }[RealtimeEventType];
+
+/** One that was told already, maybe while the page was not listening. */
+export interface ToldEvent {
+  id: string;
+  agoMs: number;
+  /** Null where only the id is known any more, or where the server had just started. */
+  event: RealtimeEvent | null;
+}
 
 export type PublishEvent = <Type extends RealtimeEventType>(
   eventType: Type,

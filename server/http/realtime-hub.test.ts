@@ -1,7 +1,12 @@
 import { createServer } from 'node:http';
 import type { Socket } from 'socket.io-client';
 import { expect, onTestFinished, test } from 'vitest';
-import { type RealtimeEvent, realtimeEventName } from '../../shared/realtime-event.ts';
+import {
+  type RealtimeEvent,
+  realtimeEventName,
+  recentEventsName,
+  type ToldEvent,
+} from '../../shared/realtime-event.ts';
 import { serve } from '../../test/builders/loopback-server.ts';
 import { nextEvent, openPage } from '../../test/builders/realtime-page.ts';
 import { sessionToken } from '../../test/builders/session-token.ts';
@@ -68,6 +73,34 @@ test('an event reaches all pages of its owner and nobody else', async () => {
     server: { length: 7 },
   });
   expect(publish('wang-1', 'last').eventId).not.toBe(event.eventId);
+});
+
+test('a page that comes back is told what its owner has heard meanwhile', async () => {
+  const { hub, url } = await startHub();
+  hub.registerAccountOwner('wang-1', 'u_wang');
+  hub.registerAccountOwner('li-1', 'u_li');
+  const publish = (accountId: string) =>
+    hub.publish('provider.event.failed', accountId, { provider: 'demo', event: 'test', error: '' });
+  const page = openPage(url, loginOf('u_wang'), ['websocket']);
+  const [start] = (await nextEvent(page, recentEventsName)) as ToldEvent[];
+  expect(start).toMatchObject({ event: null });
+
+  const told = nextEvent(page, realtimeEventName);
+  const heard = publish('wang-1');
+  await told;
+  page.disconnect();
+  const missed = publish('wang-1');
+  publish('li-1');
+  const recent = nextEvent(page, recentEventsName);
+  page.connect();
+  expect(await recent).toMatchObject([{ id: start?.id }, { event: heard }, { event: missed }]);
+
+  // Of a storm only the end is kept: the page sees that more is missing.
+  for (let count = 0; count < 1000; count++) publish('wang-1');
+  const late = openPage(url, loginOf('u_wang'), ['websocket']);
+  const end = (await nextEvent(late, recentEventsName)) as ToldEvent[];
+  expect(end.length).toBeLessThan(1000);
+  expect(end.map(({ id }) => id)).not.toContain(missed.eventId);
 });
 
 test.each([

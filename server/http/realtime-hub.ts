@@ -8,9 +8,11 @@ import {
   type RealtimeEventData,
   type RealtimeEventType,
   realtimeEventName,
+  recentEventsName,
 } from '../../shared/realtime-event.ts';
 import { realtimePath } from '../../shared/web-paths.ts';
 import { type AccessRule, identifyCaller, loginRefusal } from './auth.ts';
+import { RecentEvents } from './recent-events.ts';
 
 /** Carries every change to the pages of the account's owner and to the services of this process that listen. */
 export class RealtimeHub {
@@ -18,6 +20,7 @@ export class RealtimeHub {
   readonly #pages: Server;
   /** Never shortened: an account's owner also hears that it was removed. */
   readonly #owners = new Map<string, string>();
+  readonly #recent = new RecentEvents();
   readonly #connections = new Set<Socket>();
   #isClosed = false;
 
@@ -33,9 +36,12 @@ export class RealtimeHub {
       const { address, headers } = page.handshake;
       const identity = isForeignPage(headers, webOrigin) ? null : identifyCaller(access, headers, address);
       if (!identity) return next(new Error(loginRefusal(access)));
+      page.data.owner = identity.userId;
       page.join(roomOf(identity.userId));
       next();
     });
+    // In the same moment it begins to hear of new ones, so none is left out.
+    this.#pages.on('connection', (page) => page.emit(recentEventsName, this.#recent.list(page.data.owner)));
     server.on('upgrade', ({ socket }) => {
       this.#connections.add(socket);
       socket.once('close', () => this.#connections.delete(socket));
@@ -55,7 +61,10 @@ export class RealtimeHub {
     const occurredAt = new Date().toISOString();
     const event = { eventId: randomUUID(), eventType, accountId, occurredAt, data } as RealtimeEvent;
     const owner = accountId && this.#owners.get(accountId);
-    if (owner) this.#pages.to(roomOf(owner)).emit(realtimeEventName, event);
+    if (owner) {
+      this.#recent.add(owner, event);
+      this.#pages.to(roomOf(owner)).emit(realtimeEventName, event);
+    }
     this.events.emit(realtimeEventName, event);
     return event;
   };

@@ -1,16 +1,12 @@
 import type { Route } from 'playwright';
 import { expect, test } from 'vitest';
+import { recentEventsName } from '../../shared/realtime-event.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 test('a cut connection is told, and what changed meanwhile is there when it is back', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();
   const page = await open('?view=accounts');
-  // "5" is the last word of the change from requests to a socket; a cut in the middle is noticed much later.
-  const connected = page
-    .waitForEvent('websocket')
-    .then((socket) => socket.waitForEvent('framesent', ({ payload }) => payload === '5'));
   await page.getByText('当前使用').waitFor();
-  await connected;
   const sections = page.getByRole('navigation', { name: '设置分区' });
   const told = page.getByRole('region', { name: '提醒' }).getByText('连接中断');
   await page.route('**/api/v1/network', (route) => route.abort());
@@ -18,6 +14,9 @@ test('a cut connection is told, and what changed meanwhile is there when it is b
   await page.locator('#network').getByText('连接中断').waitFor();
   await cutConnections(async () => {
     await runtime.database.query("UPDATE channel_accounts SET name = '新的名字'", []);
+    for (const account of await runtime.repository.listAccounts()) {
+      runtime.publish('account.connection.changed', account.id, account);
+    }
     await told.waitFor();
     await page.unrouteAll();
   });
@@ -32,6 +31,31 @@ test('a cut connection is told, and what changed meanwhile is there when it is b
 function askNothingByClock(): void {
   globalThis.setInterval = (() => 0) as never;
 }
+
+test('a page reads its lists once, and after a cut only what has changed', async () => {
+  const { open, cutConnections, runtime } = await openWorkbench();
+  const answered: string[] = [];
+  const lists = ['conversations', 'crm/overview/work', 'workbench/coach/today'];
+  const read = () => answered.filter((path) => lists.includes(path)).sort();
+  let connections = 0;
+  await open('', async (page) => {
+    await page.addInitScript(askNothingByClock);
+    page.on('requestfinished', (request) => answered.push(/v1\/([^?]*)/.exec(request.url())?.[1] ?? ''));
+    page.on('websocket', (socket) =>
+      socket.on('framereceived', ({ payload }) => {
+        if (payload.includes(recentEventsName)) connections++;
+      }),
+    );
+  });
+  await expect.poll(() => connections).toBe(1);
+  await expect.poll(read).toEqual(lists);
+  const [account] = await runtime.repository.listAccounts('u_admin');
+  await cutConnections(async () => {
+    runtime.publish('conversation.history.updated', account?.id ?? null, { conversations: 1 });
+  });
+  await expect.poll(() => connections).toBe(2);
+  await expect.poll(read).toEqual(['conversations', ...lists]);
+});
 
 test('a list that was on its way when a customer wrote is read again, and one that never comes holds nothing up', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();

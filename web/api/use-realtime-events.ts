@@ -1,6 +1,11 @@
 import { useEffect, useEffectEvent } from 'react';
 import { io } from 'socket.io-client';
-import { type RealtimeEvent, realtimeEventName } from '../../shared/realtime-event.ts';
+import {
+  type RealtimeEvent,
+  realtimeEventName,
+  recentEventsName,
+  type ToldEvent,
+} from '../../shared/realtime-event.ts';
 import { realtimePath, webBasePath } from '../../shared/web-paths.ts';
 import { outgoingSends } from '../sending/outgoing-sends.ts';
 import { followsEvents } from './family-rules.ts';
@@ -21,31 +26,54 @@ export function useRealtimeEvents(onEvent?: (event: RealtimeEvent) => void): voi
   });
 
   useEffect(() => {
-    const socket = io({ path: webBasePath + realtimePath });
-    let isBack = false;
-    socket.on('connect', () => {
-      readMissed(isBack);
-      isBack = true;
+    // Begun with requests, as is usual, a connection is cut when the server is busy while it changes to a socket.
+    const socket = io({
+      path: webBasePath + realtimePath,
+      transports: ['websocket', 'polling'],
+      tryAllTransports: true,
+    });
+    let lastId: string | undefined;
+    socket.on(realtimeEventName, (event: RealtimeEvent) => {
+      lastId = event.eventId;
+      handle(event);
+    });
+    socket.on(recentEventsName, (recent: ToldEvent[]) => {
+      const missed = missedEvents(recent, lastId);
+      if (lastId) readUnansweredAgain();
+      if (missed) for (const event of missed) handle(event);
+      else readAgain();
+      lastId = recent.at(-1)?.id;
       readFailedAgain();
     });
-    socket.on(realtimeEventName, handle);
     return () => {
       socket.disconnect();
     };
   }, []);
 }
 
-/** What has been asked for by now may have changed while no connection told of it. */
-function readMissed(wasConnected: boolean): void {
-  const queries = queryClient
-    .getQueryCache()
-    .findAll({ predicate: ({ queryKey }) => followsEvents(queryKey) });
-  for (const { queryKey } of queries) {
-    if (!wasConnected) refreshSoon(queryKey);
-    else {
-      // Waits for nothing: what was asked for over the lost connection may never be answered.
-      queryClient.cancelQueries({ queryKey });
-      queryClient.invalidateQueries({ queryKey });
-    }
+/**
+ * What the server has told since the last event that the page heard of, or since it was opened: what it has asked for by now
+ * may be older. Nothing when the server no longer knows.
+ */
+function missedEvents(recent: readonly ToldEvent[], lastId: string | undefined): RealtimeEvent[] | undefined {
+  const last = lastId
+    ? recent.findIndex(({ id }) => id === lastId)
+    : recent.findLastIndex(({ agoMs }) => agoMs > performance.now());
+  return last < 0 ? undefined : recent.slice(last + 1).flatMap(({ event }) => event ?? []);
+}
+
+/** What was asked for over the lost connection may never be answered. */
+function readUnansweredAgain(): void {
+  for (const { queryKey, state } of followers()) {
+    if (state.fetchStatus !== 'fetching') continue;
+    queryClient.cancelQueries({ queryKey });
+    queryClient.invalidateQueries({ queryKey });
   }
 }
+
+function readAgain(): void {
+  for (const { queryKey } of followers()) refreshSoon(queryKey);
+}
+
+const followers = () =>
+  queryClient.getQueryCache().findAll({ predicate: ({ queryKey }) => followsEvents(queryKey) });

@@ -21,14 +21,18 @@ export function PreservedView({ active, name, children }: PreservedViewProps) {
   useLayoutEffect(() => {
     if (!isShown) return;
     for (const [element, position] of scrolled.current) {
-      if (root.current?.contains(element)) element.scrollTo({ ...position, behavior: 'instant' });
-      else scrolled.current.delete(element);
+      element.scrollTo({ ...position, behavior: 'instant' });
     }
   }, [isShown]);
 
   function remember({ target }: UIEvent) {
     if (!isShown || !(target instanceof Element) || !target.checkVisibility()) return;
-    scrolled.current.set(target, { top: target.scrollTop, left: target.scrollLeft });
+    const positions = scrolled.current;
+    // Each chat has a list of its own, and what is remembered keeps all of it in memory.
+    if (!positions.has(target)) {
+      for (const known of positions.keys()) if (!known.isConnected) positions.delete(known);
+    }
+    positions.set(target, { top: target.scrollTop, left: target.scrollLeft });
   }
 
   if (!wasShown) return null;
