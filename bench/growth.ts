@@ -186,7 +186,11 @@ process.exit();
 async function measure(size: 'small' | 'large'): Promise<Figures> {
   const owner = await openOwner(size);
   const figures: Figures = {};
-  for (const name of names) Object.assign(figures, await measurements[name]?.(owner));
+  for (const name of names) {
+    const measured = await measurements[name]?.(owner);
+    console.log(size, measured ?? `There is no "${name}"`);
+    Object.assign(figures, measured);
+  }
   await owner.close();
   return figures;
 }

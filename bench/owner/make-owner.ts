@@ -76,7 +76,8 @@ async function ask<Answer>(method: string, path: string, body: object): Promise<
   const authorization = `Bearer ${runtime.access.standalone?.token}`;
   const response = await fetch(`http://127.0.0.1:${port}/api/v1/${path}`, {
     method,
-    headers: { 'content-type': 'application/json', authorization },
+    // This process is also the server, and may be busy for longer than a connection is kept.
+    headers: { 'content-type': 'application/json', connection: 'close', authorization },
     body: JSON.stringify(body),
   });
   const text = await response.text();
