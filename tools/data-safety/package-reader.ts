@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { type Entry, openPromise } from 'yauzl';
 import { z } from 'zod';
 import { instantSchema } from '../../shared/ids.ts';
+import { SideBySide } from '../side-by-side.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND, type BackupManifest, sourceSchema } from './backup-manifest.ts';
 import { databaseMark, masterKeyFile } from './package-contents.ts';
@@ -71,6 +72,7 @@ async function unpackEntries(file: string, destination: string): Promise<Map<str
   const unpacked = new Map<string, Content>();
   const places = new Set<string>();
   const folders = new Set<string>();
+  const writing = new SideBySide();
   let bytes = 0;
   try {
     for await (const entry of backup.entries) {
@@ -94,10 +96,13 @@ async function unpackEntries(file: string, destination: string): Promise<Map<str
       const folder = isFolder ? resolve(target) : dirname(target);
       if (!folders.has(folder)) await mkdir(folder, { recursive: true });
       folders.add(folder);
-      if (!isFolder) unpacked.set(name, await writeEntry(await backup.read(entry), target));
+      if (isFolder) continue;
+      await writing.begin(async () => unpacked.set(name, await writeEntry(await backup.read(entry), target)));
     }
+    await writing.settled();
     return unpacked;
   } finally {
+    await writing.settled().catch(() => {});
     await backup.close();
   }
 }

@@ -1,10 +1,12 @@
 import { createReadStream, createWriteStream } from 'node:fs';
+import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
 import type { BackupManifest } from './backup-manifest.ts';
 import type { SourceFile } from './package-contents.ts';
 
 const FOLDER_MODE = 0o40_755;
+const AHEAD = 16;
 const FILE_MODE = 0o100_600;
 
 /** Writes a new ZIP file: the folders, the files and, last, the manifest. `onShare` hears how far it has come. */
@@ -23,11 +25,12 @@ export async function writePackage(
   onShare(0);
   const entries = manifest.directories.length + files.length + 1;
   const mtime = new Date(manifest.createdAt);
+  const open = readAhead(files, (path) => createReadStream(path, { signal: stop.signal }).on('error', fail));
   for (const name of manifest.directories) zip.addEmptyDirectory(name, { mode: FOLDER_MODE, mtime });
-  for (const [index, { name, path, size }] of files.entries()) {
+  for (const [index, { name, size }] of files.entries()) {
     zip.addReadStreamLazy(name, { size, mode: FILE_MODE, mtime }, (add) => {
       onShare((manifest.directories.length + index) / entries);
-      add(null, createReadStream(path, { signal: stop.signal }).on('error', fail));
+      add(null, open(index));
     });
   }
   zip.addBuffer(Buffer.from(JSON.stringify(manifest)), 'backup.json', { mode: FILE_MODE, mtime });
@@ -42,4 +45,24 @@ export async function writePackage(
   } finally {
     stop.abort();
   }
+}
+
+/** Most files are small: their first bytes are read while those before them are packed. */
+function readAhead(
+  files: readonly SourceFile[],
+  open: (path: string) => Readable,
+): (index: number) => Readable {
+  const opened = new Map<number, Readable>();
+  let next = 0;
+  return (index) => {
+    for (; next < files.length && next <= index + AHEAD; next++) {
+      const bytes = open(files[next]?.path ?? '');
+      bytes.read(0);
+      opened.set(next, bytes);
+    }
+    const bytes = opened.get(index);
+    if (!bytes) throw new Error('Every file is packed once, in its order');
+    opened.delete(index);
+    return bytes;
+  };
 }

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import type { BackupResult } from '../../shared/data-safety/data-bridge.ts';
 import { flushFolder } from '../files/atomic-file.ts';
 import { writeEnvFile } from '../files/env-file.ts';
+import { SideBySide } from '../side-by-side.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND, type BackupManifest, sha256Of } from './backup-manifest.ts';
 import { minuteName, partialName } from './backup-names.ts';
@@ -130,8 +131,14 @@ function sizeOf(files: readonly SourceFile[]): number {
 }
 
 async function takeInventory(files: readonly SourceFile[]): Promise<BackupManifest['inventory']> {
-  const inventory = [];
-  for (const { name, size, path } of files) inventory.push({ name, size, sha256: await sha256Of(path) });
+  const inventory = files.map(({ name, size }) => ({ name, size, sha256: '' }));
+  const reading = new SideBySide();
+  for (const [index, item] of inventory.entries()) {
+    await reading.begin(async () => {
+      item.sha256 = await sha256Of(files[index]?.path ?? '');
+    });
+  }
+  await reading.settled();
   return inventory;
 }
 
