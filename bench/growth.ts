@@ -9,7 +9,9 @@ import { median } from './median.ts';
 import { type OpenOwner, openOwner } from './owner/open-owner.ts';
 
 const ROUNDS = 3;
-const IDLE_MS = 30_000;
+/** Longer than the page waits for any list before it asks again. */
+const IDLE_MS = 65_000;
+const TYPING_MS = 20_000;
 
 /** The goal says how many times as much the large owner may take. */
 const goals: Record<string, number> = {
@@ -20,6 +22,7 @@ const goals: Record<string, number> = {
   'Message, overview open: longest wait of another request': 3,
   'Message, documents open: longest wait of another request': 3,
   'A letter in the composer while others write (95 %)': 1.5,
+  'The server starts': 1.5,
   'First chat after the start': 1.5,
   'CRM overview': 2,
   'Customer list': 2,
@@ -32,14 +35,15 @@ const goals: Record<string, number> = {
   Diagnostics: 3,
   'Diagnostics: MB read': 3,
   'Quotation of 20 lines opens: server CPU': 2,
-  'A chat open and nothing happens: server CPU in half a minute': 2,
+  'A chat open and nothing happens: server CPU in a minute': 2,
 };
 type Figures = Record<string, number>;
 
 const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
   async start(owner) {
+    const ready: number[] = [];
     const shown = await medianOf(async () => {
-      await owner.restart();
+      ready.push(await timeOf(owner.restart));
       const page = await owner.open();
       // The first one is open already.
       await page.getByRole('list', { name: '会话列表' }).getByRole('listitem').nth(2).click();
@@ -47,7 +51,7 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
       await page.close();
       return time;
     });
-    return { 'First chat after the start': shown };
+    return { 'The server starts': median(ready), 'First chat after the start': shown };
   },
 
   async message(owner) {
@@ -79,9 +83,7 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
     const chats = await owner.ask<Conversation[]>('GET', 'conversations');
     const page = await owner.open();
     await owner.quiet();
-    const time = await medianOf(() =>
-      slowestLetters(page, () => receive(owner, chats[5 + Math.floor(Math.random() * 20)])),
-    );
+    const time = await slowestLetters(page, () => receive(owner, chats[Math.floor(Math.random() * 20)]));
     await page.close();
     return { 'A letter in the composer while others write (95 %)': time };
   },
@@ -166,7 +168,7 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
     await owner.quiet();
     const cost = await owner.cost(() => delay(IDLE_MS));
     await page.close();
-    return { 'A chat open and nothing happens: server CPU in half a minute': cost };
+    return { 'A chat open and nothing happens: server CPU in a minute': cost };
   },
 };
 
@@ -271,7 +273,8 @@ async function slowestLetters(page: Page, write: () => Promise<void>): Promise<n
       await delay(300);
     }
   })();
-  for (let letter = 0; letter < 200; letter++) await page.keyboard.press('a', { delay: 20 });
+  const end = performance.now() + TYPING_MS;
+  while (performance.now() < end) await page.keyboard.press('a', { delay: 20 });
   isTyping = false;
   await writing;
   const waits = await page.evaluate(() => (globalThis as unknown as { waits: number[] }).waits);

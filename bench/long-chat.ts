@@ -1,8 +1,8 @@
-// A message that comes in costs the server at most twice as much beside 5,000 chats as beside 50. In an open chat of 20,000
-// messages it costs and shows like in one of 200, and translations that arrive there don't hold up the user's typing.
+// In an open chat of 20,000 messages another one costs and shows like in one of 200, and translations that arrive there don't
+// hold up the user's typing.
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright';
-import { addCrowd, addMessages } from '../test/builders/crowd.ts';
+import { addMessages } from '../test/builders/crowd.ts';
 import { pageAddress, startProduct } from '../test/builders/product.ts';
 import { chromiumPath } from '../test/engines/programs.ts';
 import { costOf } from './cost-of.ts';
@@ -18,25 +18,19 @@ const { runtime } = product;
 const web = await product.serveWeb();
 const browser = await chromium.launch({ executablePath: chromiumPath ?? '' });
 
-const few = await addMessages(runtime, 'Diego Morales', 200);
-await addCrowd(runtime, few, 49);
-const many = await addMessages(runtime, 'Carmen Ruiz', 200);
-await addCrowd(runtime, many, 5000);
-const long = await addMessages(runtime, 'Customer 49', 20_000);
+const short = await addMessages(runtime, 'Diego Morales', 200);
+const long = await addMessages(runtime, 'Carmen Ruiz', 20_000);
 
 const usual = { cost: [] as number[], wait: [] as number[], typing: [] as number[] };
-const crowded = { cost: [] as number[], wait: [] as number[], typing: [] as number[] };
 const endless = { cost: [] as number[], wait: [] as number[], typing: [] as number[] };
 for (let round = 0; round < ROUNDS; round++) {
-  await measure(few, usual);
-  await measure(many, crowded);
+  await measure(short, usual);
   await measure(long, endless);
 }
 await browser.close();
 await web.close();
 await product.close();
 
-tell('A message costs the server beside 50 and beside 5,000 chats', usual.cost, crowded.cost);
 tell('A message costs the server in a chat of 200 and of 20,000 messages', usual.cost, endless.cost);
 tell('A message shows in a chat of 200 and of 20,000 messages after', usual.wait, endless.wait);
 tell('A typed letter shows there, while translations arrive, after', usual.typing, endless.typing);
