@@ -1,9 +1,11 @@
 import fs from 'node:fs';
 import { cp, mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { serve } from '../../../test/builders/loopback-server.ts';
 import { openDatabase } from '../open-database.ts';
 import { createDatabase } from './database.ts';
 import { databaseTimestamp } from './database-timestamp.ts';
@@ -120,4 +122,19 @@ test('the embedded engine leaves alone what is no database of its own', async ()
 
 test('a timestamp that is no time is refused', () => {
   expect(() => databaseTimestamp('tomorrow')).toThrow('Invalid database timestamp: tomorrow');
+});
+
+test('who asks the embedded engine for one thing after another lets others in between', async () => {
+  const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: 'memory://' });
+  const server = createServer((_request, response) => response.end());
+  const url = await serve(server);
+  let isAnswered = false;
+  fetch(url).then(() => {
+    isAnswered = true;
+  });
+  for (let count = 0; count < 1000 && !isAnswered; count++) {
+    await database.query('SELECT COUNT(*) FROM generate_series(1, 20000)');
+  }
+  expect(isAnswered).toBe(true);
+  await database.close();
 });

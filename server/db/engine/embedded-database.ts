@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { fsyncSync } from 'node:fs';
 import { chmod } from 'node:fs/promises';
+import { setImmediate as immediate } from 'node:timers/promises';
 import { PGlite, type Transaction } from '@electric-sql/pglite';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 import { hasErrorCode } from '../../../tools/error-code.ts';
@@ -116,6 +117,21 @@ class Turns {
   }
 }
 
+const BUSY_MS = 20;
+let heardAt = 0;
+
+/**
+ * The engine answers before the process has looked for anything else. Who asks for one thing after another would keep all
+ * others out: their requests would not even be read until it is done.
+ */
+async function letOthersIn(): Promise<void> {
+  if (performance.now() - heardAt < BUSY_MS) return;
+  // What has arrived meanwhile is read between the two.
+  await immediate();
+  await immediate();
+  heardAt = performance.now();
+}
+
 class EmbeddedStatements implements DatabaseTransaction {
   readonly kind = 'embedded';
   readonly #client: PGlite | Transaction;
@@ -126,11 +142,13 @@ class EmbeddedStatements implements DatabaseTransaction {
 
   async query<Row extends object>(text: string, params: readonly SqlValue[] = []): Promise<QueryResult<Row>> {
     const { rows } = await this.#client.query<Row>(text, postgresParams(params));
+    await letOthersIn();
     return { rows };
   }
 
   async exec(text: string): Promise<void> {
     await this.#client.exec(text);
+    await letOthersIn();
   }
 }
 
