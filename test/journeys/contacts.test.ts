@@ -64,12 +64,12 @@ test('a chat begins with the number that its contact has now, and each shows whe
   const page = await open('?view=contacts');
   await page.getByRole('button', { name: `管理 ${name}` }).click();
   await page.getByRole('menuitem', { name: '编辑电话与公司' }).click();
-  await page.getByLabel('客户电话').fill('+33612345678');
+  await page.getByLabel('客户电话').fill('+33698765432');
   await page.getByRole('button', { name: '保存客户资料' }).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   await contactRows(page).filter({ hasText: name }).getByRole('button', { name: '开始聊天' }).click();
   const head = page.getByRole('region', { name: `${name} 的聊天` }).locator('header');
-  await head.getByText('+33612345678').waitFor();
+  await head.getByText('+33698765432').waitFor();
   const earlier = page.getByRole('listitem').filter({ hasText: 'Thank you, Carmen' });
   await earlier.getByRole('button', { name, exact: true }).click();
   await head.getByText(contact?.phone ?? '').waitFor();
