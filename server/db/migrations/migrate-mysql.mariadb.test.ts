@@ -60,6 +60,34 @@ describe('the schema on MySQL', () => {
     expect(await everything(undisturbed.database)).toEqual(expected);
   });
 
+  test('what held 64 KB in an older installation holds as much as in a new one', async () => {
+    const { database } = await databaseWithRecords();
+    await migrateTo(database, 43);
+    const types = () =>
+      rowsOf(
+        database,
+        `SELECT table_name, column_name, column_type, is_nullable FROM information_schema.columns
+         WHERE table_schema = database() AND column_type LIKE '%text'
+           AND table_name IN ('workbench_product_intakes', 'training_profiles')
+         ORDER BY table_name, column_name`,
+      );
+    const asNew = await types();
+    await database.exec('ALTER TABLE workbench_product_intakes MODIFY data_json TEXT NOT NULL');
+    await database.exec(
+      `ALTER TABLE training_profiles MODIFY summary TEXT NOT NULL, MODIFY guidelines_json TEXT NOT NULL,
+         MODIFY signature_phrases_json TEXT NOT NULL, MODIFY guardrails_json TEXT NOT NULL,
+         MODIFY examples_json TEXT NOT NULL`,
+    );
+    await database.exec('ALTER TABLE workbench_documents MODIFY private_json TEXT NOT NULL');
+    await migrate(database);
+    expect(await types()).toEqual(asNew);
+    const details = JSON.stringify({ pricingDecisions: ['x'.repeat(100_000)] });
+    await database.query('UPDATE workbench_documents SET private_json = $1', [details]);
+    expect(await rowsOf(database, 'SELECT private_json FROM workbench_documents')).toEqual([
+      { private_json: details },
+    ]);
+  });
+
   test('a change that the server finishes for a killed run does not stop the next one', async () => {
     const { address, database } = await databaseWithRecords();
     await migrate(database);

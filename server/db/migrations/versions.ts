@@ -6,6 +6,7 @@ import { receptionTables } from './versions/46-reception.ts';
 import { longSettings } from './versions/47-long-settings.ts';
 import { documentFacts } from './versions/48-document-facts.ts';
 import { withdrawnFollowups } from './versions/49-withdrawn-followups.ts';
+import { longTexts } from './versions/50-long-texts.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -17,6 +18,7 @@ const newVersions: readonly SchemaVersion[] = [
   longSettings,
   documentFacts,
   withdrawnFollowups,
+  longTexts,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */
