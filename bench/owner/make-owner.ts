@@ -7,7 +7,6 @@ import { bindStores } from '../../server/db/bind-stores.ts';
 import { clientTasks } from '../../server/db/crm/client-tasks.ts';
 import { documentRepository } from '../../server/db/documents/document-repository.ts';
 import { tidyTables } from '../../server/db/engine/tidy-tables.ts';
-import { changeSettingsDocument } from '../../server/db/settings/settings-document.ts';
 import { calendarDay, dateAfter } from '../../shared/calendar-day.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import { emptyProduct, type Product, type QuantityTier } from '../../shared/products/product.ts';
@@ -137,22 +136,19 @@ function everyOther(count: number): [number, Conversation][] {
   });
 }
 
-/**
- * Each with prices by quantity. Those of the first one are worked out and saved by the program; the others get the same in
- * one go, since every save writes the prices of all products.
- */
+/** Each with prices by quantity. Those of the first one are worked out and saved by the program; the others get the same. */
 async function addProducts(): Promise<Product[]> {
   const first = await addProduct(0);
   const bands = [18, 12, 8].map((marginPercent, band) => ({ qty: 500 * 4 ** band, marginPercent }));
   await ask('POST', `workbench/products/${first.id}/quantity-tiers/save`, { request, bands });
   const priced = await workbench.getProduct(owner, first.id);
-  const context = await workbench.getQuantityPricing(owner, first.id);
-  if (!priced || !context) throw new Error('The prices by quantity were not saved');
+  if (!priced) throw new Error('The prices by quantity were not saved');
   const products = [priced];
   for (let index = 1; index < size.products; index++) products.push(await addProduct(index, priced.qtyTiers));
-  const quantityPricing = Object.fromEntries(products.map(({ id }) => [id, context]));
-  await database.transaction((transaction) =>
-    changeSettingsDocument(transaction, owner, () => ({ quantityPricing })),
+  await database.query(
+    `UPDATE workbench_products SET quantity_pricing_json = (
+       SELECT priced.quantity_pricing_json FROM workbench_products priced WHERE priced.id = $1)`,
+    [first.id],
   );
   return products;
 }

@@ -5,8 +5,8 @@ import { idSchema } from '../ids.ts';
 // The settings document of an owner: who the seller is, what must not be said, and how prices are made.
 
 /** Most documents are kept as JSON in columns that hold 65,535 bytes on MySQL. */
-export function fitsTextColumn(value: unknown, limit = 60_000): boolean {
-  return new TextEncoder().encode(JSON.stringify(value)).length <= limit;
+export function fitsTextColumn(value: unknown): boolean {
+  return new TextEncoder().encode(JSON.stringify(value)).length <= 60_000;
 }
 
 const webAddress = (accepts: (value: string) => boolean) =>

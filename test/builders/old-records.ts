@@ -135,6 +135,13 @@ export async function insertOldRecords(database: Database): Promise<void> {
     message_id: 'out-sent',
     created_at: at(3).iso,
   });
+  const stored = { owner_user_id: 'owner', created_at: at(0).iso, updated_at: at(0).iso };
+  await insertIfAbsent(database, 'workbench_products', { ...stored, id: 'valve', data_json: '{}' });
+  const quantityPricing = { valve: { kind: 'sale' }, removed: { kind: 'sale' } };
+  await insertIfAbsent(database, 'workbench_settings', {
+    ...stored,
+    settings_json: JSON.stringify({ appearance: 'light', quantityPricing }),
+  });
 }
 
 /** As the first versions of the program stored it. */

@@ -178,7 +178,7 @@ async function defaultAiProviderId(handle: DatabaseTransaction, owner: string): 
 
 async function saveDefaultAiProvider(database: Database, owner: string, id: string): Promise<void> {
   await retryTransaction(database, (transaction) =>
-    changeSettingsDocument(transaction, owner, () => ({ aiProviderId: id })),
+    changeSettingsDocument(transaction, owner, { aiProviderId: id }),
   );
 }
 

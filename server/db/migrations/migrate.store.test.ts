@@ -135,6 +135,13 @@ test('what users had before is carried over', async () => {
     'ignored',
     'open',
   ]);
+
+  const { rows: products } = await database.query('SELECT id, quantity_pricing_json FROM workbench_products');
+  expect(products).toEqual([{ id: 'valve', quantity_pricing_json: '{"kind":"sale"}' }]);
+  expect(await column(database, 'SELECT settings_json FROM workbench_settings')).toEqual([
+    '{"appearance":"light"}',
+  ]);
+
   expect(await column(database, 'SELECT phone_e164 FROM customers')).toEqual(['+8613800138000']);
   expect(await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL ORDER BY id')).toEqual(
     ['anna', 'anna-elsewhere'],

@@ -7,6 +7,7 @@ import { longSettings } from './versions/47-long-settings.ts';
 import { documentFacts } from './versions/48-document-facts.ts';
 import { withdrawnFollowups } from './versions/49-withdrawn-followups.ts';
 import { longTexts } from './versions/50-long-texts.ts';
+import { quantityPricing } from './versions/51-quantity-pricing.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -19,6 +20,7 @@ const newVersions: readonly SchemaVersion[] = [
   documentFacts,
   withdrawnFollowups,
   longTexts,
+  quantityPricing,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
+import type { QuantityPricingContext } from '../../../shared/quotation/quantity-tiers.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { now, requireOwner } from '../records.ts';
-import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
 
 export const products = {
   listProducts,
@@ -24,11 +24,13 @@ interface ProductRow {
   updated_at: string;
 }
 
+const productColumns = 'id, data_json, created_at, updated_at';
+
 /** The last changed first. */
 async function listProducts(handle: DatabaseTransaction, owner: string): Promise<Product[]> {
   requireOwner(owner);
   const { rows } = await handle.query<ProductRow>(
-    'SELECT * FROM workbench_products WHERE owner_user_id = $1 ORDER BY updated_at DESC, id',
+    `SELECT ${productColumns} FROM workbench_products WHERE owner_user_id = $1 ORDER BY updated_at DESC, id`,
     [owner],
   );
   return rows.map(productOf);
@@ -91,7 +93,6 @@ async function updateProduct(
   readAt?: string,
 ): Promise<Product | null> {
   await database.transaction(async (transaction) => {
-    const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
     const stored = await selectProduct(transaction, owner, id, 'FOR UPDATE');
     if (!stored) return;
     // A save whose answer was lost comes again, and changes nothing.
@@ -99,7 +100,8 @@ async function updateProduct(
     if (!isAsRead && !isDeepStrictEqual(input, inputOf(stored))) {
       throw new DomainError('PRODUCT_CHANGED', 409, '产品已在另一处修改，本次填写尚未保存；请核对后再保存');
     }
-    if (settings?.quantityPricing?.[id] && !isDeepStrictEqual(input.qtyTiers, stored.qtyTiers)) {
+    const tiers = await selectQuantityPricing(transaction, owner, id, 'FOR UPDATE');
+    if (tiers && !isDeepStrictEqual(input.qtyTiers, stored.qtyTiers)) {
       throw new DomainError(
         'SALE_TIERS_MANAGED',
         422,
@@ -107,7 +109,7 @@ async function updateProduct(
       );
     }
     // The cost tiers that were put aside hold bare numbers: in another currency they would be other costs.
-    if (settings?.quantityPricing?.[id]?.costTiers.length && input.costCurrency !== stored.costCurrency) {
+    if (tiers?.costTiers.length && input.costCurrency !== stored.costCurrency) {
       throw new DomainError(
         'SALE_TIERS_MANAGED',
         422,
@@ -122,25 +124,13 @@ async function updateProduct(
 /** False without such a product. */
 async function deleteProduct(database: Database, owner: string, id: string): Promise<boolean> {
   return database.transaction(async (transaction) => {
-    const settings = await readSettingsDocument(transaction, owner, 'FOR UPDATE');
     if (!(await selectProduct(transaction, owner, id, 'FOR UPDATE'))) return false;
-    if (settings?.quantityPricing?.[id]) await dropQuantityPricing(transaction, owner, id);
     await transaction.query('DELETE FROM workbench_products WHERE id = $1 AND owner_user_id = $2', [
       id,
       owner,
     ]);
     return true;
   });
-}
-
-export async function dropQuantityPricing(
-  transaction: DatabaseTransaction,
-  owner: string,
-  id: string,
-): Promise<void> {
-  await changeSettingsDocument(transaction, owner, ({ quantityPricing: { [id]: _, ...others } = {} }) => ({
-    quantityPricing: others,
-  }));
 }
 
 /** Whoever locks a product and the owner's settings locks the settings first. */
@@ -152,10 +142,26 @@ export async function selectProduct(
 ): Promise<Product | null> {
   requireOwner(owner);
   const { rows } = await handle.query<ProductRow>(
-    `SELECT * FROM workbench_products WHERE id = $1 AND owner_user_id = $2 ${lock}`,
+    `SELECT ${productColumns} FROM workbench_products WHERE id = $1 AND owner_user_id = $2 ${lock}`,
     [id, owner],
   );
   return rows[0] ? productOf(rows[0]) : null;
+}
+
+/** The prices by quantity that were generated for a product, with what they rest on. */
+export async function selectQuantityPricing(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+  lock: 'FOR UPDATE' | '' = '',
+): Promise<QuantityPricingContext | null> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ context: string | null }>(
+    `SELECT quantity_pricing_json AS context FROM workbench_products
+     WHERE id = $1 AND owner_user_id = $2 ${lock}`,
+    [id, owner],
+  );
+  return JSON.parse(rows[0]?.context ?? 'null');
 }
 
 export async function writeProduct(

@@ -66,7 +66,7 @@ test('sale tiers take the place of the cost tiers, and are never read as costs',
 
   const priced = await workbench.getProduct(owner, product.id);
   expect(priced?.qtyTiers).toEqual(saleTiers);
-  expect(await workbench.costProduct(owner, priced ?? product)).toMatchObject({ qtyTiers: costTiers });
+  expect(await workbench.getQuantityPricing(owner, product.id)).toMatchObject({ costTiers });
   const dearer = { ...pump, exwPrice: 4, qtyTiers: saleTiers };
   expect(await workbench.updateProduct(owner, product.id, dearer)).toMatchObject({ exwPrice: 4 });
   // The cost tiers would be read in the other currency.

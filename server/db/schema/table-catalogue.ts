@@ -91,7 +91,7 @@ export const communicationTables: readonly CatalogueTable[] = [
   }),
   table('workbench_products', {
     key: 'id',
-    columns: 'id owner_user_id data_json created_at updated_at',
+    columns: 'id owner_user_id data_json created_at updated_at quantity_pricing_json',
   }),
   table('workbench_product_imports', {
     key: 'id',

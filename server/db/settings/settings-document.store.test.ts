@@ -9,7 +9,7 @@ const database = await testDatabase();
 const repository = new Repository(database);
 
 const change = (owner: string, sections: SettingsDocument) =>
-  retryTransaction(database, (transaction) => changeSettingsDocument(transaction, owner, () => sections));
+  retryTransaction(database, (transaction) => changeSettingsDocument(transaction, owner, sections));
 
 test('two first writers both keep their section, beside the defaults', async () => {
   for (const owner of ['anna', 'ben', 'cai']) {
@@ -42,13 +42,12 @@ test('a change keeps what it does not know, and is refused when the document gro
   const privacyOf = (length: number) => ({
     privacy: { ...defaultWorkbenchSettings.privacy, prohibited: ['价'.repeat(length)] },
   });
-  // Longer than a text column of MySQL.
-  await change('dora', privacyOf(30_000));
-  await expect(change('dora', privacyOf(1_400_000))).rejects.toMatchObject({
+  await change('dora', privacyOf(15_000));
+  await expect(change('dora', privacyOf(20_000))).rejects.toMatchObject({
     code: 'SETTINGS_TOO_LARGE',
     httpStatus: 422,
   });
-  const kept = { ...later, appearance: 'system', ...privacyOf(30_000) };
+  const kept = { ...later, appearance: 'system', ...privacyOf(15_000) };
   expect(await readSettingsDocument(database, 'dora')).toEqual(kept);
 });
 

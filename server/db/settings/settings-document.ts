@@ -1,5 +1,4 @@
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { QuantityPricingContext } from '../../../shared/quotation/quantity-tiers.ts';
 import {
   defaultWorkbenchSettings,
   fitsTextColumn,
@@ -14,8 +13,6 @@ export interface SettingsDocument extends Partial<Omit<WorkbenchSettings, 'model
   model?: Omit<WorkbenchSettings['model'], 'hasApiKey'>;
   /** Whether model services may stand in private networks. */
   allowPrivateAiEndpoints?: boolean;
-  /** Sale tiers that were generated, by product. */
-  quantityPricing?: Record<string, QuantityPricingContext>;
 }
 
 export const settingsDocuments = { getPrivateAiEndpointsAllowed, savePrivateAiEndpointsAllowed };
@@ -30,24 +27,22 @@ export async function readSettingsDocument(
   return select(handle, owner, lock);
 }
 
-/** The tiers of thousands of products. */
-const LIMIT_BYTES = 4_000_000;
-
 /**
- * The only writer of the document: replaces the sections that `change` returns and keeps all others, those of other
+ * The only writer of the document: replaces the sections given and keeps all others, those of other
  * writers and later versions included. Two first writers collide, so it belongs into `retryTransaction`.
  */
 export async function changeSettingsDocument(
   transaction: DatabaseTransaction,
   owner: string,
-  change: (document: SettingsDocument) => SettingsDocument | Promise<SettingsDocument>,
-  tooLarge = new DomainError('SETTINGS_TOO_LARGE', 422, '设置内容过长，请缩短后保存'),
+  sections: SettingsDocument,
 ): Promise<SettingsDocument> {
   requireOwner(owner);
   const stored = await select(transaction, owner, 'FOR UPDATE');
   const current = stored ?? startingDocument();
-  const document = { ...current, ...(await change(current)) };
-  if (!fitsTextColumn(document, LIMIT_BYTES)) throw tooLarge;
+  const document = { ...current, ...sections };
+  if (!fitsTextColumn(document)) {
+    throw new DomainError('SETTINGS_TOO_LARGE', 422, '设置内容过长，请缩短后保存');
+  }
   await transaction.query(
     stored
       ? 'UPDATE workbench_settings SET settings_json = $2, updated_at = $3 WHERE owner_user_id = $1'
@@ -86,6 +81,6 @@ async function savePrivateAiEndpointsAllowed(
   allowed: boolean,
 ): Promise<void> {
   await retryTransaction(database, (transaction) =>
-    changeSettingsDocument(transaction, owner, () => ({ allowPrivateAiEndpoints: allowed })),
+    changeSettingsDocument(transaction, owner, { allowPrivateAiEndpoints: allowed }),
   );
 }

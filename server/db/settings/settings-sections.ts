@@ -46,9 +46,7 @@ async function saveSections(
   owner: string,
   sections: Partial<Pick<WorkbenchSettings, 'identity' | 'privacy' | 'pricing' | 'business' | 'appearance'>>,
 ): Promise<WorkbenchSettings> {
-  await retryTransaction(database, (transaction) =>
-    changeSettingsDocument(transaction, owner, () => sections),
-  );
+  await retryTransaction(database, (transaction) => changeSettingsDocument(transaction, owner, sections));
   return getSettings(database, owner);
 }
 
@@ -60,7 +58,7 @@ async function saveSettings(
   modelKey?: string | null,
 ): Promise<WorkbenchSettings> {
   await retryTransaction(database, async (transaction) => {
-    await changeSettingsDocument(transaction, owner, () => document);
+    await changeSettingsDocument(transaction, owner, document);
     if (modelKey === undefined) return;
     await transaction.query(
       'UPDATE workbench_settings SET model_api_key_cipher = $2 WHERE owner_user_id = $1',

@@ -8,7 +8,6 @@ import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.t
 import type { Product } from '../../../shared/products/product.ts';
 import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
-import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 
@@ -23,11 +22,13 @@ interface QuotedLine {
  * What a customer reads of larger quantities: the tiers as the owner saved them. Costs and rates have moved since, and a
  * printed price can be held against the owner: once one of them would be a loss, none is told.
  */
-export async function lineQuantityPrices(
-  workbench: Pick<WorkbenchRepository, 'getQuantityPricing'>,
-  { lookups, business, product, calculation }: QuotedLine,
-): Promise<DocumentSaleTier[]> {
-  const saved = await workbench.getQuantityPricing(lookups.owner, product.id);
+export async function lineQuantityPrices({
+  lookups,
+  business,
+  product,
+  calculation,
+}: QuotedLine): Promise<DocumentSaleTier[]> {
+  const saved = await lookups.quantityPricing(product.id);
   const tiers = customerQuantityTiers(product, saved, calculation);
   if (!saved || tiers.length === 0) return [];
   try {

@@ -86,7 +86,7 @@ export async function createQuotation(
       rebates.push(rebate);
       addRebate(payload, rebate);
     }
-    const larger = await lineQuantityPrices(workbench, { lookups, business, product, calculation });
+    const larger = await lineQuantityPrices({ lookups, business, product, calculation });
     payload.lines.push(await documentLine(needs.productImages, owner, product, line, customerPrice, larger));
   }
 

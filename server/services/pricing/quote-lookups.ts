@@ -11,6 +11,7 @@ import { type LaneRate, matchLaneRate } from '../../../shared/pricing/lane-rates
 import type { OceanInput } from '../../../shared/pricing/ocean-input.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
+import type { QuantityPricingContext } from '../../../shared/quotation/quantity-tiers.ts';
 import type { LaneRateStore } from '../../db/pricing/lane-rates.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { ExchangeRateService } from './exchange-rate-service.ts';
@@ -25,7 +26,7 @@ export interface QuoteLookupNeeds {
   freight: FreightSettingsService;
   exchange: ExchangeRateService;
   lanes: Pick<LaneRateStore, 'listLaneRates'>;
-  workbench: Pick<WorkbenchRepository, 'costProduct'>;
+  workbench: Pick<WorkbenchRepository, 'getQuantityPricing'>;
   now: () => number;
 }
 
@@ -34,13 +35,13 @@ export interface QuoteLookupNeeds {
  * looked up and the exchange rates are refreshed once: a service that hangs costs its time limit a single time.
  */
 export class QuoteLookups implements ConversionResolver {
-  readonly owner: string;
+  readonly #owner: string;
   readonly #needs: QuoteLookupNeeds;
   readonly #answers = new Map<string, Promise<unknown>>();
 
   constructor(needs: QuoteLookupNeeds, owner: string) {
     this.#needs = needs;
-    this.owner = owner;
+    this.#owner = owner;
   }
 
   get today(): string {
@@ -49,35 +50,43 @@ export class QuoteLookups implements ConversionResolver {
 
   /** The day on which the owner confirmed the freight rates. */
   get freightConfirmedOn(): string | undefined {
-    return this.#needs.freight.settings(this.owner).config?.updatedAt;
+    return this.#needs.freight.settings(this.#owner).config?.updatedAt;
   }
 
   async conversion(base: Currency, quote: Currency): Promise<ExchangeConversion> {
     const now = new Date(this.#needs.now());
     if (base === quote) return { ...identityRate(base, now), warning: null };
-    const rates = await this.#once('rates', () => this.#needs.exchange.knownRates(this.owner));
+    const rates = await this.#once('rates', () => this.#needs.exchange.knownRates(this.#owner));
     return conversionBetween(rates, base, quote, now);
   }
 
   /** The product with the tiers that tell its costs, never those that it is sold at. */
-  costProduct(product: PricedProduct): Promise<PricedProduct> {
-    return this.#needs.workbench.costProduct(this.owner, product);
+  async costProduct<Costed extends PricedProduct>(product: Costed): Promise<Costed> {
+    const saved = product.id ? await this.quantityPricing(product.id) : null;
+    return saved ? { ...product, qtyTiers: saved.costTiers } : product;
+  }
+
+  /** The sale tiers that were saved for a product. */
+  quantityPricing(productId: string): Promise<QuantityPricingContext | null> {
+    return this.#once(`tiers of ${productId}`, () =>
+      this.#needs.workbench.getQuantityPricing(this.#owner, productId),
+    );
   }
 
   feeTemplate(): Promise<ShipmentFeeTemplate> {
-    return this.#needs.freight.templates(this.owner);
+    return this.#needs.freight.templates(this.#owner);
   }
 
   inlandEstimate(input: FreightInput): Promise<FreightEstimate> {
-    return this.#needs.freight.estimate(this.owner, input, (origin, destination) =>
+    return this.#needs.freight.estimate(this.#owner, input, (origin, destination) =>
       this.#once<RouteDistance>(JSON.stringify([origin, destination]), () =>
-        this.#needs.freight.route(this.owner, origin, destination),
+        this.#needs.freight.route(this.#owner, origin, destination),
       ),
     );
   }
 
   async lane({ originPort, destinationPort, containerType }: OceanInput): Promise<LaneRate | null> {
-    const lanes = await this.#once('lanes', () => this.#needs.lanes.listLaneRates(this.owner));
+    const lanes = await this.#once('lanes', () => this.#needs.lanes.listLaneRates(this.#owner));
     return matchLaneRate(lanes, originPort, destinationPort, containerType, this.today);
   }
 

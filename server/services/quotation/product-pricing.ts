@@ -60,15 +60,14 @@ export async function quantityTiersOf(
   { request, bands }: { request: LandedQuoteRequest; bands: QuantityBand[] },
   isSaved: boolean,
 ): Promise<QuantityTierRow[]> {
-  const { workbench } = needs;
-  const { business, calculate } = await pricingOf(needs, owner, product, request);
+  const { lookups, business, calculate } = await pricingOf(needs, owner, product, request);
   const rows = await refusingAs(
     'TIER_INVALID',
-    async () => generateQuantityTiers(await workbench.costProduct(owner, product), request, bands, calculate),
+    async () => generateQuantityTiers(await lookups.costProduct(product), request, bands, calculate),
     { passesOn: true },
   );
   if (!isSaved) return rows;
-  const earlier = await workbench.getQuantityPricing(owner, product.id);
+  const earlier = await lookups.quantityPricing(product.id);
   const context = {
     kind: 'sale' as const,
     currency: request.currency,
@@ -77,7 +76,7 @@ export async function quantityTiersOf(
     costTiers: earlier?.costTiers ?? product.qtyTiers,
     generatedAt: new Date().toISOString(),
   };
-  await workbench.saveQuantityPricing(owner, product, context, business);
+  await needs.workbench.saveQuantityPricing(owner, product, context, business);
   return rows;
 }
 
@@ -87,15 +86,14 @@ export async function negotiate(
   product: Product,
   input: NegotiationInput,
 ): Promise<NegotiationPlans> {
-  const { workbench } = needs;
-  const { business, calculate } = await pricingOf(needs, owner, product, input.request);
+  const { lookups, business, calculate } = await pricingOf(needs, owner, product, input.request);
   return refusingAs('NEGOTIATION_INVALID', async () =>
     negotiationPlans({
-      product: await workbench.costProduct(owner, product),
+      product: await lookups.costProduct(product),
       business,
       input,
       calculate,
-      saved: await workbench.getQuantityPricing(owner, product.id),
+      saved: await lookups.quantityPricing(product.id),
     }),
   );
 }
@@ -112,5 +110,5 @@ async function pricingOf(
   const { business } = await needs.workbench.getSettings(owner);
   const calculate = (request: LandedQuoteRequest): Promise<OwnerQuote> =>
     calculateOwnerQuote({ lookups, product, request, rate, business });
-  return { business, calculate };
+  return { lookups, business, calculate };
 }
