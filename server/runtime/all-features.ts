@@ -9,6 +9,7 @@ import { channelsFeature } from './features/channels.ts';
 import { contactsFeature } from './features/contacts.ts';
 import { conversationsFeature } from './features/conversations.ts';
 import { crmFeature } from './features/crm.ts';
+import { dataHealthFeature } from './features/data-health.ts';
 import { documentsFeature } from './features/documents.ts';
 import { explanationsFeature } from './features/explanations.ts';
 import { historyFeature } from './features/history.ts';
@@ -48,6 +49,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   const { productImages } = add(productsFeature(base, pricing.freight));
   add(quotationFeature(base, pricing, productImages));
   add(documentsFeature(base, pricing, productImages));
+  add(dataHealthFeature(base));
   const { knowledge } = add(knowledgeFeature(base));
   const { library } = add(trainingFeature(base, agent));
   add(accountsFeature(base));

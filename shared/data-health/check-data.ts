@@ -1,4 +1,4 @@
-import type { TradeDocument } from '../documents/document-types.ts';
+import type { ListedDocument } from '../documents/document-types.ts';
 import { documentDay, documentValidity, expiredSentQuote } from '../documents/validity.ts';
 import type { LaneRate } from '../pricing/lane-rates.ts';
 import type { Product } from '../products/product.ts';
@@ -18,7 +18,7 @@ const BACKUP_AGE_DAYS = 7;
 export interface DataHealthInput {
   products: readonly Product[];
   contacts: readonly Pick<Contact, 'alias' | 'displayName' | 'phone' | 'company'>[];
-  documents: readonly TradeDocument[];
+  documents: readonly ListedDocument[];
   lanes: readonly Pick<LaneRate, 'validFrom' | 'validUntil'>[];
   /** Whether sea freight is part of what the business quotes. */
   usesOcean: boolean;
@@ -113,7 +113,7 @@ function customerGaps(contacts: DataHealthInput['contacts']): string[] {
     });
 }
 
-function expiries(documents: readonly TradeDocument[], today: string): string[] {
+function expiries(documents: readonly ListedDocument[], today: string): string[] {
   return documents
     .filter((document) => expiredSentQuote(document, today))
     .map((document) => {

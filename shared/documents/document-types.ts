@@ -73,6 +73,29 @@ export interface TradeDocument {
   payload: DocumentPayload;
 }
 
+/** A document as lists show it, in a fiftieth of its length. */
+export type ListedDocument = Omit<
+  TradeDocument,
+  'accountId' | 'canRetry' | 'sendAttempt' | 'createdBy' | 'payload'
+> & {
+  payload: Pick<
+    DocumentPayload,
+    'currency' | 'total' | 'issueDate' | 'validUntil' | 'totalCartons' | 'totalCbm'
+  > & {
+    buyer: Pick<DocumentPayload['buyer'], 'name'>;
+    lines: Pick<DocumentPayload['lines'][number], 'incoterm'>[];
+  };
+};
+
+/** Quotations that customers can't accept any more, or soon, each in its last revision. */
+export interface DueQuotations {
+  count: number;
+  /** Another one whenever others are due, or until another day. */
+  key: string;
+  /** The newest. */
+  first: { id: string; number: string; validUntil: string } | null;
+}
+
 /** Which documents are listed; without `deleted`, those that are not. The days are those printed on them. */
 export interface DocumentFilter {
   type?: DocumentType;

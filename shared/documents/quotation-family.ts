@@ -1,5 +1,5 @@
 import type { DocumentLine } from './document-payload.ts';
-import type { TradeDocument } from './document-types.ts';
+import type { ListedDocument } from './document-types.ts';
 
 // Which documents belong together.
 
@@ -13,9 +13,9 @@ export function quotationIdentity(lines: readonly DocumentLine[]): string {
 
 /** The invoices, packing lists and contracts that a quotation led to, each in its latest revision. */
 export function quoteDocuments(
-  documents: readonly TradeDocument[],
-  quotation: TradeDocument,
-): TradeDocument[] {
+  documents: readonly ListedDocument[],
+  quotation: ListedDocument,
+): ListedDocument[] {
   const { id, rootId, quoteId, conversationId } = quotation;
   return latestRevisions(
     documents.filter(
@@ -29,8 +29,10 @@ export function quoteDocuments(
 }
 
 /** Of each document the last revision among those given. */
-export function latestRevisions(documents: readonly TradeDocument[]): TradeDocument[] {
-  const latest = new Map<string, TradeDocument>();
+export function latestRevisions<Known extends Pick<ListedDocument, 'rootId' | 'revision'>>(
+  documents: readonly Known[],
+): Known[] {
+  const latest = new Map<string, Known>();
   for (const document of documents) {
     const known = latest.get(document.rootId);
     if (!known || document.revision > known.revision) latest.set(document.rootId, document);

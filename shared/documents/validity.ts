@@ -1,5 +1,5 @@
 import { calendarDay } from '../calendar-day.ts';
-import type { TradeDocument } from './document-types.ts';
+import type { ListedDocument } from './document-types.ts';
 
 // How long a quotation holds. One that has expired stays readable, but nothing new is made or sent from it.
 
@@ -17,8 +17,8 @@ export interface DocumentValidity {
   expiring: boolean;
 }
 
-type Dated = { payload: Pick<TradeDocument['payload'], 'validUntil'> };
-type DatedDocument = Dated & Pick<TradeDocument, 'type'>;
+type Dated = { payload: Pick<ListedDocument['payload'], 'validUntil'> };
+type DatedDocument = Dated & Pick<ListedDocument, 'type'>;
 
 export function documentValidity({ payload }: Dated, today = documentDay()): DocumentValidity {
   const days = Math.round((Date.parse(payload.validUntil) - Date.parse(today)) / DAY_MS);
@@ -31,7 +31,10 @@ export function isExpiredQuotation(document: DatedDocument, today = documentDay(
 }
 
 /** Whether a customer holds a quotation that no longer counts. */
-export function expiredSentQuote(document: TradeDocument, today: string): boolean {
+export function expiredSentQuote(
+  document: DatedDocument & Pick<ListedDocument, 'status' | 'deletedAt'>,
+  today: string,
+): boolean {
   return !document.deletedAt && document.status === 'sent' && isExpiredQuotation(document, today);
 }
 

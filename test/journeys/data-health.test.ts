@@ -38,9 +38,7 @@ test('the check counts what is missing, and each number leads to as many records
   );
   const asked: string[] = [];
   page.on('request', (request) => {
-    const { pathname, search } = new URL(request.url());
-    // The notice above the page looks for quotations that expire.
-    if (search !== '?type=QUOTATION') asked.push(pathname);
+    asked.push(new URL(request.url()).pathname);
   });
   await page.getByRole('button', { name: '诊断与备份' }).click();
 
@@ -48,9 +46,8 @@ test('the check counts what is missing, and each number leads to as many records
   await card.getByText('严重 4 项').waitFor();
   await card.getByText('建议 2 项').waitFor();
   await card.getByText('另 1 项，点「去补」查看全部').waitFor();
-  for (const list of ['products', 'documents', 'lane-rates', 'contacts']) {
-    expect(asked.filter((path) => path.endsWith(`/${list}`))).toHaveLength(1);
-  }
+  // The server looks through the records; none of them is brought to the page for it.
+  expect(asked.filter((path) => /\/(products|documents|lane-rates|contacts)$/.test(path))).toEqual([]);
   expect(await accessibilityFaults(page, '#data-health')).toEqual([]);
 
   for (const [issue, count, shown] of [

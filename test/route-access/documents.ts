@@ -20,6 +20,8 @@ export async function rows({ database, conversation, documentToday }: AccessWorl
   const note = '手机上核对过，没有这份文件';
   return [
     ['GET', all, undefined, 200, 'nothing'],
+    ['GET', `${all}?view=list`, undefined, 200, 'nothing'],
+    ['GET', `${all}/due`, undefined, 200, 200],
     ['GET', `${all}/defaults`, undefined, 200, 200],
     ['PUT', `${all}/defaults`, { language: 'zh' }, 200, 200],
     ['PATCH', `${all}/defaults`, { changes: { language: 'en' }, expected: { language: 'zh' } }, 200, 200],

@@ -6,6 +6,7 @@ import { contactRoutes } from './routes/contacts.ts';
 import { conversationRoutes } from './routes/conversations.ts';
 import { customerRecordRoutes } from './routes/customer-records.ts';
 import { customerRoutes } from './routes/customers.ts';
+import { dataHealthRoutes } from './routes/data-health.ts';
 import { documentRoutes } from './routes/documents.ts';
 import { historyRoutes } from './routes/history.ts';
 import { knowledgeRoutes } from './routes/knowledge.ts';
@@ -33,6 +34,7 @@ export const apiClient = joined(
   productRoutes,
   pricingRoutes,
   documentRoutes,
+  dataHealthRoutes,
   quotationRoutes,
   knowledgeRoutes,
   aiModelRoutes,

@@ -1,5 +1,5 @@
 import type { Currency } from '../../shared/currencies.ts';
-import type { ConvertedType, DocumentFilter, TradeDocument } from '../../shared/documents/document-types.ts';
+import type { ConvertedType } from '../../shared/documents/document-types.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from './api-client.ts';
@@ -57,7 +57,7 @@ const whatHappened = {
 } as const;
 
 /** The message that carries a document has its id, and tells what becomes of it. */
-function unlessItsMessage<Known extends TradeDocument | TradeDocument[]>(
+function unlessItsMessage<Known extends { id: string } | { id: string }[]>(
   known: Known,
   { data }: { data: Message },
 ) {
@@ -285,8 +285,11 @@ export const queries = {
   quotationReopen: queryOf('quotation-reopen', apiClient.reopenQuotation),
 
   /** Those that a filter lets through, the newest first. */
-  documents: queryOf('documents', (filter: DocumentFilter) => apiClient.documents(filter), documentRules),
+  documents: queryOf('documents', apiClient.listedDocuments, documentRules),
+  /** What the notice of expiring quotations says. */
+  dueQuotations: query('due-quotations', apiClient.dueQuotations, { groups: ['documents'] }),
   document: queryOf('document', apiClient.getDocument, documentRules),
+  deletedDocument: queryOf('deleted-document', apiClient.deletedDocument),
   /** All revisions of the same document. */
   documentVersions: queryOf('document-versions', apiClient.documentVersions, documentRules),
   /** A document as one of another type would say it. */
@@ -296,6 +299,12 @@ export const queries = {
   documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
   /** What a line may be made of: without costs. */
   documentProducts: query('document-products', apiClient.documentProducts, { groups: ['products'] }),
+
+  /** What records lack for a correct quotation, as far as backups are known. */
+  dataHealth: queryOf('data-health', apiClient.dataHealth, {
+    groups: ['products', 'pricing', 'documents', 'customerWork'],
+    isSlow: true,
+  }),
 
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
   defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),

@@ -2,10 +2,13 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { checkData } from '../../shared/data-health/check-data.ts';
 import type { DataBridge } from '../../shared/data-safety/data-bridge.ts';
 import { queryClient } from '../api/query-client.ts';
 import { type Shell, ShellContext } from '../shell/shell-context.ts';
 import { DataHealthCard } from './data-health-card.tsx';
+
+const noRecords = { products: [], contacts: [], documents: [], lanes: [], usesOcean: false };
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -27,7 +30,9 @@ test('a backup that is missing is made right there, and a list that cannot be re
   let isServing = true;
   vi.spyOn(window, 'fetch').mockImplementation(async (address) => {
     if (!isServing) return Response.json({ error: '数据库忙' }, { status: 503 });
-    return Response.json(String(address).endsWith('/defaults') ? { incoterm: 'FOB' } : []);
+    const lastBackupAt = new URL(String(address), location.href).searchParams.get('lastBackupAt');
+    const backups = { lastBackupAt, backupAvailable: lastBackupAt !== null };
+    return Response.json(checkData({ ...noRecords, ...backups }, new Date()));
   });
   await render(
     <QueryClientProvider client={queryClient}>

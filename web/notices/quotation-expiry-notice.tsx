@@ -1,8 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { CalendarClock, X } from 'lucide-react';
-import type { TradeDocument } from '../../shared/documents/document-types.ts';
-import { latestRevisions } from '../../shared/documents/quotation-family.ts';
-import { documentDay, documentValidity } from '../../shared/documents/validity.ts';
+import type { DueQuotations } from '../../shared/documents/document-types.ts';
+import { documentValidity } from '../../shared/documents/validity.ts';
 import { queries } from '../api/query-table.ts';
 import { usePolling } from '../api/use-polling.ts';
 import { IconButton, TextButton } from '../ui/button.tsx';
@@ -18,21 +17,13 @@ interface QuotationExpiryNoticeProps {
 /** Tells of quotations that customers can't accept any more, or soon. */
 export function QuotationExpiryNotice({ dismissed, onDismiss }: QuotationExpiryNoticeProps) {
   const refetchInterval = usePolling(60_000);
-  const { data = [] } = useQuery({ ...queries.documents({ type: 'QUOTATION' }), refetchInterval });
+  const { data: due } = useQuery({ ...queries.dueQuotations, refetchInterval });
   const { openDocument, documentWindow } = useDocumentWindow();
-
-  const today = documentDay();
-  const due = latestRevisions(data.filter(({ status }) => status !== 'void')).filter((quotation) => {
-    const { expired, expiring } = documentValidity(quotation, today);
-    return expired || expiring;
-  });
-  const key = due
-    .map(({ id, payload }) => `${id}:${payload.validUntil}`)
-    .sort()
-    .join('|');
   return (
     <>
-      {key !== dismissed && <DueNotice due={due} onOpen={openDocument} onClose={() => onDismiss(key)} />}
+      {due && due.key !== dismissed && (
+        <DueNotice due={due} onOpen={openDocument} onClose={() => onDismiss(due.key)} />
+      )}
       {/* In the same place without the notice, too, which the renewal ends while it is still open. */}
       {documentWindow}
     </>
@@ -40,15 +31,14 @@ export function QuotationExpiryNotice({ dismissed, onDismiss }: QuotationExpiryN
 }
 
 interface DueNoticeProps {
-  due: readonly TradeDocument[];
+  due: DueQuotations;
   onOpen: OpenDocument;
   onClose: () => void;
 }
 
-function DueNotice({ due, onOpen, onClose }: DueNoticeProps) {
-  const [first] = due;
+function DueNotice({ due: { first, count }, onOpen, onClose }: DueNoticeProps) {
   if (!first) return null;
-  const { days, expired } = documentValidity(first);
+  const { days, expired } = documentValidity({ payload: first });
   return (
     <Notice
       tone="attention"
@@ -59,9 +49,9 @@ function DueNotice({ due, onOpen, onClose }: DueNoticeProps) {
         </IconButton>
       }
     >
-      <TextButton onClick={() => onOpen(first)}>
+      <TextButton onClick={() => onOpen(first.id)}>
         {first.number} {expired ? '已过期' : `还有 ${days} 天到期`}
-        {due.length > 1 && `（共 ${due.length} 份需关注）`} · 去续报
+        {count > 1 && `（共 ${count} 份需关注）`} · 去续报
       </TextButton>
     </Notice>
   );

@@ -12,6 +12,7 @@ import { dbTime, now, requireOwner } from '../records.ts';
 
 export const contacts = {
   listContacts,
+  listContactDetails,
   getContact,
   getContactByAccountPhone,
   upsertContact,
@@ -86,6 +87,21 @@ function listContacts(
     '($1::text IS NULL OR c.account_id = $1) AND ($2::text IS NULL OR a.owner_user_id = $2)',
     [accountId, owner],
   );
+}
+
+/** Who the owner's contacts are, in the order of the list, and nothing more of them. */
+async function listContactDetails(
+  handle: DatabaseTransaction,
+  owner: string,
+): Promise<Pick<Contact, 'alias' | 'displayName' | 'phone' | 'company'>[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<Pick<Contact, 'alias' | 'displayName' | 'phone' | 'company'>>(
+    `SELECT c.alias, c.display_name AS "displayName", COALESCE(c.phone, '') AS phone, c.company
+     FROM contacts c JOIN channel_accounts a ON a.id = c.account_id
+     WHERE a.owner_user_id = $1 ORDER BY c.display_name, c.id`,
+    [owner],
+  );
+  return rows;
 }
 
 async function getContact(

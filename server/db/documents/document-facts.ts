@@ -1,5 +1,6 @@
 import type { TodayDocument } from '../../../shared/coach/today-board.ts';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { ListedDocument } from '../../../shared/documents/document-types.ts';
 
 /*
  * What lists and rules ask of a document, in columns of its own: the document itself and what its prices rest on are a
@@ -8,10 +9,10 @@ import type { DocumentPayload } from '../../../shared/documents/document-payload
  */
 
 /** What a row of a list shows of the document beside its currency, total and days. */
-export type DocumentRowPart = Pick<DocumentPayload, 'totalCartons' | 'totalCbm'> & {
-  buyer: Pick<DocumentPayload['buyer'], 'name'>;
-  lines: Pick<DocumentPayload['lines'][number], 'incoterm'>[];
-};
+export type DocumentRowPart = Omit<
+  ListedDocument['payload'],
+  'currency' | 'total' | 'issueDate' | 'validUntil'
+>;
 
 /** What the day's rules ask of its lines. */
 export type DocumentOffer = Pick<TodayDocument, 'freightExcluded' | 'lines'>;

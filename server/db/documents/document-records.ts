@@ -1,4 +1,8 @@
-import type { DocumentFilter, TradeDocument } from '../../../shared/documents/document-types.ts';
+import type {
+  DocumentFilter,
+  ListedDocument,
+  TradeDocument,
+} from '../../../shared/documents/document-types.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Database } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -10,11 +14,12 @@ import {
   selectDocuments,
   updateDocument,
 } from './document-rows.ts';
+import { selectListed } from './listed-documents.ts';
 import { isLive } from './live-sends.ts';
 import { recoverSending } from './send-recovery.ts';
 
 /** Documents as they stand. Whoever reads one learns what has become of its last send. */
-export const documentRecords = { list, raw, get, setDeleted, void: voidDocument };
+export const documentRecords = { list, listed, raw, get, setDeleted, void: voidDocument };
 
 /** The newest first. */
 async function list(
@@ -23,26 +28,35 @@ async function list(
   filter: DocumentFilter = {},
 ): Promise<TradeDocument[]> {
   await recoverSending(database, owner);
-  const { type, contactId, conversationId, rootId, from, to, deleted = false } = filter;
+  const documents = await selectDocuments(database, owner, ...asked(filter));
+  return documents.map(({ document }) => document);
+}
+
+/** The same ones as lists show them. */
+async function listed(
+  database: Database,
+  owner: string,
+  filter: DocumentFilter = {},
+): Promise<ListedDocument[]> {
+  await recoverSending(database, owner);
+  return selectListed(database, owner, ...asked(filter));
+}
+
+function asked(filter: DocumentFilter): [condition: string, values: string[]] {
+  const { type, contactId, conversationId, rootId, from, to, deleted } = filter;
   const given = Object.entries({
-    type,
-    contact_id: contactId,
-    conversation_id: conversationId,
-    root_id: rootId,
-  }).filter(([, value]) => value);
-  const conditions = ['TRUE', ...given.map(([column], index) => `${column} = $${index + 2}`)];
-  const documents = await selectDocuments(
-    database,
-    owner,
-    `${conditions.join(' AND ')} ORDER BY created_at DESC, id`,
-    given.map(([, value]) => value),
-  );
-  return documents
-    .map(({ document }) => document)
-    .filter(
-      ({ deletedAt, payload: { issueDate } }) =>
-        (deletedAt !== null) === deleted && (!from || issueDate >= from) && (!to || issueDate <= to),
-    );
+    'type =': type,
+    'contact_id =': contactId,
+    'conversation_id =': conversationId,
+    'root_id =': rootId,
+    'issue_date >=': from,
+    'issue_date <=': to,
+  }).flatMap(([comparison, value]) => (value ? { comparison, value } : []));
+  const conditions = [
+    `deleted_at IS ${deleted ? 'NOT NULL' : 'NULL'}`,
+    ...given.map(({ comparison }, index) => `${comparison} $${index + 2}`),
+  ];
+  return [`${conditions.join(' AND ')} ORDER BY created_at DESC, id`, given.map(({ value }) => value)];
 }
 
 /** With the account and what never leaves the server. */

@@ -4,6 +4,7 @@ import { documentFamilies } from './document-families.ts';
 import { documentRecords } from './document-records.ts';
 import { documentSends } from './document-sends.ts';
 import { documentSettings } from './document-settings.ts';
+import { listedDocuments } from './listed-documents.ts';
 import { documentSendRequests } from './live-sends.ts';
 import { documentRecovery } from './send-recovery.ts';
 
@@ -14,6 +15,7 @@ export function documentRepository(database: Database) {
   return bindStores(
     database,
     documentRecords,
+    listedDocuments,
     documentFamilies,
     documentSettings,
     documentSendRequests,

@@ -27,6 +27,8 @@ const filterSchema = z.strictObject({
     .enum(['true', 'false'])
     .transform((value) => value === 'true')
     .exactOptional(),
+  /** Asks only for what a list shows. */
+  view: z.literal('list').exactOptional(),
 });
 
 const someSettings = z.record(z.string(), z.unknown());
@@ -71,7 +73,15 @@ export function documentRoutes(needs: {
   router.get(
     '/',
     asyncRoute(async (request, response) => {
-      response.json(await documents.list(ownerOf(request), filterSchema.parse(request.query)));
+      const { view, ...filter } = filterSchema.parse(request.query);
+      const read = view ? documents.listed : documents.list;
+      response.json(await read(ownerOf(request), filter));
+    }),
+  );
+  router.get(
+    '/due',
+    asyncRoute(async (request, response) => {
+      response.json(await documents.dueQuotations(ownerOf(request), documentDay()));
     }),
   );
   router.get(

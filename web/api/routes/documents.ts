@@ -4,6 +4,8 @@ import type {
   DocumentFilter,
   DocumentProduct,
   DocumentType,
+  DueQuotations,
+  ListedDocument,
   TradeDocument,
 } from '../../../shared/documents/document-types.ts';
 import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
@@ -12,13 +14,17 @@ import { apiRoot, request, withJson } from '../request.ts';
 const documents = '/v1/workbench/documents';
 
 export const documentRoutes = {
-  /** Of a filter, only what is set counts. */
-  documents: (filter: DocumentFilter = {}) => {
-    const given = Object.entries(filter).filter(([, value]) => value);
-    const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
-    return request<TradeDocument[]>(query.size > 0 ? `${documents}?${query}` : documents);
-  },
+  /** All that they say. Lists ask for less. */
+  documents: (filter: DocumentFilter) => request<TradeDocument[]>(`${documents}?${asked(filter)}`),
+  listedDocuments: (filter: DocumentFilter) =>
+    request<ListedDocument[]>(`${documents}?${asked({ ...filter, view: 'list' })}`),
+  dueQuotations: () => request<DueQuotations>(`${documents}/due`),
   getDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`),
+  /** Only lists answer with those that were deleted. */
+  async deletedDocument({ id, rootId }: Pick<TradeDocument, 'id' | 'rootId'>): Promise<TradeDocument> {
+    const family = await documentRoutes.documents({ rootId, deleted: true });
+    return family.find((document) => document.id === id) ?? documentRoutes.getDocument(id);
+  },
   documentVersions: (id: string) => request<TradeDocument[]>(`${documents}/${id}/versions`),
   documentProducts: () => request<DocumentProduct[]>(`${documents}/products`),
 
@@ -67,6 +73,12 @@ export const documentRoutes = {
   documentPdfUrl: (id: string) => `${apiRoot}${documents}/${id}/pdf`,
   documentXlsxUrl: (id: string) => `${apiRoot}${documents}/${id}/xlsx`,
 };
+
+/** Of a filter, only what is set counts. */
+function asked(filter: DocumentFilter & { view?: 'list' }): URLSearchParams {
+  const given = Object.entries(filter).filter(([, value]) => value);
+  return new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+}
 
 function changedSettings(value: DocumentSettings, expected: DocumentSettings) {
   const changed = (Object.keys(value) as (keyof DocumentSettings)[]).filter(

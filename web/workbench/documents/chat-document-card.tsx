@@ -1,6 +1,6 @@
 import { ChevronDown, FileText } from 'lucide-react';
 import { useState } from 'react';
-import { documentTypeNames, type TradeDocument } from '../../../shared/documents/document-types.ts';
+import { documentTypeNames, type ListedDocument } from '../../../shared/documents/document-types.ts';
 import { formatAmount } from '../../../shared/documents/price-format.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
@@ -12,11 +12,11 @@ import { DocumentStatusBadge } from './document-status.tsx';
 import type { OpenDocument } from './use-document-window.tsx';
 
 interface ChatDocumentCardProps {
-  document: TradeDocument;
+  document: ListedDocument;
   onOpen: OpenDocument;
   /** The invoices, packing lists and contracts that a quotation led to, where a list can show them alone. */
-  related?: readonly TradeDocument[] | undefined;
-  onRelated?: (quotation: TradeDocument) => void;
+  related?: readonly ListedDocument[] | undefined;
+  onRelated?: (quotation: ListedDocument) => void;
 }
 
 /** A trade document in short: what it is, how it stands, and where it leads to. */
@@ -94,7 +94,7 @@ export function ChatDocumentCard({ document, onOpen, related, onRelated }: ChatD
 }
 
 interface NextStepsProps {
-  document: TradeDocument;
+  document: ListedDocument;
   onOpen: OpenDocument;
   /** In a list that has room for few words. */
   isShort: boolean;

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { ListedDocument } from '../../../shared/documents/document-types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshDocuments } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
@@ -8,7 +8,7 @@ import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 
 interface DocumentDeleteRestoreProps {
-  document: TradeDocument;
+  document: Pick<ListedDocument, 'id' | 'number' | 'status' | 'deletedAt'>;
   kind?: 'plain';
   size?: 'small';
   disabled?: boolean;

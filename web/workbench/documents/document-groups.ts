@@ -1,15 +1,18 @@
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { ListedDocument } from '../../../shared/documents/document-types.ts';
 import { documentDay, documentValidity } from '../../../shared/documents/validity.ts';
 
 const groupNames = ['草稿', '已发送', '即将到期', '已过期', '其他'] as const;
 
 interface DocumentGroup {
   name: string;
-  documents: TradeDocument[];
+  documents: ListedDocument[];
 }
 
 /** By what has to be done with them; empty groups are left out. */
-export function documentGroups(documents: readonly TradeDocument[], isDeletedView: boolean): DocumentGroup[] {
+export function documentGroups(
+  documents: readonly ListedDocument[],
+  isDeletedView: boolean,
+): DocumentGroup[] {
   const today = documentDay();
   const grouped = Map.groupBy(documents, (document) => (isDeletedView ? '已删除' : groupOf(document, today)));
   return ['已删除', ...groupNames].flatMap((name) => {
@@ -18,7 +21,7 @@ export function documentGroups(documents: readonly TradeDocument[], isDeletedVie
   });
 }
 
-function groupOf(document: TradeDocument, today: string): string {
+function groupOf(document: ListedDocument, today: string): string {
   const { status } = document;
   if (status === 'void' || status === 'failed' || status === 'sending') return '其他';
   const { expired, expiring } = documentValidity(document, today);
@@ -28,6 +31,6 @@ function groupOf(document: TradeDocument, today: string): string {
 }
 
 /** The customers of the documents, the newest first, each by the oldest name that a document has for them. */
-export function documentCustomers(documents: readonly TradeDocument[]): [contactId: string, name: string][] {
+export function documentCustomers(documents: readonly ListedDocument[]): [contactId: string, name: string][] {
   return [...new Map(documents.map(({ contactId, payload }) => [contactId, payload.buyer.name]))];
 }

@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { Plus, ReceiptText } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { Suspense, useMemo, useState } from 'react';
 import {
   type DocumentFilter,
   documentTypeNames,
-  type TradeDocument,
+  type ListedDocument,
 } from '../../../shared/documents/document-types.ts';
 import { quoteDocuments } from '../../../shared/documents/quotation-family.ts';
 import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
@@ -35,7 +35,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
   const isOfAll = conversationId === undefined;
   const isExpiredOnly = useHealthFilter() === 'expired-quotes' && isOfAll;
   const [filter, setFilter] = useState<DocumentFilter>({});
-  const [quotation, setQuotation] = useState<TradeDocument>();
+  const [quotation, setQuotation] = useState<ListedDocument>();
   const [started, setStarted] = useState<{ draftId?: string }>();
   const [isSettingDefaults, setIsSettingDefaults] = useState(false);
   const { openDocument, documentWindow } = useDocumentWindow();
@@ -50,6 +50,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
 
   const list = useQuery(queries.documents({ ...filter, ...(conversationId && { conversationId }) }));
   const { data: all = [] } = useQuery(queries.documents(isOfAll ? {} : undefined));
+  const chats = useMemo(() => Map.groupBy(all, ({ conversationId }) => conversationId), [all]);
   const today = documentDay();
   const found = quotation && list.data ? quoteDocuments(list.data, quotation) : list.data;
   const shown = isExpiredOnly ? found?.filter((document) => expiredSentQuote(document, today)) : found;
@@ -157,7 +158,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
           key={name}
           name={name}
           documents={documents}
-          all={all}
+          chats={chats}
           onOpen={openDocument}
           onRelated={(next) => {
             clearHealthFilter();
@@ -195,14 +196,14 @@ const FIRST_CARDS = 60;
 
 interface DocumentGroupProps {
   name: string;
-  documents: readonly TradeDocument[];
-  /** In which those that a quotation led to are looked for. */
-  all: readonly TradeDocument[];
+  documents: readonly ListedDocument[];
+  /** The documents of each conversation, among which are those that a quotation led to. */
+  chats: ReadonlyMap<string, readonly ListedDocument[]>;
   onOpen: OpenDocument;
-  onRelated: (quotation: TradeDocument) => void;
+  onRelated: (quotation: ListedDocument) => void;
 }
 
-function DocumentGroup({ name, documents, all, onOpen, onRelated }: DocumentGroupProps) {
+function DocumentGroup({ name, documents, chats, onOpen, onRelated }: DocumentGroupProps) {
   const [isWhole, setIsWhole] = useState(false);
   const rest = documents.length - FIRST_CARDS;
   return (
@@ -217,7 +218,11 @@ function DocumentGroup({ name, documents, all, onOpen, onRelated }: DocumentGrou
             key={document.id}
             document={document}
             onOpen={onOpen}
-            related={document.type === 'QUOTATION' ? quoteDocuments(all, document) : undefined}
+            related={
+              document.type === 'QUOTATION'
+                ? quoteDocuments(chats.get(document.conversationId) ?? [], document)
+                : undefined
+            }
             onRelated={onRelated}
           />
         ))}

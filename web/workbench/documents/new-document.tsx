@@ -5,7 +5,7 @@ import {
   type DocumentType,
   documentTypeNames,
   isConvertible,
-  type TradeDocument,
+  type ListedDocument,
 } from '../../../shared/documents/document-types.ts';
 import { formatAmount } from '../../../shared/documents/price-format.ts';
 import { isExpiredQuotation } from '../../../shared/documents/validity.ts';
@@ -21,8 +21,8 @@ import { LoadError } from '../../ui/placeholders.tsx';
 import { Segments } from '../../ui/segments.tsx';
 import { Select } from '../../ui/select.tsx';
 import type { QuotationAims } from '../quotation/editor/new-quotation.tsx';
-import { DocumentConversionModal } from './document-conversion-modal.tsx';
 import { documentCustomers } from './document-groups.ts';
+import { StoredDocument } from './use-document-window.tsx';
 
 const NewQuotation = onDemand(
   async () => (await import('../quotation/editor/new-quotation.tsx')).NewQuotation,
@@ -44,7 +44,7 @@ export function NewDocument({ conversationId, initialDraftId, onClose }: NewDocu
   const [quotation, setQuotation] = useState<QuotationAims | undefined>(
     initialDraftId ? { initialDraftId } : undefined,
   );
-  const [source, setSource] = useState<TradeDocument>();
+  const [source, setSource] = useState<ListedDocument>();
 
   if (quotation) {
     return (
@@ -63,11 +63,7 @@ export function NewDocument({ conversationId, initialDraftId, onClose }: NewDocu
   }
   if (source && type) {
     return (
-      <DocumentConversionModal
-        source={source}
-        type={type === 'QUOTATION' ? undefined : type}
-        onClose={onClose}
-      />
+      <StoredDocument document={source} type={type === 'QUOTATION' ? undefined : type} onClose={onClose} />
     );
   }
   return (
@@ -109,8 +105,8 @@ export function NewDocument({ conversationId, initialDraftId, onClose }: NewDocu
 interface SourceChoiceProps {
   type: ConvertedType;
   conversationId: string | undefined;
-  onChoose: (source: TradeDocument) => void;
-  onRenew: (expired: TradeDocument) => void;
+  onChoose: (source: ListedDocument) => void;
+  onRenew: (expired: ListedDocument) => void;
   /** The way on for who has no source yet. */
   actions: ReactNode;
 }
@@ -164,7 +160,7 @@ function SourceChoice({ type, conversationId, onChoose, onRenew, actions }: Sour
 }
 
 interface SourceProps {
-  source: TradeDocument;
+  source: ListedDocument;
   type: ConvertedType;
   onChoose: () => void;
   onRenew: () => void;

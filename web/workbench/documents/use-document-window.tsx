@@ -1,6 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, Suspense, useState } from 'react';
-import type { ConvertedType, TradeDocument } from '../../../shared/documents/document-types.ts';
+import type {
+  ConvertedType,
+  ListedDocument,
+  TradeDocument,
+} from '../../../shared/documents/document-types.ts';
 import { queries } from '../../api/query-table.ts';
 import { OverPage } from '../../shell/over-page.tsx';
 import { Modal } from '../../ui/modal.tsx';
@@ -19,12 +23,13 @@ const NewQuotation = onDemand(
 /** What a document is opened to become: a document of that type, or the same offer priced again. */
 type Aim = ConvertedType | 'RENEWAL';
 
-/** A document, or the id of one that is still to be read. */
-export type OpenDocument = (document: TradeDocument | string, aim?: Aim) => void;
+/** A document, or as much of one as is known where it is opened from. */
+type Known = TradeDocument | ListedDocument | string;
+export type OpenDocument = (document: Known, aim?: Aim) => void;
 
 /** Opens documents over the screen that renders `documentWindow`, which keeps it inside the window it stands in. */
 export function useDocumentWindow(): { openDocument: OpenDocument; documentWindow: ReactNode } {
-  const [opened, setOpened] = useState<{ document: TradeDocument | string; aim?: Aim | undefined }>();
+  const [opened, setOpened] = useState<{ document: Known; aim?: Aim | undefined }>();
   const openDocument: OpenDocument = (document, aim) => setOpened({ document, aim });
   const close = () => setOpened(undefined);
 
@@ -35,8 +40,10 @@ export function useDocumentWindow(): { openDocument: OpenDocument; documentWindo
         <NewQuotation sourceDocumentId={id} onClose={close} onCreated={(created) => openDocument(created)} />
       );
     }
-    if (typeof document === 'string') return <StoredDocument id={document} type={aim} onClose={close} />;
-    return <DocumentConversionModal source={document} type={aim} onClose={close} />;
+    if (typeof document !== 'string' && 'canRetry' in document) {
+      return <DocumentConversionModal source={document} type={aim} onClose={close} />;
+    }
+    return <StoredDocument document={document} type={aim} onClose={close} />;
   }
 
   return {
@@ -50,13 +57,20 @@ export function useDocumentWindow(): { openDocument: OpenDocument; documentWindo
 }
 
 interface StoredDocumentProps {
-  id: string;
+  document: Exclude<Known, TradeDocument>;
   type: ConvertedType | undefined;
   onClose: () => void;
 }
 
-function StoredDocument({ id, type, onClose }: StoredDocumentProps) {
-  const { data, error, isFetching, refetch } = useQuery({ ...queries.document(id), retry: false });
+/** A document that is read first: lists know too little of it. */
+export function StoredDocument({ document, type, onClose }: StoredDocumentProps) {
+  const { id, rootId = '', deletedAt } = typeof document === 'string' ? { id: document } : document;
+  const kept = useQuery({ ...queries.document(deletedAt ? undefined : id), retry: false });
+  const deleted = useQuery({
+    ...queries.deletedDocument(deletedAt ? { id, rootId } : undefined),
+    retry: false,
+  });
+  const { data, error, isFetching, refetch } = deletedAt ? deleted : kept;
   if (data) return <DocumentConversionModal source={data} type={type} onClose={onClose} />;
   return (
     <Modal title="单据" width="document" onClose={onClose}>

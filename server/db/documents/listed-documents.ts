@@ -1,0 +1,74 @@
+import { createHash } from 'node:crypto';
+import type { DueQuotations, ListedDocument } from '../../../shared/documents/document-types.ts';
+import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
+import { documentValidity } from '../../../shared/documents/validity.ts';
+import type { DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
+import { requireOwner } from '../records.ts';
+import type { DocumentRowPart } from './document-facts.ts';
+
+/** What is asked of many documents at once. It reads their columns alone. */
+export const listedDocuments = { dueQuotations };
+
+interface ListedRow extends Omit<ListedDocument, 'payload'> {
+  currency: ListedDocument['payload']['currency'];
+  total: number;
+  issueDate: string;
+  validUntil: string;
+  rowPart: string;
+}
+
+/** The owner's documents that fit a condition, whose parameters begin at `$2`. */
+export async function selectListed(
+  handle: DatabaseTransaction,
+  owner: string,
+  condition: string,
+  values: readonly SqlValue[],
+): Promise<ListedDocument[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<ListedRow>(
+    `SELECT id, type, number, revision, root_id AS "rootId", parent_id AS "parentId", quote_id AS "quoteId",
+       contact_id AS "contactId", conversation_id AS "conversationId", status, message_id AS "messageId",
+       created_at AS "createdAt", deleted_at AS "deletedAt", currency, total, issue_date AS "issueDate",
+       valid_until AS "validUntil", row_json AS "rowPart"
+     FROM workbench_documents WHERE owner_user_id = $1 AND ${condition}`,
+    [owner, ...values],
+  );
+  return rows.map(({ currency, total, issueDate, validUntil, rowPart, revision, ...document }) => ({
+    ...document,
+    revision: Number(revision),
+    payload: { currency, total, issueDate, validUntil, ...(JSON.parse(rowPart) as DocumentRowPart) },
+  }));
+}
+
+/** Those to tell of above the page, on a day. */
+async function dueQuotations(
+  handle: DatabaseTransaction,
+  owner: string,
+  today: string,
+): Promise<DueQuotations> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{
+    id: string;
+    rootId: string;
+    revision: number;
+    number: string;
+    validUntil: string;
+  }>(
+    `SELECT id, root_id AS "rootId", revision, number, valid_until AS "validUntil" FROM workbench_documents
+     WHERE owner_user_id = $1 AND type = 'QUOTATION' AND status <> 'void' AND deleted_at IS NULL
+     ORDER BY created_at DESC, id`,
+    [owner],
+  );
+  const due = latestRevisions(rows).filter(({ validUntil }) => {
+    const { expired, expiring } = documentValidity({ payload: { validUntil } }, today);
+    return expired || expiring;
+  });
+  const [first] = due;
+  const key = due.map(({ id, validUntil }) => `${id}:${validUntil}`).sort();
+  return {
+    count: due.length,
+    key: first ? createHash('sha256').update(key.join('|')).digest('hex') : '',
+    first: first ? { id: first.id, number: first.number, validUntil: first.validUntil } : null,
+  };
+}
