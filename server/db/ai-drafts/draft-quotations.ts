@@ -19,7 +19,7 @@ async function quotations(
   const { rows } = await handle.query<{ number: string; status: string; payload_json: string }>(
     `SELECT number, status, payload_json FROM workbench_documents
      WHERE owner_user_id = $1 AND contact_id = $2 AND type = 'QUOTATION'
-       AND COALESCE(private_json, '') NOT LIKE '%"documentDeletedAt"%'
+       AND deleted_at IS NULL
      ORDER BY created_at DESC, id DESC LIMIT 2`,
     [owner, contactId],
   );

@@ -43,7 +43,6 @@ async function saveClientNotes(
 
 interface DocumentRow extends Omit<LedgerDocument, 'currency' | 'total' | 'payment' | 'lines'> {
   payload: string;
-  details: string | null;
 }
 
 /** The contact's documents that were not deleted, the newest first, with what a customer may see of them. */
@@ -55,13 +54,12 @@ async function readLedger(
   requireOwner(owner);
   const { rows } = await handle.query<DocumentRow>(
     `SELECT id, type, number, revision, root_id AS "rootId", created_at AS "createdAt", status,
-       payload_json AS payload, private_json AS details
-     FROM workbench_documents WHERE owner_user_id = $1 AND contact_id = $2
+       payload_json AS payload
+     FROM workbench_documents WHERE owner_user_id = $1 AND contact_id = $2 AND deleted_at IS NULL
      ORDER BY created_at DESC, id`,
     [owner, contactId],
   );
-  return rows.flatMap(({ payload, details, ...document }) => {
-    if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
+  return rows.map(({ payload, ...document }) => {
     const { currency = null, total = null, payment = '', lines = [] } = JSON.parse(payload);
     return {
       ...document,

@@ -187,16 +187,16 @@ async function checkQuotation(
   { accountId, conversationId }: CustomerPlace,
   quoteId: string,
 ): Promise<void> {
-  const { rows } = await transaction.query<{ private_json: string | null }>(
-    `SELECT document.private_json FROM workbench_documents document
+  const { rows } = await transaction.query(
+    `SELECT document.id FROM workbench_documents document
      JOIN conversations ON conversations.id = document.conversation_id
        AND conversations.contact_id = document.contact_id
      WHERE document.id = $1 AND document.owner_user_id = $2 AND document.type = 'QUOTATION'
-       AND document.status <> 'void' AND document.account_id = $3 AND document.conversation_id = $4`,
+       AND document.status <> 'void' AND document.deleted_at IS NULL
+       AND document.account_id = $3 AND document.conversation_id = $4`,
     [quoteId, owner, accountId, conversationId],
   );
-  const [quotation] = rows;
-  if (!quotation || JSON.parse(quotation.private_json ?? '{}').documentDeletedAt) throw salesNotFound();
+  if (rows.length === 0) throw salesNotFound();
 }
 
 async function findRepeated(

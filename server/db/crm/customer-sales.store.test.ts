@@ -98,10 +98,7 @@ test('only a standing quotation of the same conversation can be linked, and the 
     ids,
   );
   const { id } = await create({ kind: 'quote_feedback', outcome: null, feedback: 'accepted', quoteId });
-  await database.query(
-    `UPDATE workbench_documents SET private_json = '{"documentDeletedAt":"2026"}' WHERE id = $1`,
-    [quoteId],
-  );
+  await database.query(`UPDATE workbench_documents SET deleted_at = '2026' WHERE id = $1`, [quoteId]);
   await expect(create({ quoteId })).rejects.toMatchObject({ code: 'SALES_NOT_FOUND' });
   expect(await revise(id, 1)).toMatchObject({ quoteId, version: 2 });
 });
