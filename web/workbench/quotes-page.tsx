@@ -1,12 +1,18 @@
 import { Package, ReceiptText } from 'lucide-react';
 import { Suspense, useEffect, useState } from 'react';
+import { queryClient } from '../api/query-client.ts';
+import { queries } from '../api/query-table.ts';
 import { readStored, writeStored } from '../browser-storage.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PageActions, PageViews } from '../ui/page-views.tsx';
 
-const DocumentsPage = onDemand(async () => (await import('./documents/documents-page.tsx')).DocumentsPage);
+const DocumentsPage = onDemand(async () => {
+  // What it shows first comes while its code does.
+  queryClient.prefetchQuery(queries.documents({}));
+  return (await import('./documents/documents-page.tsx')).DocumentsPage;
+});
 const ProductsPage = onDemand(async () => (await import('./products/products-page.tsx')).ProductsPage);
 
 /** What is offered to customers, and what it is made of. */

@@ -81,7 +81,7 @@ export function documentRoutes(needs: {
   router.get(
     '/due',
     asyncRoute(async (request, response) => {
-      response.json(await documents.dueQuotations(ownerOf(request), documentDay()));
+      response.json(await documents.dueQuotations(ownerOf(request), documentDay(new Date(now()))));
     }),
   );
   router.get(

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Plus, ReceiptText } from 'lucide-react';
-import { Suspense, useMemo, useState } from 'react';
+import { Suspense, useDeferredValue, useMemo, useState } from 'react';
 import {
   type DocumentFilter,
   documentTypeNames,
@@ -50,7 +50,10 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
 
   const list = useQuery(queries.documents({ ...filter, ...(conversationId && { conversationId }) }));
   const { data: all = [] } = useQuery(queries.documents(isOfAll ? {} : undefined));
-  const chats = useMemo(() => Map.groupBy(all, ({ conversationId }) => conversationId), [all]);
+  // What stands in the list comes first, then the choice of thousands of customers and what each quotation led to.
+  const others = useDeferredValue(all, []);
+  const chats = useMemo(() => Map.groupBy(others, ({ conversationId }) => conversationId), [others]);
+  const customers = useMemo(() => documentCustomers(others), [others]);
   const today = documentDay();
   const found = quotation && list.data ? quoteDocuments(list.data, quotation) : list.data;
   const shown = isExpiredOnly ? found?.filter((document) => expiredSentQuote(document, today)) : found;
@@ -122,7 +125,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
             onChange={({ target }) => choose({ contactId: target.value })}
           >
             <option value="">全部客户</option>
-            {documentCustomers(all).map(([id, name]) => (
+            {customers.map(([id, name]) => (
               <option key={id} value={id}>
                 {name}
               </option>
@@ -192,7 +195,7 @@ function withoutEmpty(filter: object): DocumentFilter {
 }
 
 /** More cards than anybody looks through take long to draw. */
-const FIRST_CARDS = 60;
+const CARDS = 24;
 
 interface DocumentGroupProps {
   name: string;
@@ -204,8 +207,8 @@ interface DocumentGroupProps {
 }
 
 function DocumentGroup({ name, documents, chats, onOpen, onRelated }: DocumentGroupProps) {
-  const [isWhole, setIsWhole] = useState(false);
-  const rest = documents.length - FIRST_CARDS;
+  const [limit, setLimit] = useState(CARDS);
+  const rest = documents.length - limit;
   return (
     <section className={styles.group} aria-label={name}>
       <div className="row">
@@ -213,7 +216,7 @@ function DocumentGroup({ name, documents, chats, onOpen, onRelated }: DocumentGr
         <span className="note">{documents.length}</span>
       </div>
       <div className={styles.cards}>
-        {(isWhole ? documents : documents.slice(0, FIRST_CARDS)).map((document) => (
+        {documents.slice(0, limit).map((document) => (
           <ChatDocumentCard
             key={document.id}
             document={document}
@@ -227,9 +230,9 @@ function DocumentGroup({ name, documents, chats, onOpen, onRelated }: DocumentGr
           />
         ))}
       </div>
-      {!isWhole && rest > 0 && (
+      {rest > 0 && (
         <div>
-          <Button onClick={() => setIsWhole(true)}>显示其余 {rest} 份</Button>
+          <Button onClick={() => setLimit(limit + 10 * CARDS)}>显示更多 · 还有 {rest} 份</Button>
         </div>
       )}
     </section>
