@@ -75,6 +75,30 @@ test('a deleted document is out of the way, and comes back as it was', async () 
   expect(await documents.list(owner, day)).toMatchObject([{ id }]);
 });
 
+test('a list tells of documents what they say, and which quotations are due', async () => {
+  const { owner, documents, create } = await buildDocumentCustomer(database);
+  const offer = (model: string, validUntil: string) =>
+    create('QUOTATION', { validUntil, lines: [buildDocumentLine({ model, incoterm: 'CIF' })] });
+  const renewed = await offer('A', '2026-07-10');
+  await documents.revise(owner, renewed, { ...renewed.payload, validUntil: '2026-08-10' });
+  const expired = await offer('B', '2026-07-14');
+  await offer('C', '2026-07-19');
+  await documents.void(owner, (await offer('D', '2026-07-18')).id);
+  await documents.setDeleted(owner, (await offer('E', '2026-07-18')).id, true);
+  const { id, number } = await offer('F', '2026-07-18');
+
+  const whole = [...(await documents.list(owner)), ...(await documents.list(owner, { deleted: true }))];
+  const listed = [...(await documents.listed(owner)), ...(await documents.listed(owner, { deleted: true }))];
+  expect(listed).toHaveLength(7);
+  expect(whole).toMatchObject(listed);
+
+  const due = await documents.dueQuotations(owner, '2026-07-15');
+  expect(due).toMatchObject({ count: 2, first: { id, number, validUntil: '2026-07-18' } });
+  await documents.void(owner, expired.id);
+  const { count, key } = await documents.dueQuotations(owner, '2026-07-15');
+  expect([count, key === due.key]).toEqual([1, false]);
+});
+
 test('a repeated conversion makes no second document, and a copy inherits nothing of a send', async () => {
   const { owner, documents, create } = await buildDocumentCustomer(database);
   const parent = await create();
