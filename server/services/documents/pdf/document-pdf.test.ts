@@ -73,6 +73,7 @@ test('Arabic joins its letters and runs from right to left, with its numbers and
   // From left to right on paper. The writer turns the letters of a word.
   expect(linesOf('هاتف: +966 (0)11 456-7890', 300)).toEqual(['+966 (0)11 456-7890 :هاتف']);
   expect(linesOf('شركة النور (جدة)', 300)).toEqual(['(جدة) النور شركة']);
+  expect(linesOf('شعار (LOGO) أسود', 300)).toEqual(['أسود (LOGO) شعار']);
   expect(linesOf('Al Noor שלום ۱۲', 300)).toEqual(['Al Noor ۱۲ שלום']);
   expect(linesOf('شركة النور', setter.width('شركة '))).toEqual(['شركة', 'النور']);
 });

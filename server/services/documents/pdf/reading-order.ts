@@ -7,9 +7,11 @@ const bidi = (bidiFactory as unknown as typeof bidiFactory.default)();
 
 const rightToLeft = '\\u0590-\\u08FF\\uFB1D-\\uFDFF\\uFE70-\\uFEFC';
 const hasRightToLeft = new RegExp(`[${rightToLeft}]`);
-/** Latin words and numbers with all that stands between them, so that brackets have their partners. */
+const inner = `[^()\\n${rightToLeft}]`;
+const bracketed = `\\(${inner}*\\)`;
+/** Latin words and numbers with all that stands between them. A bracket belongs to them only together with its partner. */
 const latinPhrase = new RegExp(
-  `\\+?[\\p{Script=Latin}\\d](?:(?:\\([^()\\n${rightToLeft}]*\\)|[^()\\n${rightToLeft}])*[\\p{Script=Latin}\\d)%])?\\.?`,
+  `\\+?[\\p{Script=Latin}\\d](?:(?:${bracketed}|${inner})*(?:[\\p{Script=Latin}\\d%]|${bracketed}))?\\.?`,
   'gu',
 );
 /** Say how a text is read and are not drawn. */
