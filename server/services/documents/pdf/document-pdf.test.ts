@@ -73,8 +73,8 @@ test('Arabic joins its letters and runs from right to left, with its numbers and
   // From left to right on paper. The writer turns the letters of a word.
   expect(linesOf('هاتف: +966 (0)11 456-7890', 300)).toEqual(['+966 (0)11 456-7890 :هاتف']);
   expect(linesOf('شركة النور (جدة)', 300)).toEqual(['(جدة) النور شركة']);
-  expect(linesOf('شعار (LOGO) أسود', 300)).toEqual(['أسود (LOGO) شعار']);
-  expect(linesOf('Al Noor שלום ۱۲', 300)).toEqual(['Al Noor ۱۲ שלום']);
+  expect(linesOf('شعار (LOGO) – ⌀70 × 250 مم', 300)).toEqual(['مم Ø70 × 250 – (LOGO) شعار']);
+  expect(linesOf('Al Noor שלום ۱۲\nجدة (KSA)', 300)).toEqual(['Al Noor ۱۲ שלום', '(KSA) جدة']);
   expect(linesOf('شركة النور', setter.width('شركة '))).toEqual(['شركة', 'النور']);
 });
 

@@ -17,12 +17,17 @@ const latinPhrase = new RegExp(
 /** Say how a text is read and are not drawn. */
 export const readingMark = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/;
 
+/** The first letter of a paragraph says how the whole is read. */
+const latinStart = /^(?=[^\p{L}\n]*\p{Script=Latin})/gmu;
+
 /**
  * The usual rules turn the groups of a phone number around as soon as Arabic stands before it: +966 11 456 becomes
- * 456 11 966+. Marked as one phrase they stay as they are.
+ * 456 11 966+. Marked as one phrase they stay as they are. Such a phrase says nothing of what stands around it.
  */
 export const withLatinPhrases = (text: string): string =>
-  hasRightToLeft.test(text) ? text.replace(latinPhrase, '\u202A$&\u202C') : text;
+  hasRightToLeft.test(text)
+    ? text.replace(latinPhrase, '\u2066$&\u2069').replace(latinStart, '\u200E')
+    : text;
 
 /** For each place in a text, odd where it is read from right to left; nothing for a text that never is. */
 export const readingLevels = (text: string): Uint8Array | undefined =>
