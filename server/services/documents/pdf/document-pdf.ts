@@ -61,10 +61,11 @@ export async function renderDocumentPdf(
     drawTerms(frame);
     return frame;
   };
-  // A second page for a chop alone looks careless: where it saves a page, everything stands a little closer.
+  // A second page for a chop alone looks careless: where it saves a page, everything stands a little closer. What fills
+  // more than 40 % of the last page finds no room on those before, so nothing is laid out again for it.
   let frame = layOut(usual);
   for (const spacing of closer) {
-    if (frame.pageCount === 1) break;
+    if (frame.pageCount === 1 || frame.filledShare > 0.4) break;
     const other = layOut(spacing);
     if (other.pageCount < frame.pageCount) frame = other;
   }

@@ -72,6 +72,11 @@ export class PageFrame {
     return this.writer.bufferedPageRange().count;
   }
 
+  /** How much of this page is used, of 1. */
+  get filledShare(): number {
+    return (this.cursor - this.headerBottom) / (bottom - this.headerBottom);
+  }
+
   /** Starts a page when the space left is lower. */
   ensure(height: number): void {
     if (this.cursor + height > bottom) this.startPage();
