@@ -218,3 +218,32 @@ test('a new product earns as the defaults say, and is priced in the currency of 
   await tab('报价预览');
   expect(await page.getByLabel('报价币种').inputValue()).toBe('USD');
 });
+
+test('a product with sale tiers changes its currency once these are deleted', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(library);
+  const qtyTiers = [{ minQty: 1, maxQty: null, basePrice: 26 }];
+  const packing = { cartonQty: 24, cbm: 0.05, cartonWeight: 12 };
+  const { id } = await addProduct(page, { ...packing, model: 'S-1', exwPrice: 26.5, qtyTiers });
+  const request = { qty: 100, currency: 'CNY', deliveryPlace: 'factory' };
+  const bands = [200, 500, 1000].map((qty) => ({ qty, marginPercent: 20 }));
+  await ask(page, 'POST', `/${id}/quantity-tiers/save`, { request, bands });
+  await page.reload();
+  await row(page, 'S-1').click();
+  await page.getByText('高级核算参数').click();
+  await page.getByLabel('成本币种').selectOption('USD');
+  await save(page);
+  const refusal = page.getByText('请先在“阶梯价”中删除销售阶梯');
+  await refusal.waitFor();
+  await page.getByText('阶梯价', { exact: true }).click();
+  const remove = page.getByRole('button', { name: '删除销售阶梯' });
+  await remove.click();
+  await page.getByRole('dialog').getByRole('button', { name: '删除销售阶梯' }).click();
+  await remove.waitFor({ state: 'detached' });
+  expect(await refusal.count()).toBe(0);
+  await save(page);
+  await saved(page).waitFor();
+  expect(await ask<Product[]>(page, 'GET', '')).toContainEqual(
+    expect.objectContaining({ id, costCurrency: 'USD', qtyTiers }),
+  );
+});

@@ -107,6 +107,8 @@ export function ProductEditor({
 
   /** Another part of the editor has changed it on the server. */
   function adopt(changed: Product) {
+    // What a save was refused for may be gone.
+    forgetSave();
     setShownVersion(changed.updatedAt);
     follow(changed);
     onSaved(changed);
