@@ -79,8 +79,8 @@ export interface QuotationDraft extends QuotationDraftInput {
   id: string;
   /** Rises with every save: whoever saves names the one that they had read. */
   revision: number;
-  /** Of the last quotation that was made of it. */
-  quotationNumber?: string;
+  /** Of the last quotation that was made of it. Drafts of earlier versions don't say whether there is one. */
+  quotationNumber?: string | null;
   createdAt: string;
   updatedAt: string;
 }

@@ -59,7 +59,8 @@ export class QuotationDraftStore implements QuotationDrafts {
           const message = '最多保存 500 份报价草稿，请先删除不再需要的草稿';
           throw new DomainError('QUOTATION_DRAFT_LIMIT', 422, message);
         }
-        return [...drafts, { ...input, id, revision: 1, createdAt: now, updatedAt: now }];
+        const draft = { ...input, id, revision: 1, quotationNumber: null, createdAt: now, updatedAt: now };
+        return [...drafts, draft];
       }
       const { revision, createdAt, quotationNumber } = foundIn(drafts, id);
       if (revision !== wanted.revision) {

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import type { QuotationDraft } from '../../../../shared/quotation/quotation-draft.ts';
 import { queries } from '../../../api/query-table.ts';
 import { formatLocalDateTime } from '../../../format/dates.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -29,9 +30,7 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
       <ul className={styles.drafts}>
         {drafts.map(({ id, title, lines, currency, quotationNumber, updatedAt }) => (
           <li key={id} className={styles.draft} data-quotation-draft={id}>
-            <p className="note">
-              内部报价草稿 · {quotationNumber ? `已生成报价单 ${quotationNumber}` : '未生成单据'}
-            </p>
+            <p className="note">内部报价草稿{quotationState(quotationNumber)}</p>
             <h3 className="strong clip" title={title}>
               <LatinText text={title} />
             </h3>
@@ -50,4 +49,9 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
       </ul>
     </section>
   );
+}
+
+function quotationState(quotationNumber: QuotationDraft['quotationNumber']): string {
+  if (quotationNumber === undefined) return '';
+  return quotationNumber ? ` · 已生成报价单 ${quotationNumber}` : ' · 未生成单据';
 }
