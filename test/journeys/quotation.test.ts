@@ -51,6 +51,10 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
   const other = await open(documents);
   await press(other, '继续修改');
   await other.getByLabel('D-1 报价数量').waitFor();
+  // Closed by mistake, and opened again at once.
+  await press(other, '收起并继续聊天');
+  await press(other, '继续修改');
+  await other.getByLabel('D-1 报价数量').waitFor();
   await press(page, '继续修改');
   await page.getByLabel('D-1 报价数量').fill('800');
   await page.getByText('等待自动保存…').waitFor();

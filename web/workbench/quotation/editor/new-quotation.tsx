@@ -69,8 +69,10 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
   const defaults = useQuery(queries.documentDefaults);
   const settings = useQuery(queries.workbenchSettings);
   const products = useQuery(queries.documentProducts);
-  const draft = useQuery({ ...queries.quotationDraft(draftId), retry: false });
-  const requote = useQuery({ ...queries.quotationReopen(sourceId), retry: false });
+  // What was read of a draft some time ago may be older than the draft.
+  const anew = { retry: false, refetchOnMount: 'always' } as const;
+  const draft = useQuery({ ...queries.quotationDraft(draftId), ...anew });
+  const requote = useQuery({ ...queries.quotationReopen(sourceId), ...anew });
 
   const known = useMemo<Known>(() => {
     const { business, identity } = settings.data ?? {};
@@ -84,7 +86,6 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
 
   const [start, setStart] = useState<QuotationStart>();
   const isRead = [defaults, settings, products].every(({ isPending }) => !isPending);
-  // What was read of a draft some time ago may be older than the draft.
   const isThere = (!draftId || draft.isFetchedAfterMount) && (!sourceId || requote.isFetchedAfterMount);
   if (!start && isRead && isThere) {
     const reopened = requote.data && applyRequoteEdits(requote.data.input, sourceEdits);
