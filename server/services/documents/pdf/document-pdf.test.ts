@@ -97,6 +97,18 @@ test.each(['QUOTATION', 'CONTRACT'] as const)('a %s of three lines has one page'
   expect(pagesIn(await textOf(document({ lines, ...terms }, { type })))).toHaveLength(1);
 });
 
+test('an account number stands on one page with its bank', async () => {
+  const shippingTerms = 'As agreed.\n'.repeat(30);
+  for (const length of [19, 20, 21, 22]) {
+    const specifications = Array.from({ length }, () => 'steel').join('\n');
+    const record = document(
+      { shippingTerms, lines: [buildDocumentLine({ specifications })] },
+      { type: 'PI' },
+    );
+    expect(await textOf(record)).not.toContain('SWIFT (CONT.)');
+  }
+});
+
 test('twelve lines stand on a page, the next under a header of its own with tiers and chop kept whole', async () => {
   const tier = { minQty: 2000, maxQty: null, unitPrice: 1.2 };
   const lines = Array.from({ length: 13 }, (_, index) =>

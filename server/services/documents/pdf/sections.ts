@@ -40,6 +40,9 @@ export function drawParties(frame: PageFrame): void {
 const linesThatFit = (frame: PageFrame, linesLeft: number, above: number) =>
   Math.min(linesLeft, Math.max(1, Math.floor((bottom - frame.cursor - above) / frame.leading)));
 
+/** A clause of so many lines is never torn apart: it may be where money goes to. */
+const SHORT_CLAUSE = 5;
+
 /** A clause across the page. Nothing is drawn for an empty one. */
 export function drawSection(frame: PageFrame, heading: string, text: string): void {
   if (!isFilled(text)) return;
@@ -47,9 +50,10 @@ export function drawSection(frame: PageFrame, heading: string, text: string): vo
   const headingHeight = leading + frame.gap(4.25);
   const above = headingHeight + frame.gap(12);
   const lines = setter.lines(text, width);
+  const least = lines.length <= SHORT_CLAUSE ? lines.length : 1;
   for (let start = 0; start < lines.length; ) {
     if (start > 0) frame.startPage();
-    frame.ensure(leading + above);
+    frame.ensure(least * leading + above);
     const taken = linesThatFit(frame, lines.length - start, above);
     const continued = start > 0 ? `${heading} (CONT.)` : heading;
     setter.text(continued, left, frame.cursor, width, headingStyle);
