@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { cpSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -66,21 +67,48 @@ async function openHost(dataRoot: string) {
   return { ask, chosen, events, log, app, backups: join(app.appDataFolder, 'Ostrel/backup') };
 }
 
-/** A data root with a chat of the program's user, a sealed key and one record that contradicts its own history. */
-async function buildUsedRoot() {
-  const root = newDataRoot();
-  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+/** A data root with a chat of the program's user, whose database is still open. */
+async function buildChat(root: string) {
   writeFiles(root, { '.data/whatsapp/media/': '' });
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
   const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
   const account = await buildAccount(database, { ownerUserId: owner });
   const contact = await buildContact(database, { accountId: account.id, displayName: 'Carmen' });
-  await buildMessage(database, await buildConversation(database, contact), { body: 'Price for 200 valves?' });
+  const conversation = await buildConversation(database, contact);
+  const message = await buildMessage(database, conversation, { body: 'Price for 200 valves?' });
+  return { database, account, contact, conversation, message };
+}
+
+/** The same with a sealed key, and one record that contradicts its own history. */
+async function buildUsedRoot() {
+  const root = newDataRoot();
+  const { database, account } = await buildChat(root);
   const requirement = buildRequirementRecord({ owner_user_id: owner, account_id: account.id });
   await insertIfAbsent(database, 'customer_requirements', { ...requirement, created_at: '2026-01-05' });
   const encryption = await EncryptionService.create({}, root);
   await buildMetaApp(database, { ownerUserId: owner, appSecretCipher: encryption.encrypt('app secret') });
   await database.close();
   return root;
+}
+
+/** Runs the API server on a data root for as long as the page asks it. */
+async function withServer(
+  root: string,
+  use: (ask: (path: string, body?: object) => Promise<unknown>) => Promise<void>,
+): Promise<void> {
+  const { program, ended } = await startProgram('server/main.ts', root, { WHATSAPP_STANDALONE: 'true' });
+  const { apiPort } = await until(program, () => runtimeRecord(root));
+  const token = readFileSync(join(root, '.data/standalone-api.token'), 'utf8');
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+  await use(async (path, body) => {
+    const response = await fetch(`http://127.0.0.1:${apiPort}/api/v1/${path}`, {
+      headers,
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    });
+    return response.json();
+  });
+  program.kill('SIGTERM');
+  expect((await ended).code).toBe(0);
 }
 
 test('a backup comes back on an empty computer, where the server starts with the same chats and readable keys', async () => {
@@ -103,17 +131,11 @@ test('a backup comes back on an empty computer, where the server starts with the
   expect([app.relaunchAfterExit.mock.calls.length, app.quit.mock.calls.length]).toEqual([1, 1]);
   expect(readdirSync(root)).toEqual(['.data', '.env']);
 
-  const { program, ended } = await startProgram('server/main.ts', root, { WHATSAPP_STANDALONE: 'true' });
-  const { apiPort } = await until(program, () => runtimeRecord(root));
-  const token = readFileSync(join(root, '.data/standalone-api.token'), 'utf8');
-  const response = await fetch(`http://127.0.0.1:${apiPort}/api/v1/conversations`, {
-    headers: { authorization: `Bearer ${token}` },
+  await withServer(root, async (ask) => {
+    expect(await ask('conversations')).toMatchObject([
+      { contactName: 'Carmen', lastMessage: 'Price for 200 valves?' },
+    ]);
   });
-  expect(await response.json()).toMatchObject([
-    { contactName: 'Carmen', lastMessage: 'Price for 200 valves?' },
-  ]);
-  program.kill('SIGTERM');
-  expect((await ended).code).toBe(0);
 
   const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
   const database = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
@@ -124,6 +146,30 @@ test('a backup comes back on an empty computer, where the server starts with the
   const { SESSION_MASTER_KEY: sessionMasterKey } = readEnvFile(join(root, '.env'));
   const encryption = await EncryptionService.create({ sessionMasterKey });
   expect(encryption.decrypt(rows[0]?.secret ?? '')).toBe('app secret');
+}, 300_000);
+
+test('what was noted of a customer through the page stands in no merge’s way', async () => {
+  const root = newDataRoot();
+  const { database, contact, conversation, message } = await buildChat(root);
+  await database.close();
+  await withServer(root, async (ask) => {
+    const { accountId, id: conversationId } = conversation;
+    const place = { requestId: randomUUID(), accountId, conversationId };
+    const proposal = { action: 'propose', field: 'product', value: 'Valve', messageId: message.id };
+    expect(
+      await ask(`crm/customers/${contact.customerId}/requirements`, {
+        ...place,
+        expectedVersion: 0,
+        ...proposal,
+      }),
+    ).toMatchObject({ version: 1, candidates: [{ value: 'Valve' }] });
+  });
+  const { ask } = await openHost(root);
+  const { path } = await ask('backup');
+  await ask('confirm', { kind: 'restore', path });
+  expect(await ask('restore', { mode: 'merge', acknowledged: true })).toMatchObject({
+    restartRequired: true,
+  });
 }, 300_000);
 
 test('the page gets a text for whatever it may not do, and a cancelled choice changes nothing', async () => {

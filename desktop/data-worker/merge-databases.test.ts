@@ -33,9 +33,11 @@ beforeEach(async () => {
   for (const database of [live, backup]) await writeTables(database, original);
 });
 
+const none = { sales: 0, requirements: 0 };
+
 async function mergeBackup() {
-  const { imported, newAccounts } = await mergeDatabases(backup, live);
-  return { importedConversations: imported.size, newAccounts };
+  const { imported, newAccounts, omitted } = await mergeDatabases(backup, live);
+  return { importedConversations: imported.size, newAccounts, omitted };
 }
 
 async function openCopy(): Promise<Database> {
@@ -206,7 +208,7 @@ test('last week’s backup of the same data changes nothing, whatever has happen
     UPDATE workbench_documents SET status = 'void' WHERE id = 'quote-2';
     UPDATE workbench_document_sequences SET sequence = 12`);
   const before = await readTables(live);
-  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
   expect(await readTables(live)).toEqual(before);
 });
 
@@ -219,7 +221,7 @@ test('a conversation that was removed for good comes back with all that it had',
   await conversationLists.changeConversationList(live, id, 'owner', 'hide');
   expect(await conversationLists.removeConversationRecord(live, id, 'owner')).toBe(true);
 
-  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0, omitted: none });
   const [conversation] = original.conversations ?? [];
   expect(await readTables(live)).toEqual({
     ...before,
@@ -237,7 +239,7 @@ test('the conversations of an account that was linked again come to the new one'
   const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
   const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
 
-  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0, omitted: none });
   const tables = await readTables(live);
   const inNewPlace = { account_id: relinked.id, contact_id: known.id };
   expect(tables).toMatchObject({
@@ -313,7 +315,7 @@ test.each([
       await backup.exec(removeSale);
     }
 
-    expect(await mergeBackup()).toEqual({ importedConversations, newAccounts: 0 });
+    expect(await mergeBackup()).toEqual({ importedConversations, newAccounts: 0, omitted: none });
     const tables = await readTables(live);
     expect(tables).toMatchObject({
       messages: [{ id: same.id }],
@@ -338,7 +340,7 @@ test('a number that was linked twice has two accounts on both sides, and each co
   // Here the old account stands beside the new one; a backup of either day knows it.
   const relinked = await buildAccount(live, own);
   await link(live, relinked.id, 2);
-  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
 
   // Another computer's backup has the same customer in the accounts of both days.
   const newest = await buildAccount(backup, own);
@@ -347,7 +349,7 @@ test('a number that was linked twice has two accounts on both sides, and each co
   const { id } = await buildConversation(backup, known);
   await writeTables(live, {});
   const linkedHere = await buildAccount(live, own);
-  expect(await mergeBackup()).toEqual({ importedConversations: 2, newAccounts: 1 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 2, newAccounts: 1, omitted: none });
   const { conversations } = await readTables(live);
   expect(new Map(conversations?.map((stored) => [stored.id, stored.account_id]))).toEqual(
     new Map([
@@ -360,10 +362,33 @@ test('a number that was linked twice has two accounts on both sides, and each co
 test('an account that the live data never had arrives logged out', async () => {
   await writeTables(live, {});
   await backup.exec(`UPDATE channel_accounts SET status = 'connected', qr_data_url = 'data:'`);
-  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 1 });
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 1, omitted: none });
   expect((await readTables(live)).channel_accounts).toEqual([
     { ...original.channel_accounts?.[0], status: 'logged_out', qr_data_url: null },
   ]);
+});
+
+test('what was noted of a customer comes with the chat, whatever the number is now, and stays out without it', async () => {
+  const { contact, conversation } = chat;
+  for (const database of [backup, live]) {
+    await contacts.updateContactDetails(database, contact.id, 'owner', { phone: randomPhone(), company: '' });
+  }
+  await live.exec(`${removeSale}; ${removeRequirement}`);
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
+  const { customer_sales_revisions, customer_requirement_revisions } = original;
+  expect(await readTables(live)).toMatchObject({ customer_sales_revisions, customer_requirement_revisions });
+
+  await conversationLists.changeConversationList(backup, conversation.id, 'owner', 'hide');
+  await conversationLists.removeConversationRecord(backup, conversation.id, 'owner');
+  const other = await buildConversation(backup, await buildContact(backup, { accountId: contact.accountId }));
+  await writeTables(live, {});
+  const omitted = { sales: 1, requirements: 1 };
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 1, omitted });
+  expect(await readTables(live)).toMatchObject({
+    conversations: [{ id: other.id }],
+    customer_sales_records: [],
+    customer_requirements: [],
+  });
 });
 
 const removeConversation = 'DELETE FROM conversations';
@@ -419,11 +444,6 @@ test.each<[string, { live?: string; backup?: string }, string | RegExp]>([
     'a sale whose quotation goes back to itself',
     { live: removeSale, backup: `UPDATE workbench_documents SET parent_id = 'quote-2' WHERE id = 'quote-1'` },
     '报价版本链循环',
-  ],
-  [
-    'a sale of a conversation that is gone',
-    { live: removeSale, backup: removeConversation },
-    '来源 owner、客户或联系人会话关联无效（含已删除来源历史）',
   ],
   [
     'a requirement that was given another reason',

@@ -1,5 +1,7 @@
 import type { Row } from '../../server/db/copy-to-mysql/canonical-values.ts';
 import type { Database } from '../../server/db/engine/database.ts';
+import type { OmittedRecords } from '../../shared/data-safety/data-bridge.ts';
+import type { MergeResult } from '../../tools/data-safety/data-context.ts';
 import { mergeRequirements } from './histories/merge-requirements.ts';
 import { mergeSales } from './histories/merge-sales.ts';
 import { mergeAttachments } from './merge-attachments.ts';
@@ -18,21 +20,16 @@ import {
 } from './merge-rows.ts';
 import { type OnStep, open } from './open-copy.ts';
 
-interface MergeResult {
-  importedConversations: number;
-  newAccounts: number;
-}
-
 /** Adds to one copied data root what only the other has. After a failure the target is to be thrown away. */
 export async function merge(targetRoot: string, sourceRoot: string, onStep?: OnStep): Promise<MergeResult> {
   const source = await open(sourceRoot, onStep);
   try {
     const target = await open(targetRoot, onStep);
     try {
-      const { ids, imported, newAccounts } = await mergeDatabases(source, target);
+      const { ids, imported, newAccounts, omitted } = await mergeDatabases(source, target);
       await mergeRecords(sourceRoot, targetRoot, { source, ids, imported });
       await mergeAttachments(sourceRoot, targetRoot, onStep);
-      return { importedConversations: imported.size, newAccounts };
+      return { importedConversations: imported.size, newAccounts, omitted };
     } finally {
       await target.close();
     }
@@ -42,17 +39,19 @@ export async function merge(targetRoot: string, sourceRoot: string, onStep?: OnS
 }
 
 /** Brings the conversations that only the source has, and what is new of sales and requirements; all or nothing. */
-export function mergeDatabases(source: Database, target: Database): Promise<MergedIdentities> {
+export function mergeDatabases(
+  source: Database,
+  target: Database,
+): Promise<MergedIdentities & { omitted: OmittedRecords }> {
   return target.transaction(async (transaction) => {
     const identities = await mergeIdentities(source, transaction);
     const { ids, imported } = identities;
     const merge = { source, target: transaction, ids };
     if (imported.size > 0) await addConversationRows(merge, imported);
     await addFollowupEvents(merge);
-    await mergeSales(merge);
-    await mergeRequirements(merge);
+    const omitted = { sales: await mergeSales(merge), requirements: await mergeRequirements(merge) };
     await raiseDocumentNumbers(merge);
-    return identities;
+    return { ...identities, omitted };
   });
 }
 

@@ -40,7 +40,11 @@ test('an older backup is brought up to date and merged with its attachments, a n
     await insertOldRecords(handle);
   });
   const job = databaseJob({ executable: process.execPath, environment: {} });
-  expect(await job('merge', target, source)).toEqual({ importedConversations: 2, newAccounts: 2 });
+  expect(await job('merge', target, source)).toEqual({
+    importedConversations: 2,
+    newAccounts: 2,
+    omitted: { sales: 0, requirements: 0 },
+  });
   expect(readFileSync(join(target, attachment), 'utf8')).toBe('packed');
   // What was noted of a conversation comes with it, and no setting does.
   expect(readJson(target, tasks)).toEqual({ 'owner:chat': 'chat', 'owner:rules': 'ours' });

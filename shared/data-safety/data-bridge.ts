@@ -66,11 +66,19 @@ export interface BackupInspection {
 /** Merging only adds the conversations that are not there. */
 export type RestoreMode = 'overwrite' | 'merge';
 
+/** How many records a merge left out, since their chats had been removed for good before the backup was made. */
+export interface OmittedRecords {
+  sales: number;
+  requirements: number;
+}
+
 export interface RestoreResult {
   /** What was saved of the former data; null when there was none. */
   preRestore: BackupResult | null;
   createdAt: string;
   mode: RestoreMode;
+  /** Of a merge. */
+  omitted?: OmittedRecords;
 }
 
 export interface DataProgress {

@@ -1,3 +1,12 @@
+import type { OmittedRecords } from '../../shared/data-safety/data-bridge.ts';
+
+/** What the job `merge` answers with. */
+export interface MergeResult {
+  importedConversations: number;
+  newAccounts: number;
+  omitted: OmittedRecords;
+}
+
 /** Checks a copied data root, its database or its settings, or merges another copy into it, in a process of its own. */
 export type DatabaseJob = (
   action: 'validate' | 'settings' | 'merge',

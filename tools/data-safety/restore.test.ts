@@ -149,16 +149,18 @@ test.each([
   ],
 ])('a merge works on a complete copy of the live data, %s', async (_, environment, env) => {
   const jobs: unknown[] = [];
+  const omitted = { sales: 1, requirements: 0 };
   const { dataRoot, path, safety } = await openRestore(
     { ...live, 'elsewhere/live.jpg': 'live' },
     {
       environment,
       database: async (action, target, source) => {
         if (action === 'merge' && source) jobs.push(readFiles(target), readFiles(source));
+        return { omitted };
       },
     },
   );
-  await safety.restore(path, 'merge');
+  expect(await safety.restore(path, 'merge')).toMatchObject({ omitted });
   const {
     '.env': _env,
     '.data/logs/shell.log': _log,

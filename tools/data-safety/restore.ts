@@ -1,11 +1,16 @@
 import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { BackupResult, RestoreMode, RestoreResult } from '../../shared/data-safety/data-bridge.ts';
+import type {
+  BackupResult,
+  OmittedRecords,
+  RestoreMode,
+  RestoreResult,
+} from '../../shared/data-safety/data-bridge.ts';
 import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { PRE_RESTORE_PREFIX } from './backup-names.ts';
 import { checkDatabase } from './copied-database.ts';
-import type { DataContext } from './data-context.ts';
+import type { DataContext, MergeResult } from './data-context.ts';
 import { type SwapStep, swapIn } from './directory-swap.ts';
 import { installationFile } from './installation.ts';
 import { files, hasDatabase, masterKey, readLiveData, storageFolders } from './package-contents.ts';
@@ -64,11 +69,12 @@ export async function restoreBackup(
         acceptsUnsoundData: mode === 'overwrite',
       })
     : null;
-  const incoming = mode === 'merge' ? await mergeInto(context, stage) : stage;
+  const merge = mode === 'merge' ? await mergeInto(context, stage) : undefined;
+  const incoming = merge?.merged ?? stage;
   await keepLocalFiles(dataRoot, incoming);
   progress(95, '正在原子替换数据');
   await swapIn(context, incoming, needs.reach);
-  return { preRestore, createdAt: origin.createdAt, mode };
+  return { preRestore, createdAt: origin.createdAt, mode, ...(merge && { omitted: merge.omitted }) };
 }
 
 /** What this computer's own environment says wins over `.env`: the next start would pass by the restored data. */
@@ -102,7 +108,10 @@ async function hasData({ dataRoot, environment }: DataContext): Promise<boolean>
 }
 
 /** Gives a copy of the live data, everything at its usual place, with what only the backup has. */
-async function mergeInto(context: DataContext, stage: string): Promise<string> {
+async function mergeInto(
+  context: DataContext,
+  stage: string,
+): Promise<{ merged: string; omitted: OmittedRecords }> {
   const { dataRoot, environment, database, progress } = context;
   if (!database) throw new Error('A merge needs the data worker');
   const merged = await newWorkFolder(dataRoot, workPrefixes.merge);
@@ -114,9 +123,9 @@ async function mergeInto(context: DataContext, stage: string): Promise<string> {
   if (live.isRelocated) await writeEnvFile(to, { ...live.env, ...storageFolders });
   else if (await exists(from)) await copyFile(from, to);
   progress(85, '正在合并不存在的会话');
-  await database('merge', merged, stage);
+  const { omitted } = (await database('merge', merged, stage)) as MergeResult;
   await checkDatabase(context, merged);
-  return merged;
+  return { merged, omitted };
 }
 
 /** A package that brings such a file could send the next backups to somebody else. */

@@ -47,7 +47,15 @@ async function show(given: Partial<DataSafetyStatus> = {}, answers: Partial<Data
     confirm: vi.fn(async () => ({ createdAt: record.createdAt, name: record.name })),
     restore: vi.fn(async () => {
       status.restartRequired = true;
-      return { preRestore: null, createdAt: '', mode: 'merge' as const, elapsedMs: 1, restartRequired: true };
+      const omitted = { sales: 2, requirements: 0 };
+      return {
+        preRestore: null,
+        createdAt: '',
+        mode: 'merge' as const,
+        omitted,
+        elapsedMs: 1,
+        restartRequired: true,
+      };
     }),
     restart: vi.fn(async () => ({ ok: true as const })),
     onProgress(listener: (progress: DataProgress) => void) {
@@ -129,6 +137,7 @@ test('a package can be merged into the data that is there, and then only a resta
   await page.getByLabelText('合并：只导入不存在的会话').click();
   await button('确认合并').click();
   await expect.element(words('恢复完成，请重启应用加载数据。')).toBeVisible();
+  await expect.element(words('2 条销售记录未合并')).toBeVisible();
   expect(bridge.confirm).toHaveBeenCalledWith({ kind: 'import' });
   expect(bridge.restore).toHaveBeenCalledWith({ mode: 'merge', acknowledged: true });
   await expect.poll(enabledButtons).toEqual(['重启应用', '打开目录']);

@@ -4,6 +4,7 @@ import type {
   BackupRecord,
   BackupResult,
   DataBridge,
+  OmittedRecords,
   OperationEnd,
 } from '../../shared/data-safety/data-bridge.ts';
 import { queryClient } from '../api/query-client.ts';
@@ -41,6 +42,7 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
   const [finished, setFinished] = useState<FinishedBackup>();
   const [edited, setEdited] = useState<Partial<BackupPolicy>>({});
   const [request, setRequest] = useState<RestoreRequest>();
+  const [omitted, setOmitted] = useState<OmittedRecords>();
 
   const saved = { directory: status?.directory ?? '', retention: String(status?.retention ?? 7) };
   const policy = { ...saved, ...edited };
@@ -115,6 +117,7 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
               </div>
             </Remark>
           )}
+          {omitted && <Omitted {...omitted} />}
           {failure && <AlertLine>{failure}</AlertLine>}
           {isBusy && (
             // The button may stand below a long list of backups.
@@ -184,7 +187,10 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
           onClose={() => setRequest(undefined)}
           onConfirm={(mode) => {
             setRequest(undefined);
-            run(() => bridge.restore({ mode, acknowledged: true }));
+            run(
+              () => bridge.restore({ mode, acknowledged: true }),
+              (result) => setOmitted(result.omitted),
+            );
           }}
         />
       )}
@@ -201,4 +207,12 @@ function Finished({ backup }: { backup: FinishedBackup }) {
       实际完整路径：{path}
     </StatusLine>
   );
+}
+
+function Omitted({ sales, requirements }: OmittedRecords) {
+  const counts = [sales && `${sales} 条销售记录`, requirements && `${requirements} 份客户需求`].filter(
+    Boolean,
+  );
+  if (counts.length === 0) return null;
+  return <StatusLine>{counts.join('、')}未合并：所属会话在备份前已永久删除。其余数据已合并。</StatusLine>;
 }

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DatabaseTransaction } from '../../../server/db/engine/database.ts';
 import { parameterList, type SqlValue } from '../../../server/db/engine/parameter-values.ts';
-import { insertNewRows } from '../merge-rows.ts';
+import { insertNewRows, type Merge } from '../merge-rows.ts';
 
 interface HistoryTables {
   records: string;
@@ -51,8 +51,6 @@ interface ConversationParties {
   owner_user_id: string | null;
   account_id: string;
   contact_id: string;
-  customer_id: string | null;
-  phone_e164: string | null;
 }
 
 /** Nothing for a conversation that is gone, or whose contact is on another account. */
@@ -61,25 +59,41 @@ export async function readParties(
   conversationId: string,
 ): Promise<ConversationParties | undefined> {
   const { rows } = await handle.query<ConversationParties>(
-    `SELECT a.owner_user_id, c.account_id, c.contact_id, p.customer_id, k.phone_e164
+    `SELECT a.owner_user_id, c.account_id, c.contact_id
      FROM conversations c
      JOIN channel_accounts a ON a.id = c.account_id
      JOIN contacts p ON p.id = c.contact_id AND p.account_id = c.account_id
-     LEFT JOIN customers k ON k.id = p.customer_id
      WHERE c.id = $1`,
     [conversationId],
   );
   return rows[0];
 }
 
-/** Whether a record lies with the owner, the account and the customer of its conversation. */
-export function belongsTo(
-  parties: ConversationParties | undefined,
-  record: { owner_user_id: string; account_id: string; customer_id: string },
-): parties is ConversationParties {
-  return (
-    parties?.owner_user_id === record.owner_user_id &&
-    parties.account_id === record.account_id &&
-    parties.customer_id === record.customer_id
-  );
+interface PlacedRecord {
+  owner_user_id: string;
+  account_id: string;
+  conversation_id: string;
+}
+
+/**
+ * Whether the target has the conversation that a record belongs to; without it, the chat was removed for good before the
+ * backup was made. The record stays with the person there, whose number may have been corrected since it was noted.
+ */
+export async function hasConversation(
+  { source, target, ids }: Merge,
+  record: PlacedRecord,
+  moved: PlacedRecord,
+  conflicts: { inSource: () => Error; inTarget: () => Error; ofPerson: () => Error },
+): Promise<boolean> {
+  const from = await readParties(source, record.conversation_id);
+  const to = await readParties(target, moved.conversation_id);
+  if (!from && !to) return false;
+  if (from && !belongsTo(from, record)) throw conflicts.inSource();
+  if (!to || !belongsTo(to, moved)) throw conflicts.inTarget();
+  if (from && ids.contact_id.get(from.contact_id) !== to.contact_id) throw conflicts.ofPerson();
+  return true;
+}
+
+function belongsTo(parties: ConversationParties, record: PlacedRecord): boolean {
+  return parties.owner_user_id === record.owner_user_id && parties.account_id === record.account_id;
 }

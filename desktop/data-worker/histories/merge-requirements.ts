@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { findMessages, type Merge, moveRow } from '../merge-rows.ts';
-import { addUnlessEqual, belongsTo, holdsHistory, readParties, revisionKeys } from './history-rows.ts';
+import { addUnlessEqual, hasConversation, holdsHistory, revisionKeys } from './history-rows.ts';
 import type { Refuse } from './record-histories.ts';
 import { contradiction, type MessageEvidence, readMessages } from './requirement-evidence.ts';
 import {
@@ -15,11 +15,15 @@ const tables = { records: 'customer_requirements', revisions: 'customer_requirem
 
 const recordKeys = [['id'], ['owner_user_id', 'customer_id', 'account_id', 'conversation_id']];
 
-/** Adds the requirements and revisions that the target lacks, unchanged, or refuses the whole merge. */
-export async function mergeRequirements(merge: Merge): Promise<void> {
+/**
+ * Adds the requirements and revisions that the target lacks, unchanged, or refuses the whole merge. Gives the number of
+ * those that stay out.
+ */
+export async function mergeRequirements(merge: Merge): Promise<number> {
   const { source, target, ids } = merge;
   const { rows: records } = await source.query<RequirementRecord>(`SELECT * FROM ${tables.records}`);
   const { rows: revisions } = await source.query<RequirementRevision>(`SELECT * FROM ${tables.revisions}`);
+  let omitted = 0;
   for (const [record, history] of requirementHistories(records, revisions)) {
     const refuse = (detail: string) => requirementConflict(record.id, detail);
     const evidence = checkRequirementHistory(record, history, { mayBeMerged: false });
@@ -27,11 +31,15 @@ export async function mergeRequirements(merge: Merge): Promise<void> {
     // Where nothing is added, messages may have been revoked since.
     if (await holdsHistory(target, tables, moved, history)) continue;
 
-    if (!belongsTo(await readParties(source, record.conversation_id), record)) {
-      throw refuse('来源 owner 或客户会话关联无效');
-    }
-    if (!belongsTo(await readParties(target, moved.conversation_id), moved)) {
-      throw refuse('目标 owner 或客户会话映射无效');
+    const inTarget = () => refuse('目标 owner 或客户会话映射无效');
+    const hasPlace = await hasConversation(merge, record, moved, {
+      inSource: () => refuse('来源 owner 或客户会话关联无效'),
+      inTarget,
+      ofPerson: inTarget,
+    });
+    if (!hasPlace) {
+      omitted += 1;
+      continue;
     }
     await checkEvidence(merge, record, evidence, refuse);
     await addUnlessEqual(target, tables.records, moved, recordKeys, () =>
@@ -43,6 +51,7 @@ export async function mergeRequirements(merge: Merge): Promise<void> {
       );
     }
   }
+  return omitted;
 }
 
 /** Proposals arrive only together with the messages on which they rest. */

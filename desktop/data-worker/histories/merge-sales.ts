@@ -1,5 +1,5 @@
 import { type Merge, moveRow } from '../merge-rows.ts';
-import { addUnlessEqual, belongsTo, holdsHistory, readParties, revisionKeys } from './history-rows.ts';
+import { addUnlessEqual, hasConversation, holdsHistory, revisionKeys } from './history-rows.ts';
 import { type ResolvedQuotes, resolveQuote } from './quotation-version.ts';
 import type { Refuse } from './record-histories.ts';
 import {
@@ -12,8 +12,11 @@ import {
 
 const tables = { records: 'customer_sales_records', revisions: 'customer_sales_revisions' };
 
-/** Adds the sales records and revisions that the target lacks, unchanged, or refuses the whole merge. */
-export async function mergeSales(merge: Merge): Promise<void> {
+/**
+ * Adds the sales records and revisions that the target lacks, unchanged, or refuses the whole merge. Gives the number of
+ * those that stay out.
+ */
+export async function mergeSales(merge: Merge): Promise<number> {
   const { source, target, ids } = merge;
   const { rows: records } = await source.query<SalesRecord>(`SELECT * FROM ${tables.records}`);
   const { rows: revisions } = await source.query<SalesRevision>(`SELECT * FROM ${tables.revisions}`);
@@ -22,6 +25,7 @@ export async function mergeSales(merge: Merge): Promise<void> {
   );
   const owners = new Map(accounts.map((account) => [account.id, account.owner_user_id]));
   const quotes: ResolvedQuotes = new Map();
+  let omitted = 0;
   for (const [record, history] of salesHistories(records, revisions)) {
     const refuse = (detail: string) => salesConflict(record.id, detail);
     if (owners.get(record.account_id) !== record.owner_user_id) {
@@ -32,7 +36,15 @@ export async function mergeSales(merge: Merge): Promise<void> {
     // Where nothing is added, the quotation may have changed since.
     if (await holdsHistory(target, tables, moved, history)) continue;
 
-    await checkPlace(merge, record, moved, refuse);
+    const hasPlace = await hasConversation(merge, record, moved, {
+      inSource: () => refuse('来源 owner、客户或联系人会话关联无效（含已删除来源历史）'),
+      inTarget: () => refuse('账号 owner 或客户会话关联不一致'),
+      ofPerson: () => refuse('客户身份或联系人映射冲突'),
+    });
+    if (!hasPlace) {
+      omitted += 1;
+      continue;
+    }
     if (record.quote_id) moved.quote_id = await findQuote(merge, quotes, record.quote_id, moved, refuse);
     await addUnlessEqual(target, tables.records, moved, [['id']], () =>
       refuse('同销售 ID 的本地关联或主记录不同'),
@@ -44,25 +56,7 @@ export async function mergeSales(merge: Merge): Promise<void> {
       );
     }
   }
-}
-
-/** The record must come to the same customer, in the same conversation. */
-async function checkPlace(
-  { source, target, ids }: Merge,
-  record: SalesRecord,
-  moved: SalesRecord,
-  refuse: Refuse,
-): Promise<void> {
-  const from = await readParties(source, record.conversation_id);
-  if (!belongsTo(from, record)) {
-    throw refuse('来源 owner、客户或联系人会话关联无效（含已删除来源历史）');
-  }
-  if (!ids.customer_id.has(record.customer_id)) throw refuse('客户、账号或会话来源缺失，无法安全关联');
-  const to = await readParties(target, moved.conversation_id);
-  if (!belongsTo(to, moved)) throw refuse('账号 owner 或客户会话关联不一致');
-  if (ids.contact_id.get(from.contact_id) !== to.contact_id || from.phone_e164 !== to.phone_e164) {
-    throw refuse('客户身份或联系人映射冲突');
-  }
+  return omitted;
 }
 
 async function findQuote(

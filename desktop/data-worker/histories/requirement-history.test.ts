@@ -51,6 +51,18 @@ test('a sound history names the messages on which its proposals rest', () => {
   ]);
 });
 
+test('the source of what was typed may be some seconds older than its revision, but not a day', () => {
+  const { record, revisions } = confirmedHistory();
+  const check = (recordedAt: string) => {
+    const history = revisions.map((revision) =>
+      revision.version === 1 ? damaged(revision, { source: { recordedAt } }) : revision,
+    );
+    checkRequirementHistory(record, history, { mayBeMerged: false });
+  };
+  check('2026-01-05T08:59:57.000Z');
+  expect(() => check('2026-01-04T09:00:00.000Z')).toThrow('request_json 与字段快照不一致');
+});
+
 test('a record that a merge brought to another account is sound where it is, and no source of another merge', () => {
   const { record, revisions } = confirmedHistory();
   const merged = { ...record, account_id: buildRequirementRecord().account_id };

@@ -184,9 +184,15 @@ function checkValue(
   const isSameValue =
     request.value === revision.value &&
     revision.candidate_id === null &&
-    source.recordedAt === revision.created_at &&
+    isTimeOf(source, revision) &&
     namesScope(source, request);
   if (!isSameValue) throw refuse('request_json 与字段快照不一致');
+}
+
+/** Earlier versions of the program read the clock twice, with a question to the database in between. */
+function isTimeOf({ recordedAt }: StoredObject, { created_at }: RequirementRevision): boolean {
+  const difference = Date.parse(created_at) - Date.parse(String(recordedAt));
+  return Math.abs(difference) < 60_000;
 }
 
 function decidesOn(

@@ -120,13 +120,10 @@ function changeRequirements(
     if (current.version !== action.expectedVersion) {
       throw new DomainError('REQUIREMENTS_VERSION_CONFLICT', 409, '需求已更新，请刷新后核对，输入未保存');
     }
-    const { source, value } = await contentOf(
-      transaction,
-      owner,
-      { ...place, customerId: subject },
-      action,
-      current,
-    );
+    // Read once: a merge compares the two.
+    const time = now();
+    const named = { ...place, customerId: subject };
+    const { source, value } = await contentOf(transaction, owner, named, action, current, time);
     const { requestId, field, candidateId = null, reason = null } = action;
     await transaction.query(
       `INSERT INTO customer_requirement_revisions (id, record_id, owner_user_id, version, action, field, value,
@@ -134,7 +131,7 @@ function changeRequirements(
        VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $3, $11, $12, $13)`,
       [
         ...[randomUUID(), record.id, owner, current.version + 1, action.action, field, value],
-        ...[candidateId, JSON.stringify(source), reason, now(), requestId, requestText],
+        ...[candidateId, JSON.stringify(source), reason, time, requestId, requestText],
       ],
     );
     return snapshotOf(transaction, record);
@@ -188,6 +185,7 @@ async function contentOf(
   place: CustomerPlace,
   action: RequirementAction,
   current: RequirementRecord,
+  recordedAt: string,
 ): Promise<{ source: RequirementSource; value: string | null }> {
   if (action.action === 'confirm' || action.action === 'reject') {
     return candidateFor(action, current.candidates);
@@ -199,7 +197,7 @@ async function contentOf(
     messageBody: null,
     messageOccurredAt: null,
     latestMessageIdAtSelection: null,
-    recordedAt: now(),
+    recordedAt,
     selectedBy: owner,
     engine: null,
   };
