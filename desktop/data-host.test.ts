@@ -67,7 +67,7 @@ async function openHost(dataRoot: string) {
   return { ask, chosen, events, log, app, backups: join(app.appDataFolder, 'Ostrel/backup') };
 }
 
-/** A data root with a chat of the program's user, whose database is still open. */
+/** A data root with its key and a chat of the program's user, whose database is still open. */
 async function buildChat(root: string) {
   writeFiles(root, { '.data/whatsapp/media/': '' });
   const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
@@ -76,16 +76,16 @@ async function buildChat(root: string) {
   const contact = await buildContact(database, { accountId: account.id, displayName: 'Carmen' });
   const conversation = await buildConversation(database, contact);
   const message = await buildMessage(database, conversation, { body: 'Price for 200 valves?' });
-  return { database, account, contact, conversation, message };
+  const encryption = await EncryptionService.create({}, root);
+  return { database, encryption, account, contact, conversation, message };
 }
 
-/** The same with a sealed key, and one record that contradicts its own history. */
+/** The same with a sealed secret, and one record that contradicts its own history. */
 async function buildUsedRoot() {
   const root = newDataRoot();
-  const { database, account } = await buildChat(root);
+  const { database, encryption, account } = await buildChat(root);
   const requirement = buildRequirementRecord({ owner_user_id: owner, account_id: account.id });
   await insertIfAbsent(database, 'customer_requirements', { ...requirement, created_at: '2026-01-05' });
-  const encryption = await EncryptionService.create({}, root);
   await buildMetaApp(database, { ownerUserId: owner, appSecretCipher: encryption.encrypt('app secret') });
   await database.close();
   return root;
@@ -170,6 +170,39 @@ test('what was noted of a customer through the page stands in no merge’s way',
   expect(await ask('restore', { mode: 'merge', acknowledged: true })).toMatchObject({
     restartRequired: true,
   });
+}, 300_000);
+
+test('an older backup gives out no document number again that a customer holds', async () => {
+  const root = newDataRoot();
+  const { database } = await buildChat(root);
+  const number = (issue_date: string, sequence: number) => ({
+    owner_user_id: owner,
+    type: 'PI',
+    issue_date,
+    sequence,
+  });
+  const table = 'workbench_document_sequences';
+  await insertIfAbsent(database, table, number('2026-01-05', 2));
+  await database.close();
+  const { ask } = await openHost(root);
+  const { path } = await ask('backup');
+
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+  const later = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  await later.exec(`UPDATE ${table} SET sequence = 5; DELETE FROM messages`);
+  await insertIfAbsent(later, table, number('2026-01-06', 1));
+  await later.close();
+  await ask('confirm', { kind: 'restore', path });
+  expect(await ask('restore', { mode: 'overwrite', acknowledged: true })).not.toHaveProperty('error');
+
+  const restored = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  const { rows } = await restored.query(`SELECT * FROM ${table} ORDER BY issue_date`);
+  const { rows: messages } = await restored.query('SELECT body FROM messages');
+  await restored.close();
+  expect([rows, messages]).toEqual([
+    [number('2026-01-05', 5), number('2026-01-06', 1)],
+    [{ body: 'Price for 200 valves?' }],
+  ]);
 }, 300_000);
 
 test('the page gets a text for whatever it may not do, and a cancelled choice changes nothing', async () => {

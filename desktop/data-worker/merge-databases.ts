@@ -2,6 +2,7 @@ import type { Row } from '../../server/db/copy-to-mysql/canonical-values.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import type { OmittedRecords } from '../../shared/data-safety/data-bridge.ts';
 import type { MergeResult } from '../../tools/data-safety/data-context.ts';
+import { documentNumbers, raiseDocumentNumbers } from './document-numbers.ts';
 import { mergeRequirements } from './histories/merge-requirements.ts';
 import { mergeSales } from './histories/merge-sales.ts';
 import { mergeAttachments } from './merge-attachments.ts';
@@ -50,7 +51,7 @@ export function mergeDatabases(
     if (imported.size > 0) await addConversationRows(merge, imported);
     await addFollowupEvents(merge);
     const omitted = { sales: await mergeSales(merge), requirements: await mergeRequirements(merge) };
-    await raiseDocumentNumbers(merge);
+    await raiseDocumentNumbers(transaction, await documentNumbers(source));
     return { ...identities, omitted };
   });
 }
@@ -157,16 +158,4 @@ async function addFollowupEvents({ source, target, ids }: Merge): Promise<void> 
       }));
     await insertNewRows(target, 'followup_events', events);
   }
-}
-
-/** No number that an imported document bears is given out again. */
-async function raiseDocumentNumbers({ source, target }: Merge): Promise<void> {
-  const { rows } = await source.query('SELECT * FROM workbench_document_sequences');
-  await target.query(
-    `INSERT INTO workbench_document_sequences AS stored
-     SELECT * FROM json_populate_recordset(NULL::workbench_document_sequences, $1)
-     ON CONFLICT (owner_user_id, type, issue_date)
-       DO UPDATE SET sequence = GREATEST(stored.sequence, excluded.sequence)`,
-    [JSON.stringify(rows)],
-  );
 }

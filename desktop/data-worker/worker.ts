@@ -1,15 +1,17 @@
 import { BackupRefusal, backupError } from '../../tools/data-safety/backup-error.ts';
 import { hasErrorCode } from '../../tools/error-code.ts';
 import { checkSettings } from './check-settings.ts';
+import { keepNumbers } from './document-numbers.ts';
 import { merge } from './merge-databases.ts';
 import { validate } from './validate-copy.ts';
 
 // Opening a damaged database may take long or end the process, so every job has a process of its own. The one that
 // starts it sends one job, hears of every step, and gets one answer.
 
-/** Works on the copy of a data root, `target`. A merge adds to it what only another copy has. */
+/** Works on the copy of a data root, `target`. Some bring it what only another copy has. */
 type DataWorkerJob =
-  { action: 'validate' | 'settings'; target: string } | { action: 'merge'; target: string; source: string };
+  | { action: 'validate' | 'settings'; target: string }
+  | { action: 'merge' | 'numbers'; target: string; source: string };
 
 type DataWorkerAnswer =
   { ok: true; result: object } | { ok: false; error: string; code?: string | undefined };
@@ -33,6 +35,7 @@ function tell(message: DataWorkerMessage, onTold = () => {}): void {
 function resultOf(job: DataWorkerJob): Promise<object> {
   const onStep = () => tell('step');
   if (job.action === 'merge') return merge(job.target, job.source, onStep);
+  if (job.action === 'numbers') return keepNumbers(job.target, job.source, onStep);
   return job.action === 'settings' ? checkSettings(job.target) : validate(job.target, onStep);
 }
 

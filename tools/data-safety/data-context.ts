@@ -7,9 +7,12 @@ export interface MergeResult {
   omitted: OmittedRecords;
 }
 
-/** Checks a copied data root, its database or its settings, or merges another copy into it, in a process of its own. */
+/**
+ * Checks a copied data root, its database or its settings, or brings it all that another copy has more, or only how far
+ * its documents are numbered; in a process of its own.
+ */
 export type DatabaseJob = (
-  action: 'validate' | 'settings' | 'merge',
+  action: 'validate' | 'settings' | 'merge' | 'numbers',
   target: string,
   source?: string,
 ) => Promise<unknown>;

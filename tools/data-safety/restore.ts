@@ -7,7 +7,7 @@ import type {
   RestoreResult,
 } from '../../shared/data-safety/data-bridge.ts';
 import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
-import { BackupRefusal } from './backup-error.ts';
+import { BackupRefusal, backupError } from './backup-error.ts';
 import { PRE_RESTORE_PREFIX } from './backup-names.ts';
 import { checkDatabase } from './copied-database.ts';
 import type { DataContext, MergeResult } from './data-context.ts';
@@ -65,8 +65,11 @@ export async function restoreBackup(
     ? await needs.saveCurrentData({
         prefix: PRE_RESTORE_PREFIX,
         source: '恢复前保护备份',
-        // Damaged data must not stand in the way of its own repair.
-        acceptsUnsoundData: mode === 'overwrite',
+        ...(mode === 'overwrite' && {
+          // Damaged data must not stand in the way of its own repair.
+          acceptsUnsoundData: true,
+          useCopy: (former) => keepDocumentNumbers(context, stage, former),
+        }),
       })
     : null;
   const merge = mode === 'merge' ? await mergeInto(context, stage) : undefined;
@@ -75,6 +78,17 @@ export async function restoreBackup(
   progress(95, '正在原子替换数据');
   await swapIn(context, incoming, needs.reach);
   return { preRestore, createdAt: origin.createdAt, mode, ...(merge && { omitted: merge.omitted }) };
+}
+
+/** Customers hold documents that the backup knows nothing of: their numbers are not given out again. */
+async function keepDocumentNumbers(context: DataContext, stage: string, former: string): Promise<void> {
+  try {
+    await context.database?.('numbers', stage, former);
+  } catch (error) {
+    // The former data may be damaged, but what comes in its place must not be.
+    context.log(`document numbers begin where the backup left them: ${backupError(error)}`);
+    await checkDatabase(context, stage);
+  }
 }
 
 /** What this computer's own environment says wins over `.env`: the next start would pass by the restored data. */

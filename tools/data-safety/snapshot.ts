@@ -40,6 +40,8 @@ export interface SnapshotOptions {
   source?: string;
   /** Keeps the copy also when its database does not pass the check. */
   acceptsUnsoundData?: boolean;
+  /** Is given the unpacked copy by which the package was checked, while it is there. */
+  useCopy?: (root: string) => Promise<void>;
 }
 
 const ABANDONED_MS = 24 * 60 * 60 * 1000;
@@ -51,7 +53,7 @@ const computerSettings = ['VORN_DATA_ROOT', 'PORTABLE_EXECUTABLE_DIR', 'WORKBENC
 export async function writeSnapshot(
   context: DataContext,
   directory: string,
-  { prefix = '', source = '手动备份', acceptsUnsoundData = false }: SnapshotOptions = {},
+  { prefix = '', source = '手动备份', ...checking }: SnapshotOptions = {},
 ): Promise<BackupResult> {
   const { dataRoot, progress } = context;
   progress(10, '正在检查备份目录');
@@ -83,7 +85,7 @@ export async function writeSnapshot(
     partial = `${await freeName(directory, name)}.${randomUUID()}.partial`;
     await writePackage(partial, manifest, files, packing(context));
     progress(80, '正在校验备份');
-    await verify(context, partial, acceptsUnsoundData);
+    await verify(context, partial, checking);
     // Another computer with the same backup folder may have taken the first name meanwhile.
     const archive = await freeName(directory, name);
     await publish(partial, archive, manifest);
@@ -168,7 +170,11 @@ function packing({ progress }: DataContext): (share: number) => void {
 }
 
 /** Reads the new package as a restore would. */
-async function verify(context: DataContext, archive: string, acceptsUnsoundData: boolean): Promise<void> {
+async function verify(
+  context: DataContext,
+  archive: string,
+  { acceptsUnsoundData, useCopy }: SnapshotOptions,
+): Promise<void> {
   const check = await newWorkFolder(context.dataRoot, workPrefixes.check);
   try {
     await unpackBackup(archive, check);
@@ -176,6 +182,7 @@ async function verify(context: DataContext, archive: string, acceptsUnsoundData:
       if (!acceptsUnsoundData) throw error;
       context.log('the data saved before the restore is unsound');
     });
+    await useCopy?.(check);
   } finally {
     await clearAway(context, check, workPrefixes.check);
   }
