@@ -1,3 +1,6 @@
+/** No database holds an earlier one. */
+export const earliestInstant = '0001-01-01T00:00:00.000Z';
+
 /** The day "YYYY-MM-DD" on which the instant falls in a zone: an IANA name, or an offset such as "+08:00". */
 export function calendarDay(instant: Date | string, zone: string): string {
   const parts = dayFormat(zone).formatToParts(new Date(instant));

@@ -10,6 +10,10 @@ test.each([
   [instantSchema, '2026-03-05T09:07Z', false],
   [instantSchema, '2026-03-05T09:07:00', false],
   [instantSchema, '2026-02-30T09:07:00Z', false],
+  [instantSchema, '0001-01-01T00:00:00Z', true],
+  [instantSchema, '0001-01-01T00:00:00+08:00', false],
+  [instantSchema, '9999-12-31T23:59:59Z', true],
+  [instantSchema, '9999-12-31T23:59:59-08:00', false],
 ])('%#: %s', (schema, value, valid) => {
   expect(schema.safeParse(value).success).toBe(valid);
 });

@@ -29,7 +29,7 @@ const trainingRunSchema = z.object({
 });
 const profileSchema = z.object({ profileId: z.string().trim().min(1) });
 const reviewSchema = z.object({
-  ids: z.array(z.string().trim().min(1)).min(1).max(20),
+  ids: z.array(requiredText(191)).min(1).max(20),
   action: z.enum(['confirm', 'drop']),
 });
 const matchSchema = z.object({

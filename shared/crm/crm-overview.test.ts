@@ -51,6 +51,8 @@ test('a range is made of whole days in China, and its change is measured by the 
   expect(previousOverviewRange(day, 'custom')).toEqual({ start: '2024-02-28T16:00:00.000Z', end: day.start });
   expect(previousOverviewRange(day, 'month')).toEqual({ start: '2024-01-31T16:00:00.000Z', end: day.start });
   expect(() => customOverviewRange('2024-02-30', '2024-03-01')).toThrow('请选择有效日期');
+  // The year is being typed.
+  expect(() => customOverviewRange('0202-03-01', '2024-03-01')).toThrow('请选择有效日期');
   expect(() => customOverviewRange('2024-03-02', '2024-03-01')).toThrow('结束日期不能早于开始日期');
   expect([activityChange(3, 0), activityChange(3, 2)]).toEqual([null, 50]);
 });

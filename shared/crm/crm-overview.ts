@@ -1,3 +1,4 @@
+import { earliestInstant } from '../calendar-day.ts';
 import type { conversationInteraction } from '../conversations/conversation-workflow.ts';
 import type { resolveSalesStage } from '../conversations/sales-stage.ts';
 import { DomainError } from '../domain-error.ts';
@@ -142,7 +143,8 @@ export function shanghaiDate(instant: string | number): string {
 /** From the first to the last day, both included. */
 export function customOverviewRange(start: string, end: string): TimeRange {
   const [from, to] = [start, end].map((day) => {
-    const midnight = /^\d{4}-\d{2}-\d{2}$/.test(day) ? Date.parse(`${day}T00:00:00+08:00`) : Number.NaN;
+    // While a year is typed, the field gives the years 2, 20 and 202.
+    const midnight = /^[1-9]\d{3}-\d{2}-\d{2}$/.test(day) ? Date.parse(`${day}T00:00:00+08:00`) : Number.NaN;
     if (Number.isNaN(midnight) || shanghaiDate(midnight) !== day) {
       throw new DomainError('ANALYTICS_RANGE', 400, '请选择有效日期');
     }
@@ -152,12 +154,13 @@ export function customOverviewRange(start: string, end: string): TimeRange {
   return { start: new Date(from).toISOString(), end: new Date(to + DAY_MS).toISOString() };
 }
 
-/** The month before, or as long a time as the range. */
+/** The month before, or as long a time as the range, if there was as much before it. */
 export function previousOverviewRange(range: TimeRange, period: OverviewPeriod): TimeRange {
   const { start, end } = checkedRange(range);
   const from = Date.parse(start);
   if (period === 'month') return shanghaiPeriod('month', from - 1);
-  return { start: new Date(2 * from - Date.parse(end)).toISOString(), end: start };
+  const before = Math.max(2 * from - Date.parse(end), Date.parse(earliestInstant));
+  return { start: new Date(before).toISOString(), end: start };
 }
 
 /** In percent; nothing can be said after a period without any. */

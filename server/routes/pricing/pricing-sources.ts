@@ -17,7 +17,8 @@ import {
   verifyHsCode,
 } from '../../services/pricing/hs-lookup.ts';
 
-const place = requiredText(1000);
+/** Half an emoji can be in no address. */
+const place = requiredText(1000).refine((value) => value.isWellFormed());
 const calibrationSchema = z.strictObject({
   freight: freightInputSchema,
   actual: z.number().gt(0).max(1e9),

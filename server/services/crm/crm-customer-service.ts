@@ -21,6 +21,7 @@ import {
   type TimelinePage,
 } from '../../../shared/crm/customer-timeline.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { instantSchema } from '../../../shared/ids.ts';
 import { compareCodeUnits } from '../../../shared/text.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import { customerHistory } from '../../db/crm/customer-history-rows.ts';
@@ -210,7 +211,8 @@ function writeCursor({ at, id }: TimelineCursor): string {
 
 function readCursor(text: string): TimelineCursor {
   const { at, id } = parsed(Buffer.from(text, 'base64url').toString());
-  if (typeof at === 'string' && typeof id === 'string' && !Number.isNaN(Date.parse(at))) return { at, id };
+  if (typeof at === 'string' && typeof id === 'string' && instantSchema.safeParse(at).success)
+    return { at, id };
   throw new DomainError('TIMELINE_CURSOR', 400, '时间线位置无效，请重新打开客户');
 }
 
