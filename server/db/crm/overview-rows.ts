@@ -118,9 +118,14 @@ function mentions({ kind }: DatabaseTransaction, column: string, pattern: string
     : `LOWER(${column}) COLLATE "C" ~ '${pattern}'`;
 }
 
-/** The engines write the edge of a word differently; without it they find too much, and the rules read it again. */
+/**
+ * The engines write the edge of a word differently, and know fewer blanks. So they find too much, and the rules read it
+ * again.
+ */
 function loosely(...patterns: RegExp[]): string {
-  return patterns.map(({ source }) => source.replaceAll('\\b', '').toLowerCase()).join('|');
+  const loose = ({ source }: RegExp) =>
+    source.replaceAll('\\b', '').toLowerCase().replaceAll('\\s', '[^a-z0-9]');
+  return patterns.map(loose).join('|');
 }
 
 /** An index on messages has this pattern, too: when a rule changes, it needs a new one. */

@@ -8,6 +8,7 @@ import { documentFacts } from './versions/48-document-facts.ts';
 import { withdrawnFollowups } from './versions/49-withdrawn-followups.ts';
 import { longTexts } from './versions/50-long-texts.ts';
 import { quantityPricing } from './versions/51-quantity-pricing.ts';
+import { saleSignalBlanks } from './versions/52-sale-signal-blanks.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -21,6 +22,7 @@ const newVersions: readonly SchemaVersion[] = [
   withdrawnFollowups,
   longTexts,
   quantityPricing,
+  saleSignalBlanks,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

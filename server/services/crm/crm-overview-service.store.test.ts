@@ -209,3 +209,13 @@ test('whoever wrote weeks ago still waits, unless that message was taken back', 
   await database.query('UPDATE messages SET revoked_at = created_at WHERE id = $1', [id]);
   expect(await waiting()).toBe(0);
 });
+
+test('a price is a quote whatever blank stands before its figures', async () => {
+  const { newChat, rows } = await start();
+  for (const blank of ['', ' ', '\u00a0', '\u202f', '\u3000']) {
+    const body = `USD${blank}1200`;
+    await buildMessage(database, await newChat(), { body, direction: 'outbound', status: 'sent' });
+  }
+  const stages = (await rows()).map(({ stage }) => stage).sort();
+  expect(stages).toEqual([...Array(5).fill('已报价'), '未标注']);
+});
