@@ -2,7 +2,7 @@ import { type Logger, pino } from 'pino';
 import type { AppConfig } from '../config.ts';
 import type { Database } from '../db/engine/database.ts';
 import { tidyTables } from '../db/engine/tidy-tables.ts';
-import { migrate, type UpgradeListener } from '../db/migrations/migrate.ts';
+import { migrate, refuseOutdated, type UpgradeListener } from '../db/migrations/migrate.ts';
 import { openDatabase } from '../db/open-database.ts';
 import { Repository } from '../db/repository.ts';
 import { seed } from '../db/seeding/default-preferences.ts';
@@ -50,6 +50,7 @@ export async function buildServer(
   tellUpgrade?: UpgradeListener,
 ) {
   if (given.config.autoMigrate) await migrate(given.database, tellUpgrade);
+  else await refuseOutdated(given.database);
   await prepareDatabase(given.database, given.config);
   const base = await buildFoundation(given);
   const features = await buildFeatures(base);

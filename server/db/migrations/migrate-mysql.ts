@@ -5,7 +5,7 @@ import { createMysqlTables } from '../engine/mysql-schema.ts';
 import { communicationTables } from '../schema/table-catalogue.ts';
 import type { Ledger, SchemaVersion } from './schema-version.ts';
 
-const ledger = 'communication_schema_migrations';
+export const mysqlLedger = 'communication_schema_migrations';
 
 /**
  * The database may be shared: tables of ours in a database without our ledger belong to somebody else, and nothing is
@@ -13,21 +13,21 @@ const ledger = 'communication_schema_migrations';
  */
 export async function openMysqlLedger(database: Database): Promise<Ledger> {
   const tables = await tableNames(database);
-  if (!tables.has(ledger)) {
+  if (!tables.has(mysqlLedger)) {
     const foreign = communicationTables.filter(({ name }) => tables.has(name)).map(({ name }) => name);
     if (foreign.length > 0) {
       throw new Error(`Refusing to adopt unowned tables in shared MySQL database: ${foreign.join(', ')}`);
     }
     await createMysqlTables(
       database,
-      `CREATE TABLE IF NOT EXISTS ${ledger} (
+      `CREATE TABLE IF NOT EXISTS ${mysqlLedger} (
         version INT NOT NULL PRIMARY KEY,
         name VARCHAR(191) NOT NULL,
         applied_at DATETIME(3) NOT NULL
       )`,
     );
   }
-  const { rows } = await database.query(`SELECT version FROM ${ledger}`);
+  const { rows } = await database.query(`SELECT version FROM ${mysqlLedger}`);
   return {
     passed: new Set(rows.map((row) => Number(row.version))),
     async pass(version) {
@@ -47,7 +47,11 @@ function applyVersion(database: Database, { version, name, apply }: SchemaVersio
   return database.transaction(async (transaction) => {
     await apply(transaction);
     // The server may have recorded it meanwhile for a run that was killed.
-    await insertIfAbsent(transaction, ledger, { version, name, applied_at: databaseTimestamp(new Date()) });
+    await insertIfAbsent(transaction, mysqlLedger, {
+      version,
+      name,
+      applied_at: databaseTimestamp(new Date()),
+    });
   });
 }
 

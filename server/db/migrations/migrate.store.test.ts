@@ -12,7 +12,7 @@ import { createDatabase, type Database, type DatabaseSettings } from '../engine/
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { toBoolean } from '../records.ts';
-import { migrate } from './migrate.ts';
+import { migrate, refuseOutdated } from './migrate.ts';
 import { latestSchemaVersion } from './versions.ts';
 
 const everyVersion = Array.from({ length: latestSchemaVersion }, (_, index) => index + 1);
@@ -71,6 +71,17 @@ describe.skipIf(inject('engine') === 'mariadb')('the schema on the PostgreSQL en
     expect(await appliedVersions(database)).toEqual(everyVersion);
     expect(await column(database, 'SELECT id FROM knowledge_entries')).toHaveLength(144);
   });
+});
+
+test('a server that may not change the schema says which command does', async () => {
+  const database = await emptyDatabase();
+  const needed = (count: number) =>
+    `lacks ${count} schema versions: run the command server/scripts/migrate.ts`;
+  await expect(refuseOutdated(database)).rejects.toThrow(needed(latestSchemaVersion));
+  await migrateTo(database, 43);
+  await expect(refuseOutdated(database)).rejects.toThrow(needed(latestSchemaVersion - 43));
+  await migrate(database);
+  await refuseOutdated(database);
 });
 
 test('what users had before is carried over', async () => {

@@ -1,6 +1,7 @@
+import { hasErrorCode } from '../../../tools/error-code.ts';
 import type { Database } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
-import { openMysqlLedger } from './migrate-mysql.ts';
+import { mysqlLedger, openMysqlLedger } from './migrate-mysql.ts';
 import type { Ledger } from './schema-version.ts';
 import { versionsFor } from './versions.ts';
 
@@ -15,6 +16,23 @@ export async function migrate(database: Database, tell?: UpgradeListener): Promi
   if (isUpgrade) await tell?.('upgrading');
   for (const version of missing) await pass(version);
   if (isUpgrade) await tell?.('upgraded');
+}
+
+/** For a server that changes no schema by itself: in production a person does it, at a time of their own. */
+export async function refuseOutdated(database: Database): Promise<void> {
+  const ledger = database.kind === 'mysql' ? mysqlLedger : 'schema_migrations';
+  const { rows } = await database
+    .query<{ version: number }>(`SELECT version FROM ${ledger}`)
+    .catch((error: unknown) => {
+      if (hasErrorCode(error, '42P01', 'ER_NO_SUCH_TABLE')) return { rows: [] };
+      throw error;
+    });
+  const passed = new Set(rows.map(({ version }) => version));
+  const missing = versionsFor(database.kind).filter(({ version }) => !passed.has(version));
+  if (missing.length === 0) return;
+  throw new Error(
+    `The database lacks ${missing.length} schema versions: run the command server/scripts/migrate.ts, then start again`,
+  );
 }
 
 /** Each version commits together with its row, so that one that fails leaves nothing. */
