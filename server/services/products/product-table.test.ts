@@ -84,10 +84,10 @@ async function workbookWith(fill: (sheet: ExcelJS.Worksheet) => void): Promise<B
 }
 const usual = await workbookWith((sheet) => sheet.addRows([['a'], ['b']]));
 
-/** The first file of the archive becomes 60 MB, of which the archive says nothing. */
-function lyingWorkbook(): Buffer {
-  const content = deflateRawSync(Buffer.alloc(60 * 1024 * 1024, ' '));
-  const name = Buffer.from('xl/workbook.xml');
+/** With one file, of whose size the archive says nothing. */
+function lyingWorkbook(path: string, text: Buffer): Buffer {
+  const content = deflateRawSync(text);
+  const name = Buffer.from(path);
   const header = Buffer.alloc(30);
   header.writeUInt32LE(0x04034b50);
   header.writeUInt16LE(8, 8);
@@ -113,6 +113,7 @@ test.each([
   ['a CSV with an open quote', '.csv', Buffer.from('a\n"b'), 'CSV 格式无效'],
   ['headings alone', '.csv', csv(1), '需要一行表头'],
   ['201 products', '.csv', csv(202), '每次最多导入'],
+  ['nothing but commas', '.csv', Buffer.alloc(1_000_000, ','), '每次最多导入'],
   ['a long cell', '.csv', csv(2, 'x'.repeat(5001)), '预览内容过大'],
   ['much text', '.csv', csv(201, 'x'.repeat(300)), '预览内容过大'],
   ['an empty workbook', '.xlsx', Buffer.alloc(3), 'XLSX 文件为空'],
@@ -123,7 +124,18 @@ test.each([
     Buffer.concat([usual.subarray(0, 900), usual.subarray(-22)]),
     'XLSX 文件已损坏',
   ],
-  ['one that hides its size', '.xlsx', lyingWorkbook(), '解压后超过 50 MB'],
+  [
+    'one that hides its size',
+    '.xlsx',
+    lyingWorkbook('xl/workbook.xml', Buffer.alloc(60 * 1024 * 1024, ' ')),
+    '解压后超过 50 MB',
+  ],
+  [
+    'one without an end',
+    '.xlsx',
+    lyingWorkbook('_rels/.rels', Buffer.alloc(50_000, '<a>')),
+    'XLSX 文件已损坏',
+  ],
   ['one without cells', '.xlsx', await workbookWith(() => {}), '没有可导入的数据'],
   [
     'a row far below',

@@ -1,3 +1,4 @@
+import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct } from '../../../shared/products/product.ts';
 import {
   type ColumnMapping,
@@ -39,8 +40,14 @@ async function readCsv(bytes: Buffer): Promise<string[][]> {
       skip_empty_lines: true,
       max_record_size: MAX_RECORD,
       to: MAX_ROWS + 1,
+      // A record of empty cells has no size, and ten million of them would keep everybody waiting.
+      cast(cell, { index }) {
+        if (index >= MAX_COLUMNS) throw tableTooLarge();
+        return cell;
+      },
     });
-  } catch {
+  } catch (error) {
+    if (error instanceof DomainError) throw error;
     throw tableRefused('CSV 格式无效，请检查分隔符和引号');
   }
 }

@@ -1,9 +1,12 @@
 import { posix } from 'node:path';
 import { SaxesParser } from 'saxes';
+import { tableRefused } from './table-limits.ts';
 import type { WorkbookFiles } from './workbook-guard.ts';
 
 /** Far more than a cell can hold. */
 const MAX_TEXT = 1_000_000;
+/** A sheet needs about ten. Each element that is open takes memory, and few bytes can open millions. */
+const MAX_DEPTH = 100;
 
 interface Handlers {
   /** Names come without the prefix that some programs write before them. */
@@ -24,10 +27,12 @@ export async function readXml(files: WorkbookFiles, path: string, handlers: Hand
   const decoder = new TextDecoder();
   let text = '';
   let sinceTag = 0;
+  let depth = 0;
   parser.on('error', (error) => {
     throw error;
   });
   parser.on('opentag', ({ name, attributes }) => {
+    if (++depth > MAX_DEPTH) throw tableRefused('XLSX 文件已损坏');
     text = '';
     sinceTag = 0;
     const plain = Object.entries(attributes).map(([key, value]) => [withoutPrefix(key), value]);
@@ -40,6 +45,7 @@ export async function readXml(files: WorkbookFiles, path: string, handlers: Hand
     text += piece;
   });
   parser.on('closetag', ({ name }) => {
+    depth--;
     if (!isDone()) close?.(withoutPrefix(name), text);
     text = '';
     sinceTag = 0;
