@@ -26,6 +26,11 @@ test('a job is answered, and one that breaks down takes nothing along', async ()
   ] as const) {
     await expect(runJob(script(name, text), null, 60_000), name).rejects.toThrow(message);
   }
+  const greedy = script(
+    'greedy',
+    'const taken = []; for (;;) { taken.push(Buffer.alloc(1e6, 1)); await new Promise(setImmediate); }',
+  );
+  await expect(runJob(greedy, null, 60_000, 300e6)).rejects.toThrow('The process ended before its work');
 });
 
 test('a job that never ends is ended with the process that wanted it', async () => {

@@ -1,13 +1,28 @@
 import { once } from 'node:events';
 import { forkScript } from './own-script.ts';
 
+export interface JobOrder {
+  script: string;
+  job: unknown;
+  /** In bytes, for all that the process has. */
+  memoryLimit: number;
+}
+
 export type JobAnswer = { result: unknown } | { failure: { message: string; code: unknown } };
+
+/** Twice what the largest pictures and scanned pages need. */
+const MEMORY_LIMIT = 1.5 * 1024 ** 3;
 
 /**
  * What a worker script answers to its `workerData`, in a process of its own: work that breaks down, takes all memory or
  * never comes to an end takes nothing along. The process is gone when this settles, and never outlives ours.
  */
-export async function runJob<Result>(script: URL, job: unknown, limitMs: number): Promise<Result> {
+export async function runJob<Result>(
+  script: URL,
+  job: unknown,
+  limitMs: number,
+  memoryLimit = MEMORY_LIMIT,
+): Promise<Result> {
   const child = forkScript(new URL('./child-job-host.ts', import.meta.url), [], {
     serialization: 'advanced',
     // What libraries write about a strange file helps nobody.
@@ -21,7 +36,7 @@ export async function runJob<Result>(script: URL, job: unknown, limitMs: number)
   const limit = AbortSignal.timeout(limitMs);
   limit.addEventListener('abort', () => answered.reject(limit.reason));
   // A process that has gone by then tells so itself.
-  child.send({ script: script.href, job }, () => {});
+  child.send({ script: script.href, job, memoryLimit } satisfies JobOrder, () => {});
   try {
     const answer = await answered.promise;
     if ('failure' in answer) throw Object.assign(new Error(answer.failure.message), answer.failure);
