@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
+import { dirname, join } from 'node:path';
 import { pino } from 'pino';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { buildAccount } from '../../test/builders/accounts.ts';
@@ -123,6 +124,19 @@ test('keeps sent attachments as long as their owner wants', async () => {
   await sweepExpiredMedia(runtime);
   expect([existsSync(stuck), existsSync(gone)]).toEqual([true, false]);
   expect(await Promise.all(messages.map(({ id }) => copyOf(id)))).toEqual([stuck, null]);
+});
+
+test('what was being read of a picture when the last run was killed is gone', async () => {
+  const config = testConfig();
+  const [picture, leftover] = ['owner/1.png', '.ocr/tmp/languages-1/eng.traineddata.gz'].map((name) =>
+    join(config.workbenchImportsPath, name),
+  ) as [string, string];
+  for (const path of [picture, leftover]) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, '');
+  }
+  onTestFinished((await createAppRuntime(config)).close);
+  expect([picture, leftover].map(existsSync)).toEqual([true, false]);
 });
 
 test('a Meta number is linked, written to and answered over HTTP, and is back after a restart', async () => {

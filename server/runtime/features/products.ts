@@ -24,6 +24,7 @@ export function productsFeature(
   return {
     name: 'products',
     productImages,
+    start: () => intake.removeLeftovers(),
     routes: {
       '/api/v1/workbench': [
         productImageRoutes(needs),

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { ColumnMapping, StagedProducts } from '../../../shared/products/product-import.ts';
@@ -8,6 +9,7 @@ import { readProductDocument } from './product-document.ts';
 import type { ProductModelExtractor } from './product-model-extractor.ts';
 import { mapProductRow, readProductTable } from './product-table.ts';
 import { fetchProductWebsite } from './website-fetch.ts';
+import { readProductPage } from './website-page.ts';
 
 const tables = ['.csv', '.xlsx'];
 const documents = ['.pdf', '.png', '.jpg', '.jpeg', '.webp'];
@@ -35,6 +37,15 @@ export class ProductIntakeService {
     this.#needs = needs;
   }
 
+  /** Clears away what was being read when the last run was killed. */
+  async removeLeftovers(): Promise<void> {
+    await rm(this.#recognitionFolder, { recursive: true, force: true }).catch(() => {});
+  }
+
+  get #recognitionFolder(): string {
+    return join(this.#needs.importsFolder, '.ocr');
+  }
+
   async receiveFile(owner: string, { fileName, bytes, providerId }: Upload): Promise<StagedProducts> {
     const { intakes, importsFolder: folder } = this.#needs;
     const extension = extname(fileName).toLowerCase();
@@ -48,7 +59,9 @@ export class ProductIntakeService {
     if (!documents.includes(extension)) {
       throw new DomainError('IMPORT_TYPE', 400, '支持 XLSX、CSV、PDF、PNG、JPEG 和 WebP');
     }
-    const { text, warning } = await readProductDocument(bytes, extension, join(folder, '.ocr'));
+    // No backup takes along what is called tmp.
+    const workFolder = join(this.#recognitionFolder, 'tmp');
+    const { text, warning } = await readProductDocument(bytes, extension, workFolder);
     const found = await this.#needs.extractor.extract(owner, text, providerId);
     return storeOwnerUpload({ folder, owner, fileName, bytes }, (storageKey) =>
       intakes.createIntake(owner, { sourceType: 'document', sourceName, storageKey, warning }, found),
@@ -72,8 +85,7 @@ export class ProductIntakeService {
     const { intakes, config } = this.#needs;
     const mayReach = config.allowPrivateProductPages ? () => true : publicWebAddress;
     const page = await fetchProductWebsite(address, mayReach);
-    const { extractProductWebsite } = await import('./website-extract.ts');
-    const { product, warning } = extractProductWebsite(page.html, page.url);
+    const { product, warning } = await readProductPage(page);
     return intakes.createIntake(owner, { sourceType: 'website', sourceName: page.url, warning }, [product]);
   }
 }

@@ -31,11 +31,14 @@ const marks = [
   '.product-details',
 ];
 
+export interface FoundOnPage {
+  product: ProductInput;
+  /** What the owner has to look out for. */
+  warning: string;
+}
+
 /** The product that a page is about. Its prices are for others: the owner fills in costs and prices by hand. */
-export function extractProductWebsite(
-  html: string,
-  address: string,
-): { product: ProductInput; warning: string } {
+export function extractProductWebsite(html: string, address: string): FoundOnPage {
   const $ = load(html);
   const title = clean($('title').first().text(), 200);
   if (/just a moment|verify you are human|captcha|访问过于频繁|安全验证/i.test(title)) {

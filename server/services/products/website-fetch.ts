@@ -10,7 +10,7 @@ const MAX_PAGE = 3 * 1024 * 1024;
 const BLOCKED = [401, 403, 429, 503];
 const REDIRECTS = [301, 302, 303, 307, 308];
 
-interface WebPage {
+export interface WebPage {
   html: string;
   /** Where it was found in the end. */
   url: string;

@@ -4,6 +4,7 @@ import { serve } from '../../../test/builders/loopback-server.ts';
 import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { extractProductWebsite } from './website-extract.ts';
 import { fetchProductWebsite } from './website-fetch.ts';
+import { readProductPage } from './website-page.ts';
 
 const html = { 'content-type': 'text/html' };
 
@@ -92,10 +93,22 @@ test('a product page gives everything but its prices', () => {
 });
 
 test.each([
-  ['a home page', '<title>Shop</title><h1>Welcome</h1>', 'WEBSITE_NOT_PRODUCT'],
-  ['a page that asks for proof', '<title>Just a moment, please</title>', 'WEBSITE_BLOCKED'],
-])('%s is refused', (_, page, code) => {
-  expect(() => extractProductWebsite(page, 'https://shop.example')).toThrow(
-    expect.objectContaining({ code }),
-  );
+  ['a home page', '<title>Shop</title><h1>Welcome</h1>', 'WEBSITE_NOT_PRODUCT', '未识别到产品详情'],
+  ['one that asks for proof', '<title>Just a moment, please</title>', 'WEBSITE_BLOCKED', '网站要求人机验证'],
+  ['one of endless tables', '<table><tr><td>'.repeat(3000), 'WEBSITE_TOO_LARGE', '网页过于复杂'],
+])('%s is refused', async (_, html, code, message) => {
+  const reading = readProductPage({ html, url: 'https://shop.example' });
+  await expect(reading).rejects.toMatchObject({
+    code,
+    httpStatus: 422,
+    message: expect.stringContaining(message),
+  });
+});
+
+test('a page that takes too long to read is given up', async () => {
+  const endLimits = holdTimeLimits();
+  const reading = readProductPage({ html: '<div>'.repeat(80_000), url: 'https://shop.example' });
+  await expect.poll(() => AbortSignal.timeout).toHaveBeenCalled();
+  endLimits();
+  await expect(reading).rejects.toMatchObject({ code: 'WEBSITE_TOO_LARGE' });
 });
