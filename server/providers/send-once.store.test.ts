@@ -19,6 +19,26 @@ test('two calls for one send are one message', async () => {
   expect(steps).toEqual(['checked', 'stored', 'delivered', 'answered']);
 });
 
+test('of two servers that are asked for one message in the same instant, one sends it', async () => {
+  const chat = await buildOpenChat(database);
+  for (let round = 0; round < 10; round++) {
+    const text = textFor(chat);
+    let sent = 0;
+    const servers = [1, 2].map(
+      () =>
+        new ChannelStandIn({ repository, publish: () => {} }, (step) => {
+          if (step === 'delivered') sent++;
+        }),
+    );
+    const answers = await Promise.allSettled(servers.map((server) => server.sendMessage(text)));
+    expect(sent).toBe(1);
+    const [refused] = answers.filter(({ status }) => status === 'rejected');
+    if (refused) expect(refused).toMatchObject({ reason: { code: 'SEND_UNKNOWN', httpStatus: 409 } });
+    const stored = await repository.findMessageByIdempotency(chat.accountId, null, text.clientMessageId);
+    expect(stored?.status).toBe('accepted');
+  }
+});
+
 test.each([
   // what an earlier attempt left, and what a new one does
   ['queued', null, 'sends'],

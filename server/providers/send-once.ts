@@ -55,21 +55,23 @@ export function sendOnce(steps: SendSteps): Promise<Message> {
   return send;
 }
 
-async function attempt({ services, command, check, prepare }: SendSteps): Promise<Message> {
+async function attempt(steps: SendSteps): Promise<Message> {
+  const { services, command, check, prepare } = steps;
   const { repository, publish } = services;
   const { accountId, conversationId, clientMessageId } = command;
   const earlier = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
   const sent = alreadySent(earlier);
   if (sent) return sent;
 
-  const message = await repository.createMessage({
+  const message = await repository.claimSend({
     ...(await check()),
     accountId,
     conversationId,
     clientMessageId,
     direction: 'outbound',
-    status: 'sending',
   });
+  // Another server was faster: what has become of it since is the answer here, too.
+  if (!message) return attempt(steps);
   publish('message.accepted', accountId, message);
 
   const request = await prepare(message).catch((error) => failSend(services, message, error));

@@ -1,5 +1,5 @@
 import { DomainError } from '../../shared/domain-error.ts';
-import { confirmedSend, sendStateText } from '../../shared/messages/send-state.ts';
+import { confirmedSend, mayHaveLeft, sendStateText } from '../../shared/messages/send-state.ts';
 import type { Message, MessageStatus } from '../../shared/types.ts';
 import type { ProviderReceipt, SendHooks } from './channel-provider.ts';
 import type { ChannelServices } from './channel-services.ts';
@@ -26,12 +26,6 @@ export function alreadySent(earlier: Message | null): Message | null {
   if (confirmedSend(earlier)) return earlier;
   if (mayHaveLeft(earlier)) throw new DomainError('SEND_UNKNOWN', 409, unknownText);
   return null;
-}
-
-/** Whether an unconfirmed message could be with the customer all the same. */
-export function mayHaveLeft(message: Message | null): boolean {
-  if (!message || message.status === 'queued') return false;
-  return message.status !== 'failed' || Boolean(message.providerMessageId);
 }
 
 /** Whether the channel itself has said that the message does not reach the customer. */

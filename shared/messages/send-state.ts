@@ -7,6 +7,12 @@ export function confirmedSend(
   return message.status === 'sent' || message.status === 'delivered' || message.status === 'read';
 }
 
+/** Whether an unconfirmed message could be with the customer all the same. */
+export function mayHaveLeft(message: { status: string; providerMessageId: string | null } | null): boolean {
+  if (!message || message.status === 'queued') return false;
+  return message.status !== 'failed' || Boolean(message.providerMessageId);
+}
+
 /** The words for a message that is not a confirmed send, for which `accepted` counts as in doubt. */
 export function sendStateText(status: string): string {
   switch (status) {

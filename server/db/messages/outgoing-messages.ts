@@ -1,5 +1,5 @@
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, mayHaveLeft } from '../../../shared/messages/send-state.ts';
 import type { Message, MessageDirection, MessageStatus } from '../../../shared/types.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
@@ -13,7 +13,7 @@ import {
 } from './message-accounting.ts';
 
 /** One send is one message, however often it is recorded: before the channel is called, after, and on a retry. */
-export const outgoingMessages = { upsertOutgoingMessage };
+export const outgoingMessages = { upsertOutgoingMessage, claimSend };
 
 interface StoredSend {
   id: string;
@@ -27,12 +27,29 @@ interface StoredSend {
 }
 
 type OutgoingMessage = NewMessage & { clientMessageId: string };
+type SendToClaim = Omit<OutgoingMessage, 'status'>;
 
 export function clientMessageConflict(): DomainError {
   return new DomainError('CLIENT_MESSAGE_CONFLICT', 409, '这条发送记录属于另一个会话，请勿复用消息编号');
 }
 
-async function upsertOutgoingMessage(database: Database, input: OutgoingMessage): Promise<Message> {
+function upsertOutgoingMessage(database: Database, input: OutgoingMessage): Promise<Message> {
+  return storeSend(database, input, () => true) as Promise<Message>;
+}
+
+/**
+ * Stores that a message is about to leave. Of all who want to send it, also on other servers, one gets it: the others get
+ * null, as everybody does for a message that may have left. When that server dies, the message stays in doubt.
+ */
+function claimSend(database: Database, input: SendToClaim): Promise<Message | null> {
+  return storeSend(database, { ...input, status: 'sending' }, (stored) => !mayHaveLeft(stored));
+}
+
+async function storeSend(
+  database: Database,
+  input: OutgoingMessage,
+  mayContinue: (stored: { status: MessageStatus; providerMessageId: string | null }) => boolean,
+): Promise<Message | null> {
   return retryTransaction(database, async (transaction) => {
     const occurredAt = input.occurredAt ?? now();
     const id = await insertMessage(transaction, input, occurredAt, ['account_id', 'client_message_id']);
@@ -42,7 +59,11 @@ async function upsertOutgoingMessage(database: Database, input: OutgoingMessage)
       throw clientMessageConflict();
     }
     if (stored.id === id) await noteInConversation(transaction, input, occurredAt);
-    else await continueSend(transaction, stored, input, occurredAt);
+    else {
+      const { status, provider_message_id: providerMessageId } = stored;
+      if (!mayContinue({ status, providerMessageId })) return null;
+      await continueSend(transaction, stored, input, occurredAt);
+    }
     return accountedMessage(transaction, stored.id);
   });
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Logger } from 'pino';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, mayHaveLeft } from '../../../shared/messages/send-state.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import {
   activeJobStates,
@@ -14,7 +14,7 @@ import { TaskChains } from '../../../tools/task-chains.ts';
 import { now } from '../../db/records.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
-import { mayHaveLeft, wasRefused } from '../../providers/send-outcome.ts';
+import { wasRefused } from '../../providers/send-outcome.ts';
 import type { ModelCallNeeds } from '../ai-models/chat-completions.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import type { ContextNeeds, ReceptionContext } from './decision/context.ts';

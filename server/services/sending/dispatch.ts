@@ -1,7 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, mayHaveLeft, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
-import { mayHaveLeft, SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
+import { SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
 import { acknowledge, failClosed, park, startAccounting } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
 import type { QueueState } from './queue-state.ts';

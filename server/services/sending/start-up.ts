@@ -1,7 +1,7 @@
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, mayHaveLeft } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { MediaContent } from '../../providers/channel-provider.ts';
-import { mayHaveLeft, wasRefused } from '../../providers/send-outcome.ts';
+import { wasRefused } from '../../providers/send-outcome.ts';
 import { acknowledge, recordRetained, retain } from './accounting.ts';
 import { documentBlocked } from './dispatch.ts';
 import type { QueueState } from './queue-state.ts';
