@@ -3,7 +3,7 @@ import { useContext } from 'react';
 import { PageActiveContext } from '../ui/page-active.ts';
 
 /** To take in a list of thousands holds up the user's typing, and events tell of what changes in it. */
-const REST_FOR_EACH_ROW_MS = 10;
+const REST_FOR_EACH_ROW_MS = 30;
 
 /** For the `refetchInterval` of a query: its page asks again and again, but only while it is shown. */
 export function usePolling(milliseconds: number) {
