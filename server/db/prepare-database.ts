@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { createDatabase } from './engine/database.ts';
+import { dropSpareDatabases } from './engine/tidy-tables.ts';
 import { migrate } from './migrations/migrate.ts';
 import { preparedDatabase } from './open-database.ts';
 
@@ -8,6 +9,7 @@ const draft = `${preparedDatabase}.new`;
 rmSync(draft, { recursive: true, force: true });
 const database = await createDatabase({ databaseClient: 'embedded', embeddedDbPath: draft });
 await migrate(database);
+await dropSpareDatabases(database);
 await database.close();
 rmSync(preparedDatabase, { recursive: true, force: true });
 renameSync(draft, preparedDatabase);
