@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { mergeChanges } from './merge-changes.ts';
 import {
   acknowledgeSaved,
   editDraft,
@@ -64,4 +65,50 @@ test('typed back to the old value during a save, a field is unsaved; a failed sa
   expect(failed).toMatchObject({ data: { company: 'B' }, pending: undefined });
   expect(isUnsaved(failed)).toBe(true);
   expect(save(start).submission.writeKeys).toEqual([]);
+});
+
+const [near, far] = [{ km: 300 }, { km: 800 }];
+
+test.each([
+  { name: 'one field each', typed: { a: 2, b: 1 }, stored: { a: 1, b: 2 }, value: { a: 2, b: 2 } },
+  {
+    name: 'the same field',
+    typed: { a: 2, b: 1 },
+    stored: { a: 3, b: 1 },
+    value: { a: 2, b: 1 },
+    collides: true,
+  },
+  { name: 'a line each', read: ['x'], typed: ['x', 'a'], stored: ['x', 'b'], value: ['x', 'b', 'a'] },
+  {
+    name: 'a line less, and one more',
+    read: ['x', 'y'],
+    typed: ['y'],
+    stored: ['x', 'y', 'b'],
+    value: ['y', 'b'],
+  },
+  { name: 'the same line', read: ['x'], typed: ['a'], stored: ['b'], value: ['b', 'a'], collides: true },
+  {
+    name: 'a row each',
+    read: [near, far],
+    typed: [{ km: 1 }, far],
+    stored: [near, { km: 2 }],
+    value: [{ km: 1 }, { km: 2 }],
+  },
+  {
+    name: 'the same row',
+    read: [near, far],
+    typed: [{ km: 1 }, far],
+    stored: [far, far],
+    value: [{ km: 1 }, far],
+    collides: true,
+  },
+])('two windows changed $name', ({ read = { a: 1, b: 1 }, typed, stored, value, collides = false }) => {
+  expect(mergeChanges<unknown>(typed, read, stored)).toEqual({ value, collides });
+});
+
+test('what is typed during a save takes in what others had added', () => {
+  const { submission, saving } = save(editDraft(start, { ...stored, markets: ['北美', '南亚'] }));
+  const typed = editDraft(saving, { ...saving.data, markets: ['北美', '南亚', '中东'] });
+  const saved = { ...stored, markets: ['北美', '非洲', '南亚'] };
+  expect(acknowledgeSaved(typed, saved, submission).data.markets).toEqual(['北美', '非洲', '南亚', '中东']);
 });

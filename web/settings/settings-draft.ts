@@ -1,5 +1,6 @@
 // A section of the settings while somebody edits it, and while it may change elsewhere: by another window, or by the
 // answer to a save. Counters, not times, tell who changed a field last.
+import { mergeChanges, same } from './merge-changes.ts';
 
 type Counts<Section> = { readonly [Field in keyof Section]?: number };
 
@@ -55,9 +56,7 @@ export function rebaseDraft<Section extends object>(
   draft: SettingsDraft<Section>,
   stored: Section,
 ): SettingsDraft<Section> {
-  const { data, baseline } = draft;
-  const edited = fieldsOf(stored).filter((field) => !same(data[field], baseline[field]));
-  return { ...draft, data: { ...stored, ...pick(data, edited) }, baseline: stored };
+  return { ...draft, data: mergeChanges(draft.data, draft.baseline, stored).value, baseline: stored };
 }
 
 export function editDraft<Section extends object>(
@@ -87,11 +86,14 @@ export function acknowledgeSaved<Section extends object>(
   submission: SettingsDraftSubmission<Section>,
 ): SettingsDraft<Section> {
   const settled = submission.writeKeys.filter((field) => draft.remote[field] === submission.remote[field]);
-  const untouched = settled.filter((field) => draft.edits[field] === submission.edits[field]);
+  const [typed, submitted, stored] = [draft.data, submission.submitted, saved].map((section) =>
+    pick(section, settled),
+  );
   return {
     ...forgetSubmission(draft, submission),
-    baseline: { ...draft.baseline, ...pick(saved, settled) },
-    data: { ...draft.data, ...pick(saved, untouched) },
+    baseline: { ...draft.baseline, ...stored },
+    // What was typed since then is typed into what was saved, with what others had added to it.
+    data: { ...draft.data, ...mergeChanges(typed, submitted, stored).value },
   };
 }
 
@@ -116,10 +118,6 @@ export function isUnsaved<Section extends object>({
       ),
     )
   );
-}
-
-function same(left: unknown, right: unknown): boolean {
-  return JSON.stringify(left) === JSON.stringify(right);
 }
 
 const fieldsOf = Object.keys as <Section extends object>(section: Section) => (keyof Section)[];

@@ -37,6 +37,8 @@ export function useSettingsDraft<Section extends object>(stored: Section) {
       setDraft((last) => acknowledgeSaved(last, saved, submission)),
     reject: (submission: SettingsDraftSubmission<Section>) =>
       setDraft((last) => forgetSubmission(last, submission)),
+    /** Forgets what was typed. */
+    giveUp: () => setDraft(startDraft(stored)),
     rebase: (current: Section) => setDraft((last) => rebaseDraft(last, current)),
   };
 }

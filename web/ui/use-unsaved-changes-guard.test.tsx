@@ -3,6 +3,8 @@ import { render } from 'vitest-browser-react';
 import { PageActiveContext } from './page-active.ts';
 import { beforeNavigationEvent, useUnsavedChangesGuard } from './use-unsaved-changes-guard.ts';
 
+const giveUp = vi.fn();
+
 interface FormProps {
   dirty?: boolean;
   saving?: boolean;
@@ -10,11 +12,11 @@ interface FormProps {
 }
 
 function Form({ dirty = false, saving = false }: FormProps) {
-  useUnsavedChangesGuard(dirty, saving, '客户资料');
+  useUnsavedChangesGuard(dirty, saving, '客户资料', giveUp);
   return null;
 }
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => void giveUp.mockClear());
 
 test.each<{ name: string; forms: FormProps[]; answer?: boolean; questions: number; leaves: boolean }>([
   { name: 'nothing changed', forms: [{}], questions: 0, leaves: true },
@@ -29,6 +31,13 @@ test.each<{ name: string; forms: FormProps[]; answer?: boolean; questions: numbe
     name: 'no is asked once',
     forms: [{ dirty: true }, { dirty: true }],
     answer: false,
+    questions: 1,
+    leaves: false,
+  },
+  {
+    name: 'what another form keeps here is not given up',
+    forms: [{ dirty: true }, { dirty: true, saving: true }],
+    answer: true,
     questions: 1,
     leaves: false,
   },
@@ -51,4 +60,7 @@ test.each<{ name: string; forms: FormProps[]; answer?: boolean; questions: numbe
   const event = new Event(beforeNavigationEvent, { cancelable: true });
   expect(window.dispatchEvent(event)).toBe(leaves);
   expect(confirm).toHaveBeenCalledTimes(questions);
+  await Promise.resolve();
+  const dirtyForms = forms.filter(({ dirty, hidden }) => dirty && !hidden);
+  expect(giveUp).toHaveBeenCalledTimes(leaves ? dirtyForms.length : 0);
 });

@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, useState } from 'react';
+import { createContext, useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { PageActiveContext } from './page-active.ts';
 
 /** Goes to the window before the page changes its address; who cancels it keeps the user here. */
@@ -7,20 +7,57 @@ export const beforeNavigationEvent = 'vorn:before-navigation';
 /** Changes of the address to which the user already said yes: one click raises one question. */
 const confirmed = new WeakSet<Event>();
 
-/** Stands around forms that a window puts away by itself, while the page stays where it is. */
-export const GuardScope = createContext<EventTarget | undefined>(undefined);
-
-/** `mayLeave` asks the forms in the scope, as a change of the address would. */
-export function useGuardScope() {
-  const [scope] = useState(() => new EventTarget());
-  const mayLeave = () => scope.dispatchEvent(new Event(beforeNavigationEvent, { cancelable: true }));
-  return { scope, mayLeave };
+interface FormState {
+  dirty: boolean;
+  saving: boolean;
+  subject: string;
 }
 
-/** Asks before unsaved changes are left behind, and keeps the user here while a save is running. */
-export function useUnsavedChangesGuard(dirty: boolean, saving = false, subject = '当前资料'): void {
+/** Stands around forms that a window puts away by itself, while the page stays where it is: each says how it stands. */
+export const GuardScope = createContext<((form: object, state?: FormState) => void) | undefined>(undefined);
+
+/** How the forms in the scope stand. `mayLeave` asks for them, as a change of the address would. */
+export function useGuardScope() {
+  const [forms, setForms] = useState<ReadonlyMap<object, FormState>>(new Map());
+  const scope = useCallback((form: object, state?: FormState) => {
+    setForms((last) => {
+      const next = new Map(last);
+      if (state) next.set(form, state);
+      else next.delete(form);
+      return next;
+    });
+  }, []);
+  const states = [...forms.values()];
+  const unsaved = states.find(({ dirty }) => dirty);
+  const isSaving = states.some(({ saving }) => saving);
+  return {
+    scope,
+    isUnsaved: unsaved !== undefined,
+    isSaving,
+    mayLeave: () => !isSaving && (!unsaved || mayGiveUp(unsaved.subject)),
+  };
+}
+
+function mayGiveUp(subject: string): boolean {
+  return confirm(`${subject}有未保存修改。离开前请先保存；确定放弃修改并离开吗？`);
+}
+
+/**
+ * Asks before unsaved changes are left behind, and keeps the user here while a save is running. A page that is kept for
+ * the user's return forgets with `giveUp` what they gave up.
+ */
+export function useUnsavedChangesGuard(
+  dirty: boolean,
+  saving = false,
+  subject = '当前资料',
+  giveUp?: () => void,
+): void {
   const isPageActive = useContext(PageActiveContext);
   const scope = useContext(GuardScope);
+  const latestGiveUp = useRef(giveUp);
+  useEffect(() => {
+    latestGiveUp.current = giveUp;
+  });
 
   useEffect(() => {
     if (!dirty && !saving) return;
@@ -31,20 +68,24 @@ export function useUnsavedChangesGuard(dirty: boolean, saving = false, subject =
 
     function onNavigation(event: Event) {
       if (!isPageActive || event.defaultPrevented) return;
-      if (saving) event.preventDefault();
-      else if (!confirmed.has(event)) {
-        if (confirm(`${subject}有未保存修改。离开前请先保存；确定放弃修改并离开吗？`)) confirmed.add(event);
-        else event.preventDefault();
-      }
+      if (saving || !(confirmed.has(event) || mayGiveUp(subject))) return event.preventDefault();
+      confirmed.add(event);
+      // Another form may still keep the user here.
+      queueMicrotask(() => event.defaultPrevented || latestGiveUp.current?.());
     }
 
     window.addEventListener('beforeunload', onUnload);
     window.addEventListener(beforeNavigationEvent, onNavigation);
-    scope?.addEventListener(beforeNavigationEvent, onNavigation);
     return () => {
       window.removeEventListener('beforeunload', onUnload);
       window.removeEventListener(beforeNavigationEvent, onNavigation);
-      scope?.removeEventListener(beforeNavigationEvent, onNavigation);
     };
-  }, [dirty, saving, subject, isPageActive, scope]);
+  }, [dirty, saving, subject, isPageActive]);
+
+  useEffect(() => {
+    if (!scope || (!dirty && !saving)) return;
+    const form = {};
+    scope(form, { dirty, saving, subject });
+    return () => scope(form);
+  }, [scope, dirty, saving, subject]);
 }

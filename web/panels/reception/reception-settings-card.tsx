@@ -59,10 +59,8 @@ function typedOf({ settings }: ReceptionOverview): TypedReception {
   return input;
 }
 
-/** Changes the settings as the server has them now: another window may have saved some. */
-async function save(change: (latest: ReceptionInput) => ReceptionInput): Promise<ReceptionOverview> {
-  const latest = await apiClient.reception();
-  return { ...latest, settings: await apiClient.saveReception(change(inputOf(latest.settings))) };
+async function save(input: ReceptionInput, latest: ReceptionOverview): Promise<ReceptionOverview> {
+  return { ...latest, settings: await apiClient.saveReception(input) };
 }
 
 interface ReceptionFormProps {
@@ -78,9 +76,8 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
     queryKey: queryKeys.reception,
     sectionOf: typedOf,
     schema: receptionInput,
-    // Only the button above switches reception on or off.
-    save: (input) =>
-      save((latest) => ({ ...input, enabled: input.enabled === isOn ? latest.enabled : input.enabled })),
+    read: apiClient.reception,
+    save,
     // An account that was removed meanwhile has no box any more to take it out.
     prepare: (typed) => ({
       ...typed,
@@ -91,7 +88,10 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   });
   // Leaves alone what is typed and not saved yet.
   const switchOff = useMutation({
-    mutationFn: () => save((latest) => ({ ...latest, enabled: false })),
+    async mutationFn() {
+      const latest = await apiClient.reception();
+      return save({ ...inputOf(latest.settings), enabled: false }, latest);
+    },
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.reception, saved),
     onSettled: refreshReception,
   });
@@ -111,7 +111,7 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
     event.preventDefault();
     setIsSwitching(false);
     switchOff.reset();
-    form.submit({ enabled: isOn });
+    form.submit();
   }
 
   const failure = readError ?? form.refusal ?? switchOff.error?.message ?? (overview.error || undefined);

@@ -33,6 +33,7 @@ export function BusinessPricingForm({ settings }: { settings: WorkbenchSettings 
     queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ business }) => business,
     schema: businessPricingSchema,
+    read: apiClient.workbenchSettings,
     save: apiClient.saveBusinessPricing,
     refresh: refreshPricing,
   });

@@ -25,6 +25,7 @@ export function IdentityForm({ settings }: { settings: WorkbenchSettings }) {
     queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ identity }) => identity,
     schema: identitySchema,
+    read: apiClient.workbenchSettings,
     save: apiClient.saveIdentity,
   });
   const { data, edit, errorOf } = form;

@@ -12,6 +12,7 @@ export function PrivacyForm({ settings }: { settings: WorkbenchSettings }) {
     queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ privacy }) => privacy,
     schema: privacySchema,
+    read: apiClient.workbenchSettings,
     save: apiClient.savePrivacy,
     prepare: (typed) => ({
       ...typed,

@@ -2,10 +2,10 @@ import { type MutationKey, type QueryKey, useMutation } from '@tanstack/react-qu
 import { useRef, useState } from 'react';
 import type { z } from 'zod';
 import { queryClient } from '../../api/query-client.ts';
-import { ApiError } from '../../api/request.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { leadTo } from '../../ui/lead-to.ts';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
+import { mergeChanges } from '../merge-changes.ts';
 import type { SettingsDraftSubmission } from '../settings-draft.ts';
 import { useSettingsDraft } from '../use-settings-draft.ts';
 
@@ -16,8 +16,10 @@ interface SectionFormNeeds<Typed extends object, Section extends Typed, Settings
   /** The same object for the same settings. */
   sectionOf: (settings: Settings) => Typed;
   schema: z.ZodType<Section>;
-  /** `expected` is what the user believed to be stored. */
-  save: (section: Section, expected: Typed) => Promise<Settings>;
+  /** As they are stored now: another window may have saved some. */
+  read: () => Promise<Settings>;
+  /** `latest` is what was read right before. */
+  save: (section: Section, latest: Settings) => Promise<Settings>;
   /** Has read again what else the section decides. */
   refresh?: () => Promise<void>;
   /** What is left out of the check: blank lines, for one. */
@@ -34,6 +36,7 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
   queryKey,
   sectionOf,
   schema,
+  read,
   save,
   refresh = async () => {},
   prepare = (typed) => typed,
@@ -46,25 +49,35 @@ export function useSectionForm<Section extends Typed, Settings, Typed extends ob
 
   const saving = useMutation({
     mutationKey,
-    mutationFn: ({ section, submission }: { section: Section; submission: SettingsDraftSubmission<Typed> }) =>
-      save(section, submission.expected),
+    async mutationFn({
+      section,
+      submission,
+    }: {
+      section: Section;
+      submission: SettingsDraftSubmission<Typed>;
+    }) {
+      const latest = await read();
+      const { value, collides } = mergeChanges<Typed>(section, submission.expected, sectionOf(latest));
+      if (!collides) return save(value as Section, latest);
+      queryClient.setQueryData<Settings>(queryKey, latest);
+      // Who saves again after that was told of the change, and means it.
+      draft.rebase(sectionOf(latest));
+      throw new Error('设置已在另一处修改，本次填写尚未保存；请核对后再保存');
+    },
     onSuccess(saved, { submission }) {
       draft.acknowledge(sectionOf(saved), submission);
       queryClient.setQueryData<Settings>(queryKey, saved);
     },
     onError: (_, { submission }) => draft.reject(submission),
-    async onSettled(_, error) {
-      await refresh();
-      const current = queryClient.getQueryData<Settings>(queryKey);
-      // Who saves again after that was told of the change, and means it.
-      if (current && error instanceof ApiError && error.code === 'DOCUMENT_SETTINGS_CONFLICT') {
-        draft.rebase(sectionOf(current));
-      }
-    },
+    onSettled: refresh,
   });
   const { dirty } = draft;
   const busy = saving.isPending;
-  useUnsavedChangesGuard(dirty, busy, subject);
+  useUnsavedChangesGuard(dirty, busy, subject, () => {
+    draft.giveUp();
+    setFault(undefined);
+    saving.reset();
+  });
 
   return {
     ref: fields,

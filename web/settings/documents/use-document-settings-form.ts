@@ -28,7 +28,8 @@ export function useDocumentSettingsForm(
     queryKey: queryKeys.documentDefaults,
     sectionOf: (stored) => stored,
     schema: documentDefaultsSchema,
-    save: (section, expected) => apiClient.saveDocumentDefaults(section, expected as DocumentSettings),
+    read: apiClient.documentDefaults,
+    save: apiClient.saveDocumentDefaults,
     refresh: refreshDocuments,
     prepare,
   });

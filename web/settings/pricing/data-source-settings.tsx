@@ -34,7 +34,7 @@ export function DataSourceSettings() {
     onSettled: refreshPricing,
   });
   const testing = useMutation({ mutationFn: (kind: SourceKind) => apiClient.testDataSource(kind, typed) });
-  useUnsavedChangesGuard(isTyped, saving.isPending, '数据源');
+  useUnsavedChangesGuard(isTyped, saving.isPending, '数据源', () => setTyped({}));
 
   const refusal = error?.message ?? saving.error?.message ?? testing.error?.message;
   return (

@@ -70,6 +70,7 @@ function FreightForm({ settings }: { settings: StoredFreight }) {
     queryKey: queryKeys.freightSettings,
     sectionOf: ({ config }) => config ?? emptyDraft,
     schema: freightConfigSchema,
+    read: apiClient.freightSettings,
     save: apiClient.saveFreight,
     refresh: refreshPricing,
     // Trucks without any number are left out.
@@ -223,7 +224,11 @@ function RateCell({ label, value, onChange }: RateCellProps) {
 function RateAge({ config, today, busy }: { config: FreightConfig; today: string; busy: boolean }) {
   const { ageDays, needsReview, expired, overdueDays } = freightRateValidity(config.updatedAt, today);
   const confirming = useMutation({
-    mutationFn: () => apiClient.saveFreight({ ...config, updatedAt: today }),
+    async mutationFn() {
+      // Another window may have saved newer ones.
+      const latest = await apiClient.freightSettings();
+      return apiClient.saveFreight({ ...(latest.config ?? config), updatedAt: today });
+    },
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.freightSettings, saved),
     onSettled: refreshPricing,
   });

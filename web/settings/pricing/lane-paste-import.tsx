@@ -37,7 +37,7 @@ export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFr
     onSettled: refreshPricing,
   });
   const busy = importing.isPending;
-  useUnsavedChangesGuard(!isBlank, busy, '业务资料');
+  useUnsavedChangesGuard(!isBlank, busy, '业务资料', () => edit({ text: '' }));
 
   function edit(changes: Partial<Pasted>) {
     setPasted({ ...pasted, ...changes });

@@ -57,7 +57,7 @@ export function LaneRateSettings() {
   });
   const removing = useMutation({ mutationFn: apiClient.deleteLaneRate, onSettled: refreshPricing });
   const busy = saving.isPending || removing.isPending;
-  useUnsavedChangesGuard(opened !== undefined, busy, '业务资料');
+  useUnsavedChangesGuard(opened !== undefined, busy, '业务资料', () => setOpened(undefined));
 
   function forgetAnswers() {
     setFault('');

@@ -3,7 +3,6 @@ import {
   type WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { refreshPricing } from '../../api/refresh.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
@@ -28,12 +27,8 @@ export function PricingDefaults({ settings, inside = false }: PricingDefaultsPro
     queryKey: queryKeys.workbenchSettings,
     sectionOf: ({ pricing }) => pricing,
     schema: pricingSettingsSchema,
-    async save(section) {
-      const pricing = await apiClient.savePricingSettings(section);
-      // Another section may have been saved meanwhile.
-      const known = queryClient.getQueryData<WorkbenchSettings>(queryKeys.workbenchSettings);
-      return { ...settings, ...known, pricing };
-    },
+    read: apiClient.workbenchSettings,
+    save: async (section, latest) => ({ ...latest, pricing: await apiClient.savePricingSettings(section) }),
     refresh: refreshPricing,
   });
   const { data, edit, errorOf } = form;

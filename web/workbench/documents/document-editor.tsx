@@ -50,7 +50,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
     () => onState({ document: isNew ? undefined : stored, isDirty, isBusy }),
     [onState, isNew, stored, isDirty, isBusy],
   );
-  useUnsavedChangesGuard(isDirty, isBusy, '单据');
+  useUnsavedChangesGuard(isDirty, isBusy, '单据', onDeleted);
   const { data: accounts } = useAccounts();
   const fields = useRef<HTMLFieldSetElement>(null);
   useKeptFocus(fields, isLocked);

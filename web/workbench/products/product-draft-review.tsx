@@ -102,7 +102,7 @@ function DraftEditor({ draft, edited, onConfirmed }: ProductDraftReviewProps) {
     },
     onSettled: refreshProducts,
   });
-  useUnsavedChangesGuard(isDirty, confirmation.isPending, '产品草稿');
+  useUnsavedChangesGuard(isDirty, confirmation.isPending, '产品草稿', () => setTexts(found));
   useEffect(() => {
     if (isDirty) edited.add(draft.id);
     return () => void edited.delete(draft.id);

@@ -61,7 +61,8 @@ export function ProductEditor({
   onDeleted,
 }: ProductEditorProps) {
   const start = () => formOf(product ?? { ...emptyProduct, profitMode });
-  const { form, input, problems, dirty, change, markAll, problemOf, take, follow } = useProductForm(start);
+  const { form, input, problems, dirty, change, markAll, problemOf, take, follow, giveUp } =
+    useProductForm(start);
   /** What the form was filled from. */
   const [shownVersion, setShownVersion] = useState(product?.updatedAt);
   const fields = useRef<HTMLFormElement>(null);
@@ -114,7 +115,7 @@ export function ProductEditor({
     onSaved(changed);
   }
 
-  useUnsavedChangesGuard(dirty, busy, '产品资料');
+  useUnsavedChangesGuard(dirty, busy, '产品资料', giveUp);
   useEffect(() => onEditStateChange({ dirty, busy }), [onEditStateChange, dirty, busy]);
 
   const { reset: forgetSave } = save;

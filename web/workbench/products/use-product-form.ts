@@ -31,6 +31,7 @@ export function useProductForm(start: () => ProductForm) {
     markAll: () => setIsTried(true),
     problemOf: (field: ProductField) =>
       isTried || form[field] !== stored[field] ? problems.get(field) : undefined,
+    giveUp: () => setForm(stored),
     /** The fields show what the server made of them. */
     take(saved: Product) {
       const next = formOf(saved);

@@ -1,5 +1,6 @@
 import { type ComponentType, Suspense, useState } from 'react';
 import { Button } from '../../../ui/button.tsx';
+import { ConfirmDialog } from '../../../ui/confirm-dialog.tsx';
 import { Modal } from '../../../ui/modal.tsx';
 import { StatusLine } from '../../../ui/notes.tsx';
 import { onDemand } from '../../../ui/on-demand.tsx';
@@ -39,18 +40,24 @@ interface FreightConfigurationModalProps {
 /** The settings that a price rests on, without leaving the quotation that is being priced. */
 export function FreightConfigurationModal({ initialSection, onClose }: FreightConfigurationModalProps) {
   const [section, setSection] = useState(initialSection);
-  const { scope, mayLeave } = useGuardScope();
+  const { scope, isUnsaved, isSaving } = useGuardScope();
+  /** Waits until the user gives up what they typed. */
+  const [held, setHeld] = useState<{ next: () => void }>();
   const { Content } = sections[section];
-  const close = () => {
-    if (mayLeave()) onClose();
-  };
+
+  function leaveFor(next: () => void) {
+    if (isUnsaved) setHeld({ next });
+    else next();
+  }
+
   return (
     <Modal
       title="配置运费 · 当前报价保留"
       width="wide"
-      onClose={close}
+      locked={isSaving}
+      onClose={() => leaveFor(onClose)}
       actions={
-        <Button kind="primary" onClick={close}>
+        <Button kind="primary" disabled={isSaving} onClick={() => leaveFor(onClose)}>
           返回报价并重新核算
         </Button>
       }
@@ -60,15 +67,29 @@ export function FreightConfigurationModal({ initialSection, onClose }: FreightCo
         <Segments
           label="运费配置分区"
           value={section}
-          options={sectionOptions}
+          options={sectionOptions.map((option) => ({ ...option, disabled: isSaving }))}
           onChange={(next) => {
-            if (next !== section && mayLeave()) setSection(next);
+            if (next !== section) leaveFor(() => setSection(next));
           }}
         />
         <Suspense fallback={<StatusLine busy>正在打开运费配置…</StatusLine>}>
           <Content key={section} />
         </Suspense>
       </GuardScope>
+      {held && (
+        <ConfirmDialog
+          title="运费配置尚未保存"
+          message="要放弃本分区未保存的配置吗？"
+          consequences={['本次报价的客户、产品、数量及草稿仍保留。', '返回后可重新打开配置。']}
+          confirmLabel="放弃未保存配置"
+          intent="save"
+          onClose={() => setHeld(undefined)}
+          onConfirm={() => {
+            setHeld(undefined);
+            held.next();
+          }}
+        />
+      )}
     </Modal>
   );
 }

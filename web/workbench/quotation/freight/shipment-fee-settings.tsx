@@ -39,6 +39,7 @@ function ShipmentFeeForm({ template }: { template: ShipmentFeeTemplate }) {
     queryKey: queryKeys.feeTemplates,
     sectionOf: ({ fees }) => fees,
     schema: shipmentFeesInputSchema.shape.fees,
+    read: apiClient.feeTemplates,
     save: apiClient.saveFeeTemplates,
     refresh: refreshPricing,
   });
