@@ -1,4 +1,5 @@
 import { createContext, type RefObject, useContext, useLayoutEffect, useRef, useState } from 'react';
+import { controlNear, isFocusLost, lastFocusPlace, openers, wayBackTo } from './focus-place.ts';
 
 /** A window or menu that lies over the page. */
 interface Layer {
@@ -61,8 +62,13 @@ class ModalStack {
       topmost.close();
     }
     const panel = topmost.panel.current;
-    // A press beside the window leaves the focus on the page; from there Tab would walk through it.
-    if (event.key === 'Tab' && panel && !panel.contains(document.activeElement)) panel.focus();
+    if (event.key !== 'Tab' || !panel || panel.contains(document.activeElement)) return;
+    // A press beside the window, or what a button did, left the focus on the page; from there Tab would walk through it.
+    const place = lastFocusPlace();
+    const control = place?.window === panel ? controlNear(place) : undefined;
+    (control ?? panel).focus();
+    // What stands where the last control was is the next one.
+    if (control && control !== place?.control) event.preventDefault();
   };
 }
 
@@ -89,23 +95,24 @@ export function useLayer(open: boolean, close: () => void): Layer {
   return layer;
 }
 
-/** Gives the focus back to what had it before the window opened. */
+/** Gives the focus back to where it was before the window opened. */
 export function useReturnFocus(open: boolean, layer: Layer): void {
   useLayoutEffect(() => {
     if (!open) return;
-    const opener = document.activeElement;
+    const place = lastFocusPlace();
+    const window = layer.panel.current;
+    // One that shows again with its page was opened from where it was the first time.
+    const opener = window && place?.window === window ? openers.get(window) : place;
     return () => {
       const panel = layer.panel.current;
+      if (panel && opener) openers.set(panel, opener);
       // Only after the whole change is on the page is it known what is hidden and what lies on top.
       queueMicrotask(() => {
-        if (modalStack.has(layer) || !(opener instanceof HTMLElement)) return;
-        const focused = document.activeElement;
-        const isLost = focused === null || focused === document.body || panel?.contains(focused);
+        if (modalStack.has(layer) || !(isFocusLost() || panel?.contains(document.activeElement))) return;
+        const control = wayBackTo(opener);
         const { topmost } = modalStack;
-        const isReachable = topmost ? topmost.panel.current?.contains(opener) : true;
-        if (isLost && isReachable && opener.isConnected && !opener.closest('[hidden], [inert]')) {
-          opener.focus({ preventScroll: true });
-        }
+        if (!topmost || topmost.panel.current?.contains(control ?? null))
+          control?.focus({ preventScroll: true });
       });
     };
   }, [open, layer]);

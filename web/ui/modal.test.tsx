@@ -54,11 +54,11 @@ test('Escape closes only what lies on top, and the focus goes back one step at a
   await render(<EditorPage />);
   const edit = page.getByRole('button', { name: '编辑' });
   await edit.click();
-  await expect.element(page.getByRole('button', { name: '关闭弹窗' })).toHaveFocus();
+  await expect.element(page.getByLabelText('公司名')).toHaveFocus();
 
   const remove = page.getByRole('button', { name: '删除', exact: true });
   await remove.click();
-  await expect.element(page.getByRole('dialog', { name: '删除客户' })).toBeVisible();
+  await expect.element(page.getByRole('button', { name: '取消' })).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(remove).toHaveFocus();
   expect(dialogs.elements()).toHaveLength(1);
@@ -98,22 +98,92 @@ test('Tab stays inside the window, also after a press beside it', async () => {
   await render(
     <>
       <Button>页面上的按钮</Button>
-      <ConfirmDialog
-        title="保存"
-        message="保存？"
-        consequences={[]}
-        pending
-        onClose={() => {}}
-        onConfirm={() => {}}
-      />
+      <ConfirmDialog title="保存" message="保存？" onClose={() => {}} onConfirm={() => {}} />
     </>,
   );
-  await expect.element(page.getByRole('button', { name: '关闭弹窗' })).toHaveFocus();
+  const names = ['确认删除', '关闭弹窗', '取消'];
+  await expect.element(page.getByRole('button', { name: '取消' })).toHaveFocus();
   await userEvent.click(document.body, { position: { x: 2, y: 2 }, force: true });
-  for (const key of ['{Tab}', '{Tab}', '{Tab}', '{Shift>}{Tab}{/Shift}']) {
-    await userEvent.keyboard(key);
-    await expect.element(page.getByRole('button', { name: '关闭弹窗' })).toHaveFocus();
+  for (const name of [...names, ...names]) {
+    await userEvent.keyboard('{Tab}');
+    await expect.element(page.getByRole('button', { name })).toHaveFocus();
   }
+});
+
+test('the focus goes on where what was pressed has gone, and back through windows that are closed by now', async () => {
+  function Rows() {
+    const [rows, setRows] = useState(['甲', '乙', '丙']);
+    const [asked, setAsked] = useState<{ row: string; isSure: boolean }>();
+    return (
+      <>
+        <Button>新建</Button>
+        {rows.map((row) => (
+          <div key={row}>
+            <Button onClick={() => setAsked({ row, isSure: false })}>删除{row}</Button>
+          </div>
+        ))}
+        {asked && (
+          <ConfirmDialog
+            key={String(asked.isSure)}
+            title="删除"
+            message="删除？"
+            confirmLabel={asked.isSure ? '确定' : '继续'}
+            onClose={() => setAsked(undefined)}
+            onConfirm={() => {
+              setAsked(asked.isSure ? undefined : { ...asked, isSure: true });
+              if (asked.isSure) setRows(rows.filter((other) => other !== asked.row));
+            }}
+          />
+        )}
+      </>
+    );
+  }
+  await render(<Rows />);
+  for (const [row, next] of [
+    ['乙', '删除丙'],
+    ['丙', '删除甲'],
+    ['甲', '新建'],
+  ] as const) {
+    await page.getByRole('button', { name: `删除${row}` }).click();
+    await page.getByRole('button', { name: '继续' }).click();
+    await page.getByRole('button', { name: '确定' }).click();
+    await expect.element(page.getByRole('button', { name: next })).toHaveFocus();
+  }
+});
+
+test('what is switched off while it works has the focus afterwards, and a window begins with what arrives late', async () => {
+  const answer = Promise.withResolvers<void>();
+  const arrival = Promise.withResolvers<void>();
+  function Late() {
+    const [isThere, setIsThere] = useState(false);
+    const [busy, setBusy] = useState(false);
+    arrival.promise.then(() => setIsThere(true));
+    function save() {
+      setBusy(true);
+      answer.promise.then(() => setBusy(false));
+    }
+    return (
+      <Modal title="客户" onClose={() => {}}>
+        {isThere ? (
+          <Button busy={busy} onClick={save}>
+            保存
+          </Button>
+        ) : (
+          '正在读取…'
+        )}
+      </Modal>
+    );
+  }
+  await render(<Late />);
+  await expect.element(dialogs).toHaveFocus();
+  arrival.resolve();
+  const save = page.getByRole('button', { name: '保存' });
+  await expect.element(save).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(save).toBeDisabled();
+  await expect.poll(() => document.activeElement).toBe(document.body);
+  answer.resolve();
+  await expect.element(save).toHaveFocus();
 });
 
 test('Tab leaves a menu for what comes after the place where it was opened', async () => {

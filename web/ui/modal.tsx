@@ -1,8 +1,9 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import { type ReactNode, type SubmitEvent, useContext, useRef } from 'react';
+import { type ReactNode, type SubmitEvent, useContext } from 'react';
 import { ActionBar } from './action-bar.tsx';
 import { IconButton } from './button.tsx';
+import { beginningOf } from './focus-place.ts';
 import styles from './modal.module.css';
 import { LayerContext, modalStack, useLayer, useReturnFocus } from './modal-stack.ts';
 import { PageActiveContext } from './page-active.ts';
@@ -48,7 +49,6 @@ export function Modal({
   };
   const layer = useLayer(open, close);
   useReturnFocus(open, layer);
-  const closeButton = useRef<HTMLButtonElement>(null);
 
   const content = (
     <>
@@ -75,7 +75,10 @@ export function Modal({
               className={styles.dialog}
               data-width={width}
               aria-modal="true"
-              initialFocus={() => (modalStack.topmost === layer ? closeButton.current : false)}
+              initialFocus={() => {
+                const panel = layer.panel.current;
+                return modalStack.topmost === layer && panel ? beginningOf(panel) : false;
+              }}
               finalFocus={false}
             >
               <header className={styles.head}>
@@ -83,7 +86,7 @@ export function Modal({
                   <Dialog.Title className="title">{title}</Dialog.Title>
                   {note && <p className="note clip">{note}</p>}
                 </div>
-                <IconButton ref={closeButton} label="关闭弹窗" title="关闭" onClick={close}>
+                <IconButton label="关闭弹窗" title="关闭" disabled={locked} onClick={close}>
                   <X />
                 </IconButton>
               </header>

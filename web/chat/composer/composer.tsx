@@ -81,6 +81,8 @@ export function Composer({
   function attach(files: readonly File[], errors: readonly string[] = []) {
     const checked = validateAttachments(files, attachments.length);
     outbox.attach(checked.files, [...errors, ...checked.errors].join('；') || null);
+    // Enter sends from there.
+    field.current?.focus({ preventScroll: true });
   }
 
   function progressOf(file: OutgoingAttachment) {
@@ -154,7 +156,10 @@ export function Composer({
               busy={isSendingFiles && isUsable}
               progress={progressOf(item)}
               retention={retention?.mode === 'days' ? `本地保留 ${retention.days} 天` : '发送后清理本地副本'}
-              onRemove={() => outbox.remove(item)}
+              onRemove={() => {
+                outbox.remove(item);
+                field.current?.focus({ preventScroll: true });
+              }}
             />
           ))}
         </ul>

@@ -1,5 +1,5 @@
-import { useEffect, useRef } from 'react';
 import type { DocumentIssue } from '../../../shared/documents/missing-information.ts';
+import { askInPlace } from '../../ui/bring-into-sight.ts';
 import { Button } from '../../ui/button.tsx';
 import { Remark } from '../../ui/notes.tsx';
 
@@ -13,13 +13,9 @@ interface DocumentCompletenessDialogProps {
 /** What a document still lacks. Customers are told so in it: the user decides whether that will do. */
 export function DocumentCompletenessDialog(props: DocumentCompletenessDialogProps) {
   const { issues, onContinue, onBack, busy = false } = props;
-  const place = useRef<HTMLElement>(null);
-  useEffect(() => {
-    place.current?.scrollIntoView({ block: 'center' });
-  }, []);
   if (issues.length === 0) return null;
   return (
-    <section ref={place} role="status" aria-label="单据信息待补">
+    <section ref={askInPlace} role="status" aria-label="单据信息待补">
       <Remark tone="attention">
         <div className="row wrap">
           <div className="grow">

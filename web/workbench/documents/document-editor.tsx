@@ -165,7 +165,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
             obstacle={obstacle}
             isSending={send.isPending}
             onBack={() => editing.ask(undefined)}
-            onSend={() => send.mutate()}
+            // Once the buttons below can be pressed again, one of which gets the focus.
+            onSend={() => send.mutate(undefined, { onSettled: () => editing.ask(undefined) })}
           />
         )}
       </div>
@@ -233,6 +234,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
         </Button>
         {canSend && (
           <Button
+            // The next step after every save.
+            autoFocus
             kind={question ? undefined : 'primary'}
             disabled={isLocked || obstacle !== ''}
             title={obstacle || undefined}

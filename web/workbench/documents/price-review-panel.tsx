@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
-import { bringIntoSight } from '../../ui/bring-into-sight.ts';
+import { askInPlace } from '../../ui/bring-into-sight.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
 import { Field, Input } from '../../ui/field.tsx';
@@ -37,7 +37,7 @@ export function PriceReviewPanel(props: PriceReviewPanelProps) {
     });
 
   return (
-    <section ref={bringIntoSight} className={styles.private} aria-label="价格改动核对">
+    <section ref={askInPlace} className={styles.private} aria-label="价格改动核对">
       <div className="spread">
         <h3 className="heading">价格改动核对</h3>
         <PrivateMark>仅自己可见</PrivateMark>

@@ -1,7 +1,7 @@
 import { documentSummary } from '../../../shared/documents/document-summary.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { bringIntoSight } from '../../ui/bring-into-sight.ts';
+import { askInPlace } from '../../ui/bring-into-sight.ts';
 import { Button, ExternalLink } from '../../ui/button.tsx';
 import styles from './document-editor.module.css';
 
@@ -18,7 +18,7 @@ interface SendConfirmationProps {
 export function SendConfirmation({ document, obstacle, isSending, onBack, onSend }: SendConfirmationProps) {
   const { id, number } = document;
   return (
-    <section ref={bringIntoSight} className={styles.panel} aria-label="客户将看到以下内容">
+    <section ref={askInPlace} className={styles.panel} aria-label="客户将看到以下内容">
       <h3 className="heading">客户将看到以下内容</h3>
       <pre className={styles.summary}>{documentSummary(document)}</pre>
       <p>

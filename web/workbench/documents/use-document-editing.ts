@@ -118,10 +118,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const send = useMutation({
     mutationFn: () => apiClient.sendDocument(storedId),
     onSuccess: takeOver,
-    async onSettled(_, error) {
-      await refreshAfter(_, error);
-      setQuestion(undefined);
-    },
+    onSettled: refreshAfter,
   });
   const copy = useMutation({
     mutationFn: () => apiClient.copyDocument(storedId),

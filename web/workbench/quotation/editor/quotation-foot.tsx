@@ -1,7 +1,9 @@
+import { useEffect, useRef } from 'react';
 import { formatLocalClock } from '../../../format/dates.ts';
 import { ActionBar } from '../../../ui/action-bar.tsx';
 import { Button, TextButton } from '../../../ui/button.tsx';
 import { ConfirmDialog } from '../../../ui/confirm-dialog.tsx';
+import { isFocusLost } from '../../../ui/focus-place.ts';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { leadTo } from '../../../ui/lead-to.ts';
 import { AlertLine, Remark } from '../../../ui/notes.tsx';
@@ -35,6 +37,15 @@ export function QuotationFoot(props: QuotationFootProps) {
   const reason = (saving.error ?? creation.error)?.message ?? '';
   const fault = closeFault + reason;
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
+  const preview = useRef<HTMLButtonElement>(null);
+
+  // The button that confirms a price is switched off by that: on to the next price, or to what all of them were for.
+  useEffect(() => {
+    if (prices.size === 0 || !isFocusLost()) return;
+    if (unpriced[0]) leadToPrice(unpriced[0].productId);
+    else preview.current?.focus();
+  }, [prices]);
+
   return (
     <>
       <div className={styles.notes}>
@@ -54,7 +65,7 @@ export function QuotationFoot(props: QuotationFootProps) {
         {creation.missing.length > 0 && (
           <DocumentCompletenessDialog
             issues={creation.missing}
-            busy={isBusy}
+            busy={creation.isPending}
             onBack={creation.back}
             onContinue={creation.goOn}
           />
@@ -82,10 +93,11 @@ export function QuotationFoot(props: QuotationFootProps) {
           {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
         </Button>
         <Button
+          ref={preview}
           // The list above has the next step meanwhile.
           kind={creation.missing.length > 0 ? undefined : 'primary'}
           busy={creation.isPending}
-          disabled={!creation.isReady || isBusy}
+          disabled={!creation.isReady}
           onClick={creation.start}
         >
           {creation.isPending ? '正在生成…' : '预览客户报价'}
