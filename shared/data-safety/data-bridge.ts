@@ -97,7 +97,7 @@ export interface DataOperations {
   saveSettings(input: BackupSettings): Promise<DataSafetyStatus | Failure>;
   chooseDirectory(): Promise<{ directory: string } | Canceled | Failure>;
   openDirectory(): Promise<{ ok: true } | Failure>;
-  backup(): Promise<(BackupResult & OperationEnd) | Failure>;
+  backup(): Promise<(BackupResult & OperationEnd) | Canceled | Failure>;
   exportData(): Promise<(BackupResult & OperationEnd) | Canceled | Failure>;
   importFile(): Promise<BackupInspection | Canceled | Failure>;
   /** Names what the next `restore` will bring back. */

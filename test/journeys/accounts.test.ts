@@ -34,17 +34,20 @@ test('an account goes only as counted and confirmed, and a removal whose answer 
   await remove.click();
 
   const requests: (string | null)[] = [];
-  await page.route(/\/delete-local$/, (route) => {
+  await page.route(/\/delete-local$/, async (route) => {
     requests.push(route.request().postData());
-    return requests.length === 1 ? route.abort() : route.continue();
+    if (requests.length === 2) await route.fetch();
+    return route.abort();
   });
   await page.getByRole('button', { name: '确认删除此账号' }).click();
   await page.getByText('操作结果尚未确认').waitFor();
   await page.getByRole('button', { name: '取消' }).click();
   await page.getByRole('dialog', { name: '删除结果尚未确认' }).getByRole('button', { name: '取消' }).click();
   await page.getByRole('button', { name: '重试并核查删除结果' }).click();
-  const names = async () => (await workbench.runtime.repository.listAccounts()).map(({ name }) => name);
-  await expect.poll(names).not.toContain('拉美业务');
+  // The second answer is lost as well, but not the news that the account is gone.
+  await page.getByText('账号“拉美业务”及其本机记录已删除。').waitFor();
+  const accounts = await workbench.runtime.repository.listAccounts();
+  expect(accounts.map(({ name }) => name)).not.toContain('拉美业务');
   await page.getByRole('heading', { name: '拉美业务' }).waitFor({ state: 'detached' });
   expect(requests).toEqual([requests[0], requests[0]]);
 });

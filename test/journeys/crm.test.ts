@@ -21,6 +21,7 @@ test('each figure is as long as the list that it opens, and what is done is gone
   await page.getByLabel('到期时间').fill(inHours(-2));
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('button', { name: '逾期未完成 1' }).waitFor();
+  await rowOf('寄出样品').getByText('人工任务「寄出样品」尚未完成').waitFor();
 
   const labels = await figures(page).evaluateAll((buttons) => buttons.map((one) => one.ariaLabel ?? ''));
   expect(labels).toHaveLength(5);
@@ -48,6 +49,11 @@ test('each figure is as long as the list that it opens, and what is done is gone
   await page.getByRole('button', { name: '逾期未完成 0' }).waitFor();
   await page.getByRole('button', { name: '会话', exact: true }).click();
   await page.getByRole('button', { name: '今日行动 · 待办 0' }).waitFor();
+
+  await page.getByRole('button', { name: '客户', exact: true }).click();
+  await page.getByRole('button', { name: '自定义' }).click();
+  await page.getByLabel('结束日期').fill('2020-01-01');
+  await page.getByRole('alert').getByText('结束日期不能早于开始日期').waitFor();
 });
 
 test('a customer is made of a number, found by a part of it, and gets a next step', async () => {

@@ -63,6 +63,19 @@ test('a start of which nothing is heard is told as failed, and can be repeated',
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
 });
 
+test('without a login the page says so, and opens once there is one', async () => {
+  const { open } = await openWorkbench();
+  const accounts = '**/api/v1/accounts';
+  const refusal = { error: 'CRM login required', code: 'CRM_AUTH_REQUIRED' };
+  const page = await open('', (fresh) =>
+    fresh.route(accounts, (route) => route.fulfill({ status: 401, json: refusal })),
+  );
+  await page.getByText('请先登录 CRM').waitFor();
+  await page.unroute(accounts);
+  await page.getByRole('button', { name: '重试' }).click();
+  await page.getByRole('navigation', { name: '主导航' }).waitFor();
+});
+
 test('what was typed into the settings outlives a late start of the server and a look elsewhere', async () => {
   const { open, setServing } = await openWorkbench();
   setServing(false);

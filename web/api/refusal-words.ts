@@ -7,6 +7,8 @@ export const wordsOfCodes = {
   ACCOUNT_NOT_CONNECTED: '账号未连接，请先连接账号',
   ACCOUNT_PROVIDER_MISMATCH: '只有官方账号需要 Meta 配置',
   CONNECTION_CANCELLED: '连接已取消',
+  CRM_AUTH_NOT_CONFIGURED: '此服务器还没有配置登录，请联系管理员',
+  CRM_AUTH_REQUIRED: '尚未登录，或登录已失效。请先登录 CRM，再回到本页',
   DEMO_PROVIDER_DISABLED: '演示通道未启用',
   FOLLOWUP_NOT_FOUND: '这条跟进建议已不存在，请刷新',
   INVALID_META_RECIPIENT: '客户的号码无效，官方通道无法发送',

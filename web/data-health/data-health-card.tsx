@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { DataHealthIssue, DataHealthReport } from '../../shared/data-health/check-data.ts';
 import type { BackupResult } from '../../shared/data-safety/data-bridge.ts';
-import { useDataOperation } from '../data-safety/use-data-operation.ts';
+import { backupCanceled, useDataOperation } from '../data-safety/use-data-operation.ts';
 import { formatMegabytes } from '../format/bytes.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useShell } from '../shell/shell-context.ts';
@@ -16,7 +16,7 @@ import { useHealthCheck } from './use-health-check.ts';
 export function DataHealthCard() {
   const shell = useShell();
   const { report, backups, isChecking, error, checkAgain } = useHealthCheck();
-  const { run, isBusy, error: backupError } = useDataOperation();
+  const { run, isBusy, error: backupError, note } = useDataOperation();
   const [backup, setBackup] = useState<BackupResult>();
   const bridge = window.vornData;
   const { data: status } = backups;
@@ -49,6 +49,7 @@ export function DataHealthCard() {
           <StatusLine tone="good">{fineWords(bridge !== undefined, status !== undefined)}</StatusLine>
         )}
         {backupError && <AlertLine>备份失败：{backupError.message}</AlertLine>}
+        {note && <StatusLine>{note}</StatusLine>}
         {backup && (
           <StatusLine tone="good">
             备份完成：{backup.name} · {formatMegabytes(backup.bytes)}
@@ -72,7 +73,7 @@ export function DataHealthCard() {
               size="small"
               busy={isBusy}
               disabled={!mayBackUp}
-              onClick={() => run(bridge.backup, setBackup)}
+              onClick={() => run(bridge.backup, setBackup, backupCanceled)}
             >
               {isBusy ? '正在备份…' : '立即备份'}
             </Button>

@@ -115,6 +115,9 @@ test('a backup shows how far it is and where it went', async () => {
   answer.resolve(finished);
   await expect.element(words('已完成：2026-01-05-0907.zip · 3.00 MB · 4.2 秒')).toBeVisible();
   await expect.element(words('实际完整路径：E:\\backup\\2026-01-05-0907.zip')).toBeVisible();
+  await button('导出全部数据').click();
+  await expect.element(words('备份已取消，还没有生成新的备份')).toBeVisible();
+  expect(words('已完成').elements()).toEqual([]);
 });
 
 test('an unsaved policy is saved before anything goes by it', async () => {

@@ -19,7 +19,7 @@ import { AlertLine, Remark, StatusLine } from '../ui/notes.tsx';
 import { Progress } from '../ui/progress.tsx';
 import { type BackupPolicy, BackupPolicyForm } from './backup-policy-form.tsx';
 import { RestoreDialog, type RestoreRequest } from './restore-dialog.tsx';
-import { useDataOperation } from './use-data-operation.ts';
+import { backupCanceled, useDataOperation } from './use-data-operation.ts';
 import { accepted, useDataSafetyStatus } from './use-data-safety-status.ts';
 
 type FinishedBackup = BackupResult & OperationEnd;
@@ -38,7 +38,7 @@ export function DataSafetyCard() {
 
 function DataSafety({ bridge }: { bridge: DataBridge }) {
   const { data: status, error: statusError } = useDataSafetyStatus();
-  const { run, isBusy, error, progress } = useDataOperation();
+  const { run, isBusy, error, progress, note } = useDataOperation();
   const [finished, setFinished] = useState<FinishedBackup>();
   const [edited, setEdited] = useState<Partial<BackupPolicy>>({});
   const [request, setRequest] = useState<RestoreRequest>();
@@ -67,7 +67,7 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
 
   function backUp(operation: DataBridge['backup' | 'exportData']) {
     setFinished(undefined);
-    run(operation, setFinished);
+    run(operation, setFinished, backupCanceled);
   }
 
   function askToRestore({ path }: BackupRecord) {
@@ -128,6 +128,7 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
               </StatusLine>
             </div>
           )}
+          {note && <StatusLine>{note}</StatusLine>}
           {finished && !isBusy && <Finished backup={finished} />}
           <BackupPolicyForm
             status={status}

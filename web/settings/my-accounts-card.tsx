@@ -19,6 +19,9 @@ import { useSettingsFeedback } from './settings-feedback.ts';
 export function MyAccountsCard() {
   const { data: accounts, error, refetch } = useAccounts();
   const { linkAccount } = useShell();
+  const sayBelow = useSettingsFeedback();
+  /** Its row goes with it, and its dialog has still to tell how that went. */
+  const [managed, setManaged] = useState<Account>();
   return (
     <Card
       title="我的账号"
@@ -41,21 +44,29 @@ export function MyAccountsCard() {
         <AccountRow
           key={account.id}
           account={account}
+          onManage={() => setManaged(account)}
           isNumberShared={accounts.some(
             (other) => other.id !== account.id && account.phone && other.phone === account.phone,
           )}
         />
       ))}
+      {managed && (
+        <AccountRemovalDialog account={managed} onClose={() => setManaged(undefined)} onNotice={sayBelow} />
+      )}
     </Card>
   );
 }
 
-function AccountRow({ account, isNumberShared }: { account: Account; isNumberShared: boolean }) {
+interface AccountRowProps {
+  account: Account;
+  isNumberShared: boolean;
+  onManage: () => void;
+}
+
+function AccountRow({ account, isNumberShared, onManage }: AccountRowProps) {
   const { selectedAccountId, selectAccount, linkAccount } = useShell();
   const { id, name, phone, avatarUrl, provider, status, lastConnectedAt } = account;
   const isSelected = id === selectedAccountId;
-  const [isManaged, setIsManaged] = useState(false);
-  const sayBelow = useSettingsFeedback();
   return (
     <ListRow>
       <Avatar name={name} jid={phone || id} url={avatarUrl} size={40} />
@@ -86,15 +97,12 @@ function AccountRow({ account, isNumberShared }: { account: Account; isNumberSha
             设为当前
           </Button>
         )}
-        <MenuButton items={[{ label: '管理 / 删除账号', kind: 'danger', action: () => setIsManaged(true) }]}>
+        <MenuButton items={[{ label: '管理 / 删除账号', kind: 'danger', action: onManage }]}>
           <Button size="small" kind="plain" aria-label={`更多：${name}`}>
             更多
           </Button>
         </MenuButton>
       </span>
-      {isManaged && (
-        <AccountRemovalDialog account={account} onClose={() => setIsManaged(false)} onNotice={sayBelow} />
-      )}
     </ListRow>
   );
 }

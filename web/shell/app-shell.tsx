@@ -45,14 +45,14 @@ export function AppShell() {
 }
 
 function Frame() {
-  const { state, delay, retry } = useStartGate();
+  const { state, delay, loginRefusal, retry } = useStartGate();
   const { route, linking } = useShell();
   const isReady = state === 'ready';
   useRealtimeEvents(rememberEvent);
 
   // The settings can be read before the server answers; they are where a start that fails is looked into.
   if (!isReady && route.page !== 'settings')
-    return <StartScreen state={state} delay={delay} onRetry={retry} />;
+    return <StartScreen state={state} delay={delay} loginRefusal={loginRefusal} onRetry={retry} />;
   return (
     <SendQueueGate active={isReady}>
       {isReady && <Linking />}

@@ -12,16 +12,20 @@ interface StartProps {
   onRetry: () => void;
   /** What the start waits for, when that takes its time. */
   delay: string | undefined;
+  /** That the user has to log in first. */
+  loginRefusal: string | undefined;
 }
 
 /** Stands in the empty window until the API server answers. */
-export function StartScreen({ state, delay, onRetry }: StartProps) {
+export function StartScreen({ state, delay, loginRefusal, onRetry }: StartProps) {
   const { openSettings } = useShell();
-  const hasFailed = state === 'failed';
+  const hasFailed = state === 'failed' || loginRefusal !== undefined;
   return (
     <main className={styles.start} aria-live="polite">
       <img src={`${webBasePath}/logo.png`} alt="Quorvel" width={72} height={72} />
-      <StatusLine busy={!hasFailed}>{hasFailed ? '启动失败' : (delay ?? '正在启动服务')}</StatusLine>
+      <StatusLine busy={!hasFailed}>
+        {loginRefusal ?? (hasFailed ? '启动失败' : (delay ?? '正在启动服务'))}
+      </StatusLine>
       {hasFailed && (
         <div className="row">
           <Button kind="primary" onClick={onRetry}>

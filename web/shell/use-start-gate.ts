@@ -15,7 +15,7 @@ export type StartState = 'loading' | 'failed' | 'ready';
  * Waits for the API server, which may still be starting, and for the accounts. Also after a failure it opens as soon as
  * both are there. Once open, the gate stays open.
  */
-export function useStartGate(): { state: StartState; delay: string | undefined; retry: () => void } {
+export function useStartGate() {
   const [state, setState] = useState<StartState>('loading');
   const [attempt, setAttempt] = useState(0);
   // With the attempt in its name, no answer to an earlier one counts.
@@ -26,7 +26,7 @@ export function useStartGate(): { state: StartState; delay: string | undefined; 
     refetchIntervalInBackground: true,
     retry: false,
   });
-  const { isSuccess: hasAccounts } = useAccounts();
+  const { isSuccess: hasAccounts, error: refusal } = useAccounts();
   const isServerReady = server.isSuccess && server.data.ready;
   /** The server's word that it is starting. However long it takes, nothing has failed. */
   const [word, setWord] = useState<ApiError>();
@@ -53,9 +53,19 @@ export function useStartGate(): { state: StartState; delay: string | undefined; 
     setState('loading');
   }
 
-  return { state, delay: word?.code === START_DELAYED ? word.message : undefined, retry };
+  return {
+    state,
+    delay: word?.code === START_DELAYED ? word.message : undefined,
+    /** Of a server that is there, and wants to know who the user is. */
+    loginRefusal: isLoginRefusal(refusal) ? refusal.message : undefined,
+    retry,
+  };
 }
 
 function isWordOfStart(error: unknown): error is ApiError {
   return error instanceof ApiError && [SERVER_STARTING, START_DELAYED].includes(error.code ?? '');
+}
+
+function isLoginRefusal(error: unknown): error is ApiError {
+  return error instanceof ApiError && (error.status === 401 || error.code === 'CRM_AUTH_NOT_CONFIGURED');
 }

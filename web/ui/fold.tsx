@@ -1,7 +1,8 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import styles from './fold.module.css';
 
 interface FoldProps {
+  ref?: Ref<HTMLDetailsElement>;
   id?: string;
   title: ReactNode;
   /** Says at the right end what is inside. */
@@ -14,9 +15,10 @@ interface FoldProps {
 }
 
 /** More of the same, closed at first. */
-export function Fold({ id, title, summary, form, open, onToggle, children }: FoldProps) {
+export function Fold({ ref, id, title, summary, form, open, onToggle, children }: FoldProps) {
   return (
     <details
+      ref={ref}
       id={id}
       className={styles.fold}
       data-form={form}

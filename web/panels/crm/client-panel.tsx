@@ -43,8 +43,9 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
   const { newTask, blocker } = notes;
   /** The task whose due time is being set; null for a new one. */
   const [scheduled, setScheduled] = useState<PanelTask | null>();
-  const [isCustomerOpen, setIsCustomerOpen] = useState(false);
-  const openCustomer = snapshot?.customerId ? () => setIsCustomerOpen(true) : undefined;
+  const [customerFile, setCustomerFile] = useState<'whole' | 'requirements'>();
+  const fileOpener = (part: typeof customerFile) =>
+    snapshot?.customerId ? () => setCustomerFile(part) : undefined;
 
   return (
     <div className={styles.content}>
@@ -81,17 +82,25 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
             />
           )}
           {tab === 'quotes' && (
-            <QuotesTab client={client} onCustomer={openCustomer} onNewTask={() => setScheduled(null)} />
+            <QuotesTab
+              client={client}
+              onCustomer={fileOpener('whole')}
+              onNewTask={() => setScheduled(null)}
+            />
           )}
-          {tab === 'timeline' && <TimelineTab client={client} onCustomer={openCustomer} />}
+          {tab === 'timeline' && <TimelineTab client={client} onCustomer={fileOpener('requirements')} />}
         </div>
       </Tabs>
       {scheduled !== undefined && (
         <TaskDueDialog client={client} task={scheduled} onClose={() => setScheduled(undefined)} />
       )}
-      {isCustomerOpen && snapshot?.customerId && (
+      {customerFile && snapshot?.customerId && (
         <Suspense>
-          <CustomerDetailDrawer customerId={snapshot.customerId} onClose={() => setIsCustomerOpen(false)} />
+          <CustomerDetailDrawer
+            customerId={snapshot.customerId}
+            isForRequirements={customerFile === 'requirements'}
+            onClose={() => setCustomerFile(undefined)}
+          />
         </Suspense>
       )}
     </div>

@@ -38,11 +38,12 @@ export function KnowledgeReviewQueue() {
   const sort = useMutation({
     mutationFn: (action: KnowledgeBatch['action']) =>
       apiClient.batchKnowledge({ ids, action, tags: parseTags(tags) }),
-    async onSuccess() {
+    onSuccess() {
       setChosen([]);
       setDeleting(false);
-      await refreshKnowledge();
     },
+    // A refusal may mean that another window has sorted some of them.
+    onSettled: refreshKnowledge,
   });
   const isIdle = ids.length > 0 && !sort.isPending;
 

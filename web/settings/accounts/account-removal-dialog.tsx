@@ -34,7 +34,11 @@ export function AccountRemovalDialog({ account, onClose, onNotice }: AccountRemo
   const removal = useAccountRemoval(id, {
     onRemoved(isCleanupPending) {
       onClose();
-      if (isCleanupPending) onNotice('账号已移除，本地文件清理将在重试或下次启动时继续。');
+      onNotice(
+        isCleanupPending
+          ? '账号已移除，本地文件清理将在重试或下次启动时继续。'
+          : `账号“${name}”及其本机记录已删除。`,
+      );
     },
     onChanged: () => setIsAcknowledged(false),
   });

@@ -68,7 +68,13 @@ export function AccountsPage() {
         />
       )}
       {accounts && accounts.length > 0 && (
-        <AccountsTable accounts={accounts} onManage={setManaged} onSuccess={succeed} onFailure={fail} />
+        <AccountsTable
+          accounts={accounts}
+          onManage={setManaged}
+          onStart={() => setOutcome(undefined)}
+          onSuccess={succeed}
+          onFailure={fail}
+        />
       )}
       {isAdding && <AddAccountDialog onClose={() => setIsAdding(false)} />}
       {managed && (

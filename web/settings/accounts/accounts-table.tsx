@@ -20,14 +20,17 @@ const channelNames = { whatsapp_web: 'WhatsApp Web', meta: 'Meta', demo: 'Demo' 
 interface AccountsTableProps {
   accounts: Account[];
   onManage: (account: Account) => void;
+  /** What was said of an earlier action may no longer be true. */
+  onStart: () => void;
   onSuccess: (text: string) => void;
   onFailure: (text: string) => void;
 }
 
-export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: AccountsTableProps) {
+export function AccountsTable({ accounts, onManage, onStart, onSuccess, onFailure }: AccountsTableProps) {
   const { selectedAccountId, selectAccount, openSettings } = useShell();
   const connect = useMutation({
     mutationFn: apiClient.connectAccount,
+    onMutate: onStart,
     async onSuccess(account) {
       selectAccount(account.id);
       await showAccount(account);
@@ -39,6 +42,7 @@ export function AccountsTable({ accounts, onManage, onSuccess, onFailure }: Acco
   });
   const logout = useMutation({
     mutationFn: apiClient.logoutAccount,
+    onMutate: onStart,
     onSuccess: showAccount,
     onError: (error) => onFailure(error.message),
   });

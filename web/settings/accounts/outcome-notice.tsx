@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { Remark } from '../../ui/notes.tsx';
 
@@ -9,8 +9,20 @@ interface OutcomeNoticeProps {
   children: ReactNode;
 }
 
-/** How an action went, until the user has read it. */
+let closeLast: (() => void) | undefined;
+
+/** How an action went, until the user has read it or done something else. */
 export function OutcomeNotice({ tone, onRetry, onClose, children }: OutcomeNoticeProps) {
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    const closeThis = () => close();
+    closeLast?.();
+    closeLast = closeThis;
+    return () => {
+      if (closeLast === closeThis) closeLast = undefined;
+    };
+  }, []);
+
   return (
     <div role={tone === 'bad' ? 'alert' : 'status'}>
       <Remark tone={tone}>

@@ -1,8 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AccountRemovalRequest } from '../../../shared/accounts/account-removal.ts';
 import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { useAccounts } from '../../api/queries.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
@@ -30,7 +31,8 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
   const impact = useQuery({
     ...queries.accountRemovalImpact(accountId),
     retry: false,
-    refetchOnWindowFocus: false,
+    // Stays as the user confirms it, also when the account's own removal has everything read again.
+    staleTime: 'static',
     gcTime: 0,
   });
   const counts = impact.isFetching || impact.error ? undefined : impact.data;
@@ -39,8 +41,8 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
     mutationFn: (body: AccountRemovalRequest) => apiClient.removeLocalAccount(accountId, body),
     onSuccess({ cleanupPending }) {
       outgoingSends.removeAccount(accountId);
-      queryClient.setQueryData<Account[]>(queryKeys.accounts, (accounts) =>
-        accounts?.filter(({ id }) => id !== accountId),
+      queryClient.setQueryData<Account[]>(queryKeys.accounts, (all) =>
+        all?.filter(({ id }) => id !== accountId),
       );
       queryClient.invalidateQueries();
       onRemoved(cleanupPending);
@@ -53,14 +55,22 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
     },
   });
 
+  /** The account may be gone although the request failed. */
+  const isUnknown = isOutcomeUnknown(removal.error) || codeOf(removal.error) === 'ACCOUNT_DELETE_BUSY';
+  const { data: accounts } = useAccounts();
+  const isGone = accounts?.every(({ id }) => id !== accountId) ?? false;
+  // The answer was lost, but not the news.
+  useEffect(() => {
+    if (isUnknown && isGone) onRemoved(false);
+  }, [isUnknown, isGone]);
+
   return {
     impact,
     /** Absent while they are read. */
     counts,
     error: removal.error,
     isPending: removal.isPending,
-    /** The account may be gone although the request failed. */
-    isUnknown: isOutcomeUnknown(removal.error) || codeOf(removal.error) === 'ACCOUNT_DELETE_BUSY',
+    isUnknown,
     remove(confirmation: string, removeRoutingRules: boolean) {
       if (!counts) return;
       const content = { confirmation, impactToken: counts.impactToken, removeRoutingRules };

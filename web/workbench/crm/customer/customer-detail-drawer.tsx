@@ -17,11 +17,14 @@ const NewQuotation = onDemand(
 
 interface CustomerDetailDrawerProps {
   customerId: string;
+  /** Leads to what the customer wants. */
+  isForRequirements?: boolean;
   onClose: () => void;
 }
 
 /** One customer, whatever accounts they write to, over the list that they were chosen from. */
-export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDrawerProps) {
+export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
+  const { customerId, isForRequirements = false, onClose } = props;
   const profile = useQuery({ ...queries.crmCustomer(customerId), retry: false });
   const openConversation = useOpenConversation();
   const { openDocument, documentWindow } = useDocumentWindow();
@@ -59,6 +62,7 @@ export function CustomerDetailDrawer({ customerId, onClose }: CustomerDetailDraw
         <CustomerDetail
           profile={profile.data}
           key={customerId}
+          isForRequirements={isForRequirements}
           isOpening={open.isPending}
           onOpen={(chat, messageId) => open.mutate({ chat, messageId })}
           onQuote={quote.mutate}

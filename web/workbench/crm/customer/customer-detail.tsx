@@ -30,6 +30,8 @@ export interface CustomerChat {
 
 interface CustomerDetailProps {
   profile: CustomerProfile;
+  /** Leads to them at once. */
+  isForRequirements: boolean;
   isOpening: boolean;
   onOpen: (chat: CustomerChat, messageId?: string) => void;
   onQuote: (chat: CustomerChat) => void;
@@ -141,6 +143,7 @@ export function CustomerDetail(props: CustomerDetailProps) {
           <SalesRecords {...scope} contexts={contexts} quotes={quotes} />
           <CustomerRequirements
             {...scope}
+            isSought={props.isForRequirements}
             contexts={contexts}
             onSource={(_, conversationId, messageId) => onConversation(conversationId, messageId)}
           />

@@ -1,8 +1,10 @@
 import { useInfiniteQuery } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
 import { type CustomerScope, queries } from '../../../api/query-table.ts';
 import { usePolling } from '../../../api/use-polling.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Fold } from '../../../ui/fold.tsx';
+import { keepInSight } from '../../../ui/keep-in-sight.ts';
 import { StatusLine } from '../../../ui/notes.tsx';
 import { LoadError } from '../../../ui/placeholders.tsx';
 import type { CustomerContext } from './customer-context.ts';
@@ -12,10 +14,12 @@ import type { OpenSource } from './requirement-source.tsx';
 interface CustomerRequirementsProps extends CustomerScope {
   contexts: readonly CustomerContext[];
   onSource?: OpenSource;
+  /** They are what the customer's file was opened for. */
+  isSought?: boolean;
 }
 
 /** What the customer wants, conversation by conversation. Only a person confirms it. */
-export function CustomerRequirements({ contexts, onSource, ...scope }: CustomerRequirementsProps) {
+export function CustomerRequirements({ contexts, onSource, isSought, ...scope }: CustomerRequirementsProps) {
   const requirements = useInfiniteQuery({
     ...queries.customerRequirements(scope),
     retry: false,
@@ -26,8 +30,16 @@ export function CustomerRequirements({ contexts, onSource, ...scope }: CustomerR
   const pending = records.flatMap(({ candidates }) =>
     candidates.filter(({ status }) => status === 'pending'),
   );
+  const fold = useRef<HTMLDetailsElement>(null);
+  useEffect(() => {
+    const file = fold.current?.parentElement;
+    if (!isSought || !file) return;
+    fold.current?.querySelector('summary')?.focus({ preventScroll: true });
+    return keepInSight(file, () => fold.current);
+  }, [isSought]);
   return (
     <Fold
+      ref={fold}
       title={<span className="heading">客户需求</span>}
       summary={`人工确认 · ${pending.length} 条候选待核对`}
     >

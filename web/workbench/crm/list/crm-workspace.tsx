@@ -42,7 +42,12 @@ export function CrmWorkspace() {
           content: (
             <>
               <FilterBar filter={filter} onFilter={setFilter} days={days} />
-              <CrmOverview period={filter.period} range={range} accountId={customerAccountId} />
+              <CrmOverview
+                period={filter.period}
+                range={range}
+                refusal={refusal}
+                accountId={customerAccountId}
+              />
             </>
           ),
         },

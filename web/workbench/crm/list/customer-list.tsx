@@ -105,9 +105,7 @@ export function CustomerList({ range, accountId }: CustomerListProps) {
         <Button aria-pressed={isCompact} onClick={filters.toggleCompact}>
           {isCompact ? '展开详情列' : '紧凑视图'}
         </Button>
-        <span className="note push" title={data && `更新于 ${formatShanghaiDateTime(data.updatedAt)}`}>
-          {caption({ data, view, sort, range })}
-        </span>
+        <span className="note push">{caption({ data, view, sort, range })}</span>
       </Toolbar>
       <Chips label="常用客户视图">
         {Object.entries(customerViews).map(([id, label]) => (
@@ -168,7 +166,12 @@ export function CustomerList({ range, accountId }: CustomerListProps) {
           </tbody>
         </Table>
       )}
-      {data && <Pages data={data} page={page} onPage={filters.setPage} />}
+      {data && (
+        <footer className="row">
+          <span className="note">更新于 {formatShanghaiDateTime(data.updatedAt)}</span>
+          <Pages data={data} page={page} onPage={filters.setPage} />
+        </footer>
+      )}
       {route.customerId && (
         <CustomerDetailDrawer
           key={route.customerId}
@@ -254,7 +257,7 @@ interface PagesProps {
 function Pages({ data: { total, pageSize }, page, onPage }: PagesProps) {
   if (total === 0) return null;
   return (
-    <nav className="row" aria-label="分页">
+    <nav className="row push" aria-label="分页">
       <span className="note">
         第 {page} / {Math.ceil(total / pageSize)} 页
       </span>

@@ -39,12 +39,14 @@ interface CrmOverviewProps {
   period: OverviewPeriod;
   /** Null while the days that were chosen make no period. */
   range: TimeRange | null;
+  /** Why they make none. */
+  refusal: string;
   /** Of all accounts without one. */
   accountId: string | undefined;
 }
 
 /** What was done in a period, and what to do next. */
-export function CrmOverview({ period, range, accountId }: CrmOverviewProps) {
+export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewProps) {
   const { openPage, openCustomers } = useShell();
   const now = useNowTicker(60_000);
   const filter = range ? { period, ...range, accountId } : undefined;
@@ -108,7 +110,7 @@ export function CrmOverview({ period, range, accountId }: CrmOverviewProps) {
                 </Metrics>
               ) : (
                 <CardBody>
-                  <AlertLine>请选择有效日期</AlertLine>
+                  <AlertLine>{refusal}</AlertLine>
                 </CardBody>
               )}
               {isQuiet && (

@@ -44,7 +44,7 @@ export function WorkList({ query, now, ...actions }: WorkListProps) {
   const [tab, setTab] = useState<WorkTab>('all');
   const { data, error, isFetching, refetch } = query;
   const rows = data?.rows.filter((row) => workInTab(row, tab, now)) ?? [];
-  const inSight = useRowsInSight({ count: rows.length, height: 57 });
+  const inSight = useRowsInSight({ count: rows.length, height: 74 });
   return (
     <Card>
       <Tabs label="待处理" place="card" value={tab} onChange={setTab} tabs={tabs}>
@@ -91,15 +91,12 @@ interface WorkRowProps extends WorkActions {
 }
 
 function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan }: WorkRowProps) {
-  const { kind, name, phone, stage, nextAction, blocker, accounts, lastAt, dueAt, evidence, verification } =
-    row;
+  const { kind, name, phone, stage, nextAction, blocker, accounts, lastAt, dueAt, evidence } = row;
   const isSuggested = isSuggestion(row);
   const isOverdue = dueAt !== null && Date.parse(dueAt) < now && !isSuggested;
   const isTask = kind !== 'quote' && kind !== 'unplanned';
   const facts = `卡点 ${blocker} · ${accounts} · 最近沟通 ${formatShanghaiTime(lastAt)}`;
   const reason = withShanghaiTimes(evidence);
-  // That a task is open says its row already.
-  const note = verification === 'confirmed' ? facts : `${reason} · ${facts}`;
   return (
     <>
       <div>
@@ -114,8 +111,11 @@ function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan
         <p className="clip" title={nextAction}>
           <LatinText text={nextAction || '—'} />
         </p>
-        <p className="note clip" title={`${reason} · ${facts}`}>
-          <LatinText text={note} />
+        <p className="note clip" title={facts}>
+          <LatinText text={facts} />
+        </p>
+        <p className="note clip" title={reason}>
+          <LatinText text={reason} />
         </p>
       </div>
       <p className={isOverdue ? 'note text-bad' : 'note'}>
