@@ -38,6 +38,9 @@ test('beside a chat the customer is judged, tasks are kept and products are put 
 
   await panel.getByRole('tab', { name: '时间线' }).click();
   await panel.getByText('寄样品 · 改期：业务员修改待办').waitFor();
+  await panel.getByRole('button', { name: '到客户档案复核需求' }).click();
+  await page.getByText('需求记录仅用于核对').waitFor();
+  await page.keyboard.press('Escape');
 
   await panel.getByRole('tab', { name: '报价' }).click();
   await panel.getByRole('button', { name: '生成 PI' }).click();

@@ -40,6 +40,8 @@ test('a forwarder’s list is looked at before it is kept, and a rate without a 
 test('a fee that is not known stays apart from one that is not charged, and half a truck is no rate', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=profile#fees');
+  const rule = page.getByText('留空为未配置，填 0 表示明确不收取');
+  await expect.poll(() => rule.evaluate((text) => text.getBoundingClientRect().top)).toBeGreaterThan(0);
   await field(page, '目的港费用金额').fill('300');
   await field(page, '末端配送金额').fill('0');
   await press(page, '保存费用模板');

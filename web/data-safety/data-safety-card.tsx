@@ -38,7 +38,7 @@ export function DataSafetyCard() {
 
 function DataSafety({ bridge }: { bridge: DataBridge }) {
   const { data: status, error: statusError } = useDataSafetyStatus();
-  const { run, isBusy, error, progress, note } = useDataOperation();
+  const { run: start, isBusy, error, progress, note } = useDataOperation();
   const [finished, setFinished] = useState<FinishedBackup>();
   const [edited, setEdited] = useState<Partial<BackupPolicy>>({});
   const [request, setRequest] = useState<RestoreRequest>();
@@ -52,6 +52,10 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
   const isLocked = isBusy || needsRestart;
   const failure = error?.message ?? statusError?.message ?? status?.lastBackupError;
 
+  const run: typeof start = (...operation) => {
+    setFinished(undefined);
+    start(...operation);
+  };
   const change = (part: Partial<BackupPolicy>) => setEdited((current) => ({ ...current, ...part }));
 
   function savePolicy() {
@@ -65,10 +69,8 @@ function DataSafety({ bridge }: { bridge: DataBridge }) {
     );
   }
 
-  function backUp(operation: DataBridge['backup' | 'exportData']) {
-    setFinished(undefined);
+  const backUp = (operation: DataBridge['backup' | 'exportData']) =>
     run(operation, setFinished, backupCanceled);
-  }
 
   function askToRestore({ path }: BackupRecord) {
     run(

@@ -1,5 +1,5 @@
 import { webBasePath } from '../../shared/web-paths.ts';
-import { UsageHelpDialog } from '../shell/usage-help-dialog.tsx';
+import { UsageHelp } from '../shell/usage-help.tsx';
 import { Card, ListRow, RowText } from '../ui/card.tsx';
 import { UpdateSettingsCard } from './update-settings-card.tsx';
 
@@ -13,7 +13,7 @@ export function AboutSection() {
           <RowText>
             <h2 className="heading">Quorvel</h2>
           </RowText>
-          <UsageHelpDialog />
+          <UsageHelp />
         </ListRow>
       </Card>
     </>

@@ -125,6 +125,7 @@ function LogCard() {
   const sayBelow = useSettingsFeedback();
   const open = useMutation({
     mutationFn: apiClient.openLogDirectory,
+    onMutate: () => sayBelow(''),
     onSuccess: () => sayBelow('已打开日志目录。'),
   });
   const canOpen = runtime?.canOpenLogs === true;

@@ -5,7 +5,7 @@ import { AccountSwitcher } from './account-switcher.tsx';
 import styles from './navigation-rail.module.css';
 import { RailButton } from './rail-button.tsx';
 import { useShell } from './shell-context.ts';
-import { UsageHelpDialog } from './usage-help-dialog.tsx';
+import { UsageHelp } from './usage-help.tsx';
 
 /** The pages, in the order of the rail. */
 export const railItems = [
@@ -41,7 +41,7 @@ export function NavigationRail() {
       ))}
       <HistoryTaskCentre />
       <div className={styles.foot}>
-        <UsageHelpDialog compact />
+        <UsageHelp compact />
       </div>
     </nav>
   );

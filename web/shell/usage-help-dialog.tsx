@@ -1,6 +1,4 @@
 import { useQuery } from '@tanstack/react-query';
-import { CircleQuestionMark } from 'lucide-react';
-import { useState } from 'react';
 import { useAccounts } from '../api/queries.ts';
 import { queries } from '../api/query-table.ts';
 import { wasEverLinked } from '../first-run/first-run-state.ts';
@@ -9,32 +7,10 @@ import { Button } from '../ui/button.tsx';
 import { Fold } from '../ui/fold.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { Modal } from '../ui/modal.tsx';
-import { RailButton } from './rail-button.tsx';
 import { useShell } from './shell-context.ts';
 
-/** A short guide behind its button; `compact` is the button's form in the navigation. */
-export function UsageHelpDialog({ compact = false }: { compact?: boolean }) {
-  const [isOpen, setIsOpen] = useState(false);
-  const open = () => setIsOpen(true);
-  return (
-    <>
-      {compact ? (
-        <RailButton
-          icon={CircleQuestionMark}
-          label="帮助"
-          title="使用帮助"
-          aria-label="使用帮助"
-          onClick={open}
-        />
-      ) : (
-        <Button onClick={open}>使用帮助</Button>
-      )}
-      {isOpen && <Guide onClose={() => setIsOpen(false)} />}
-    </>
-  );
-}
-
-function Guide({ onClose }: { onClose: () => void }) {
+/** What there is to do, step by step. */
+export function UsageHelpDialog({ onClose }: { onClose: () => void }) {
   const { open: openModels } = useModelReadiness();
   const { data: runtime } = useQuery(queries.runtime);
   const { data: accounts = [] } = useAccounts();

@@ -18,23 +18,27 @@ export const GuardScope = createContext<((form: object, state?: FormState) => vo
 
 /** How the forms in the scope stand. `mayLeave` asks for them, as a change of the address would. */
 export function useGuardScope() {
-  const [forms, setForms] = useState<ReadonlyMap<object, FormState>>(new Map());
-  const scope = useCallback((form: object, state?: FormState) => {
-    setForms((last) => {
-      const next = new Map(last);
-      if (state) next.set(form, state);
-      else next.delete(form);
-      return next;
-    });
-  }, []);
-  const states = [...forms.values()];
-  const unsaved = states.find(({ dirty }) => dirty);
-  const isSaving = states.some(({ saving }) => saving);
+  // The next key may come before the window is drawn again.
+  const [forms] = useState(() => new Map<object, FormState>());
+  const [isSaving, setIsSaving] = useState(false);
+  const scope = useCallback(
+    (form: object, state?: FormState) => {
+      if (state) forms.set(form, state);
+      else forms.delete(form);
+      setIsSaving(hasSavingForm());
+    },
+    [forms],
+  );
+  const hasSavingForm = () => [...forms.values()].some(({ saving }) => saving);
+  const unsavedForm = () => [...forms.values()].find(({ dirty }) => dirty);
   return {
     scope,
-    isUnsaved: unsaved !== undefined,
     isSaving,
-    mayLeave: () => !isSaving && (!unsaved || mayGiveUp(unsaved.subject)),
+    isUnsaved: () => unsavedForm() !== undefined,
+    mayLeave() {
+      const unsaved = unsavedForm();
+      return !hasSavingForm() && (!unsaved || mayGiveUp(unsaved.subject));
+    },
   };
 }
 

@@ -46,7 +46,7 @@ export function FreightConfigurationModal({ initialSection, onClose }: FreightCo
   const { Content } = sections[section];
 
   function leaveFor(next: () => void) {
-    if (isUnsaved) setHeld({ next });
+    if (isUnsaved()) setHeld({ next });
     else next();
   }
 
