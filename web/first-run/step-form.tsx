@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../ui/button.tsx';
 import { leadTo } from '../ui/lead-to.ts';
 import { AlertLine } from '../ui/notes.tsx';
-import { useKeptFocus } from '../ui/use-kept-focus.ts';
 import styles from './first-run-guide.module.css';
 
 /** What the guide hands to each of its steps. */
@@ -35,7 +34,6 @@ export function StepForm({
   children,
 }: StepFormProps) {
   const form = useRef<HTMLFormElement>(null);
-  useKeptFocus(form, isBusy);
 
   // The button that ended the step before is gone, and the focus with it. Who types elsewhere goes on there.
   useEffect(() => {

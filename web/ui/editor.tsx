@@ -1,7 +1,6 @@
 import type { ReactNode, RefObject, SubmitEvent } from 'react';
 import { ActionBar } from './action-bar.tsx';
 import styles from './editor.module.css';
-import { useKeptFocus } from './use-kept-focus.ts';
 
 interface EditorProps {
   ref: RefObject<HTMLFormElement | null>;
@@ -19,8 +18,6 @@ interface EditorProps {
 
 /** A long form: its head and its buttons stay while the fields scroll. It checks its fields itself. */
 export function Editor({ ref, label, head, busy, onSubmit, status, actions, children }: EditorProps) {
-  useKeptFocus(ref, busy);
-
   function submit(event: SubmitEvent) {
     event.preventDefault();
     if (!busy) onSubmit();

@@ -8,7 +8,7 @@ import type { SectionFormState } from './use-section-form.ts';
 interface SectionFormProps {
   /** The anchor that leads here. */
   id: string;
-  title: string;
+  title: ReactNode;
   /** What the section is called where it says how it stands. */
   label: string;
   form: SectionFormState;

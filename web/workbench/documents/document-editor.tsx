@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
@@ -7,7 +7,6 @@ import { useAccounts } from '../../api/queries.ts';
 import { ActionBar } from '../../ui/action-bar.tsx';
 import { Button, ExternalLink, Link } from '../../ui/button.tsx';
 import { AlertLine, Remark } from '../../ui/notes.tsx';
-import { useKeptFocus } from '../../ui/use-kept-focus.ts';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import { DocumentCompletenessDialog } from './completeness-dialog.tsx';
 import { DocumentDeleteRestore } from './document-delete-restore.tsx';
@@ -52,8 +51,6 @@ export function DocumentEditor(props: DocumentEditorProps) {
   );
   useUnsavedChangesGuard(isDirty, isBusy, '单据', onDeleted);
   const { data: accounts } = useAccounts();
-  const fields = useRef<HTMLFieldSetElement>(null);
-  useKeptFocus(fields, isLocked);
 
   const isVoid = stored.status === 'void';
   const isDeleted = stored.deletedAt !== null;
@@ -134,7 +131,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {isUncertain && !isNew && (
           <UnconfirmedSendPanel key={stored.id} document={stored} verify={editing.verify} onLeave={onClose} />
         )}
-        <fieldset ref={fields} className={styles.fields} disabled={isLocked} aria-label="单据内容">
+        <fieldset className={styles.fields} disabled={isLocked} aria-label="单据内容">
           <DocumentHead payload={payload} edit={editing.edit} />
           <DocumentLines editing={editing} />
           <DocumentTerms type={type} payload={payload} edit={editing.edit} />

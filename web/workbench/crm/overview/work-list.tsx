@@ -114,9 +114,6 @@ function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan
         <p className="note clip" title={facts}>
           <LatinText text={facts} />
         </p>
-        <p className="note clip" title={reason}>
-          <LatinText text={reason} />
-        </p>
       </div>
       <p className={isOverdue ? 'note text-bad' : 'note'}>
         {dueAt ? `${isSuggested ? '建议' : '到期'} ${formatShanghaiTime(dueAt)}` : '未设时间'}
@@ -134,6 +131,9 @@ function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan
           {isTask ? '改期' : '设下一步'}
         </Button>
       </div>
+      <p className={`${styles.reason} note clip`} title={reason}>
+        <LatinText text={reason} />
+      </p>
     </>
   );
 }

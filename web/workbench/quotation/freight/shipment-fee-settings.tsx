@@ -47,63 +47,61 @@ function ShipmentFeeForm({ template }: { template: ShipmentFeeTemplate }) {
   const isPerUnit = shipmentFeeKeys.some((key) => fees[key].amount !== null && fees[key].basis === 'perUnit');
 
   return (
-    // Links from products and quotations lead to this name.
-    <div id="fees">
-      <SectionForm
-        id="shipment-fees"
-        title="运费与费用模板"
-        label="按票费用模板"
-        form={form}
-        saveLabel="保存费用模板"
-        savedText="已保存提交时的费用模板，后续修改请另行保存"
-        inside
-      >
-        <p className="note">
-          同一票只填一次，报价按“送到哪里”自动挂载，多产品按数量分摊。新模板按每票计费；内陆包干留空时使用自动运价。留空为未配置，填
-          0 表示明确不收取。
-        </p>
-        <Table>
-          <thead>
-            <tr>
-              <th>费用</th>
-              <th>金额</th>
-              <th>币种</th>
-              <th>单位</th>
-            </tr>
-          </thead>
-          <tbody>
-            {shipmentFeeKeys.map((key) => (
-              <FeeRow
-                key={key}
-                label={shipmentFeeLabels[key]}
-                name={key}
-                fee={fees[key]}
-                origin={template.sources[key]?.model}
-                onChange={(changes) => edit({ [key]: { ...fees[key], ...changes } })}
-              />
-            ))}
-          </tbody>
-        </Table>
-        {isPerUnit && (
-          <Remark tone="attention">
-            部分历史值按每件计费，已保留原金额与口径。请核对货代报价后改为每票；仅切换单位不会自动换算金额。
-          </Remark>
-        )}
-        <p className="note">
-          最近保存：{template.updatedAt?.slice(0, 10) ?? '尚未手动保存'} ·
-          原产品值保留，后续修改产品不会覆盖模板。
-        </p>
-        {template.legacy.length > 0 && (
-          <Fold form="line" title={`查看历史产品费用（只读，${template.legacy.length} 款）`}>
-            {template.legacy.map((product) => (
-              <p key={product.productId} className="note">
-                {product.model}：{feeTexts(product.fees).join('；')}
-              </p>
-            ))}
-          </Fold>
-        )}
-      </SectionForm>
-    </div>
+    <SectionForm
+      id="shipment-fees"
+      // Links from products and quotations lead to this name.
+      title={<span id="fees">运费与费用模板</span>}
+      label="按票费用模板"
+      form={form}
+      saveLabel="保存费用模板"
+      savedText="已保存提交时的费用模板，后续修改请另行保存"
+      inside
+    >
+      <p className="note">
+        同一票只填一次，报价按“送到哪里”自动挂载，多产品按数量分摊。新模板按每票计费；内陆包干留空时使用自动运价。留空为未配置，填
+        0 表示明确不收取。
+      </p>
+      <Table>
+        <thead>
+          <tr>
+            <th>费用</th>
+            <th>金额</th>
+            <th>币种</th>
+            <th>单位</th>
+          </tr>
+        </thead>
+        <tbody>
+          {shipmentFeeKeys.map((key) => (
+            <FeeRow
+              key={key}
+              label={shipmentFeeLabels[key]}
+              name={key}
+              fee={fees[key]}
+              origin={template.sources[key]?.model}
+              onChange={(changes) => edit({ [key]: { ...fees[key], ...changes } })}
+            />
+          ))}
+        </tbody>
+      </Table>
+      {isPerUnit && (
+        <Remark tone="attention">
+          部分历史值按每件计费，已保留原金额与口径。请核对货代报价后改为每票；仅切换单位不会自动换算金额。
+        </Remark>
+      )}
+      <p className="note">
+        最近保存：{template.updatedAt?.slice(0, 10) ?? '尚未手动保存'} ·
+        原产品值保留，后续修改产品不会覆盖模板。
+      </p>
+      {template.legacy.length > 0 && (
+        <Fold form="line" title={`查看历史产品费用（只读，${template.legacy.length} 款）`}>
+          {template.legacy.map((product) => (
+            <p key={product.productId} className="note">
+              {product.model}：{feeTexts(product.fees).join('；')}
+            </p>
+          ))}
+        </Fold>
+      )}
+    </SectionForm>
   );
 }
 
