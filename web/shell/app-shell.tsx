@@ -61,7 +61,7 @@ function Frame() {
           {isReady && <NavigationRail />}
           <div className={styles.main}>
             <section className={styles.notices} aria-label="提醒">
-              {isReady ? <Notices /> : <StartNotice onRetry={retry} />}
+              {isReady ? <Notices /> : <StartNotice loginRefusal={loginRefusal} onRetry={retry} />}
             </section>
             <ShellPages />
           </div>

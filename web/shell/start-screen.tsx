@@ -39,7 +39,7 @@ export function StartScreen({ state, delay, loginRefusal, onRetry }: StartProps)
 }
 
 /** Above the settings, which can be read before the server answers. */
-export function StartNotice({ onRetry }: Pick<StartProps, 'onRetry'>) {
+export function StartNotice({ loginRefusal, onRetry }: Pick<StartProps, 'loginRefusal' | 'onRetry'>) {
   const { openPage } = useShell();
   function retry() {
     openPage('chat');
@@ -55,7 +55,7 @@ export function StartNotice({ onRetry }: Pick<StartProps, 'onRetry'>) {
         </Button>
       }
     >
-      服务尚未就绪
+      {loginRefusal ?? '服务尚未就绪'}
     </Notice>
   );
 }
