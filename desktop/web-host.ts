@@ -8,6 +8,7 @@ import {
 import { connect, type Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import express from 'express';
+import type { RefusalCode } from '../shared/refusal-code.ts';
 import { SERVER_STARTING, START_DELAYED } from '../shared/runtime/start-delay.ts';
 import { realtimePath, withoutWebBase } from '../shared/web-paths.ts';
 import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
@@ -118,16 +119,18 @@ function forbid(response: ServerResponse): void {
   response.writeHead(403, { 'content-type': 'text/plain' }).end('Forbidden');
 }
 
-function refuse(response: ServerResponse, status: number, refusal: { error: string; code?: string }): void {
+function refuse(
+  response: ServerResponse,
+  status: number,
+  refusal: { error: string; code?: RefusalCode },
+): void {
   response.setHeaders(ownHeaders);
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(refusal));
 }
 
 function refuseEarly(response: ServerResponse, delay: string | undefined): void {
-  const refusal = delay
-    ? { error: delay, code: START_DELAYED }
-    : { error: '服务正在启动', code: SERVER_STARTING };
-  refuse(response, 503, refusal);
+  if (delay) refuse(response, 503, { error: delay, code: START_DELAYED });
+  else refuse(response, 503, { error: '服务正在启动', code: SERVER_STARTING });
 }
 
 function forward(

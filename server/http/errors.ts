@@ -2,13 +2,14 @@ import type { ErrorRequestHandler, RequestHandler } from 'express';
 import type { Logger } from 'pino';
 import { z } from 'zod';
 import { DomainError } from '../../shared/domain-error.ts';
+import type { RefusalCode } from '../../shared/refusal-code.ts';
 import { errorTypeOf } from '../../tools/error-code.ts';
 import { safeRequestPath } from './request-frame.ts';
 
 interface ErrorReply {
   status: number;
   error: string;
-  code?: string;
+  code?: RefusalCode;
   details?: unknown;
 }
 
@@ -67,7 +68,7 @@ function expectedReply(error: unknown): ErrorReply | null {
   return meaning ? { status: meaning[1], error: error.message } : null;
 }
 
-const invalidRequest = { status: 400, error: 'Invalid request', code: 'INVALID_REQUEST' };
+const invalidRequest: ErrorReply = { status: 400, error: 'Invalid request', code: 'INVALID_REQUEST' };
 
 /** The body parsers' refusal of a body above their limit. */
 export function isOversizedBody(error: unknown): boolean {

@@ -1,4 +1,4 @@
-import { ApiError } from './request.ts';
+import { ApiError, isRefusedAs } from './request.ts';
 
 /**
  * Names a write, so that the server does it once however often its answer is lost. Repeating the same content keeps
@@ -23,18 +23,18 @@ export class RepeatableRequest {
   }
 }
 
-const transportCodes = ['REQUEST_TIMEOUT', 'NETWORK_UNAVAILABLE', 'RESPONSE_INTERRUPTED'];
+const transportCodes = ['REQUEST_TIMEOUT', 'NETWORK_UNAVAILABLE', 'RESPONSE_INTERRUPTED'] as const;
 
 /** Whether the write may have happened although it failed. */
 export function isOutcomeUnknown(error: unknown): boolean {
   if (!(error instanceof ApiError)) return false;
-  const { code = '', status = 0 } = error;
-  return transportCodes.includes(code) || status === 408 || status >= 500;
+  const { status = 0 } = error;
+  return isRefusedAs(error, ...transportCodes) || status === 408 || status >= 500;
 }
 
 /** Whether the server went away in the middle, such as for a restart: its own failures have a code. */
 export function isCutOff(error: unknown): boolean {
   if (!(error instanceof ApiError)) return false;
-  const { code = '', status = 0 } = error;
-  return transportCodes.includes(code) || (status >= 502 && !code);
+  const { code, status = 0 } = error;
+  return isRefusedAs(error, ...transportCodes) || (status >= 502 && !code);
 }

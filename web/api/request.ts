@@ -1,3 +1,4 @@
+import type { RefusalCode } from '../../shared/refusal-code.ts';
 import { webBasePath } from '../../shared/web-paths.ts';
 import { refusalWords } from './refusal-words.ts';
 import { serverRest } from './server-rest.ts';
@@ -8,16 +9,13 @@ export const apiRoot = `${webBasePath}/api`;
 export class ApiError extends Error {
   override readonly name = 'ApiError';
   /** The server's code, or one of the transport's own: those leave open whether the server acted. */
-  readonly code: string | undefined;
+  readonly code: RefusalCode | TransportCode | undefined;
   /** Absent when no whole answer came. */
   readonly status: number | undefined;
   /** False when the server turned a message away before it stored anything. */
   readonly accepted: boolean | undefined;
 
-  constructor(
-    message: string,
-    facts: { code?: string | undefined; status?: number; accepted?: boolean | undefined; cause?: unknown },
-  ) {
+  constructor(message: string, facts: Partial<Pick<ApiError, 'code' | 'status' | 'accepted' | 'cause'>>) {
     super(message, { cause: facts.cause });
     this.code = facts.code;
     this.status = facts.status;
@@ -25,13 +23,20 @@ export class ApiError extends Error {
   }
 }
 
+/** Whether the request was refused with one of these codes. */
+export function isRefusedAs(error: unknown, ...codes: readonly ApiError['code'][]): error is ApiError {
+  return error instanceof ApiError && error.code !== undefined && codes.includes(error.code);
+}
+
+type TransportCode = keyof typeof transportFailures;
+
 const transportFailures = {
   REQUEST_TIMEOUT: '请求超时，尚未确认操作结果；请重试同一次操作，已填写内容保留。',
   NETWORK_UNAVAILABLE: '连接中断，未能确认操作结果。请检查软件服务或网络后重试；已填写内容保留。',
   RESPONSE_INTERRUPTED: '响应中断，尚未确认操作结果；请保留输入并重试同一次操作。',
 };
 
-function transportFailure(code: keyof typeof transportFailures, cause: unknown): ApiError {
+function transportFailure(code: TransportCode, cause: unknown): ApiError {
   return new ApiError(transportFailures[code], { code, cause });
 }
 
@@ -97,7 +102,7 @@ async function ask<Answer>(path: string, options: RequestOptions): Promise<Answe
 async function refusal(response: Response): Promise<ApiError> {
   const body = (await response.json().catch(() => null)) as {
     error?: string;
-    code?: string;
+    code?: RefusalCode;
     details?: { accepted?: boolean };
   } | null;
   const { status } = response;

@@ -1,7 +1,7 @@
 import { attachmentKind } from '../../shared/messages/attachments.ts';
 import type { Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
-import { ApiError } from '../api/request.ts';
+import { ApiError, isRefusedAs } from '../api/request.ts';
 import type { ChatName } from './chat-storage.ts';
 
 /** A file that the user sends. */
@@ -44,7 +44,7 @@ const uncertainSendCodes = [
   'META_SEND_UNCERTAIN',
   'META_GRAPH_UNAVAILABLE',
   'SEND_PAUSED',
-];
+] as const;
 
 /** After these the server keeps the message, to be sent again from its queue. */
 const retainedSendCodes = [
@@ -53,7 +53,7 @@ const retainedSendCodes = [
   'MESSAGE_ALREADY_FAILED',
   'META_SEND_REJECTED',
   'META_MEDIA_REJECTED',
-];
+] as const;
 
 /**
  * Asks the server for one message, and ends when that one is settled. Never fails. One that the server keeps as failed
@@ -73,15 +73,15 @@ export async function deliver(
   try {
     const sent = await (isSentAgain ? sendKept() : post()).catch((error) => {
       // It never came into the queue, still waits there, or has left it.
-      if (codeOf(error) === 'QUEUE_NOT_FOUND') return post();
+      if (isRefusedAs(error, 'QUEUE_NOT_FOUND')) return post();
       throw error;
     });
     return { outcome: 'sent', message: sent };
   } catch (error) {
     // A page that is being left ends its requests, and no timer: the next one goes on with what is stored.
     await new Promise((resolve) => setTimeout(resolve));
-    if (codeOf(error) === 'SEND_WITHDRAWN') return { outcome: 'withdrawn' };
-    if (codeOf(error) === 'NETWORK_UNAVAILABLE' && !(await isReadable(message.attachment))) {
+    if (isRefusedAs(error, 'SEND_WITHDRAWN')) return { outcome: 'withdrawn' };
+    if (isRefusedAs(error, 'NETWORK_UNAVAILABLE') && !(await isReadable(message.attachment))) {
       return { outcome: 'refused', error: '文件添加后有改动，请移除后重新添加' };
     }
     return { outcome: outcomeOf(error), error: (error instanceof Error && error.message) || '发送失败' };
@@ -117,10 +117,6 @@ function postMessage([accountId, conversationId]: ChatName, message: OutgoingMes
 
 function outcomeOf(error: unknown): FailedDelivery['outcome'] {
   if (!(error instanceof ApiError) || error.accepted === false) return 'refused';
-  if (uncertainSendCodes.includes(codeOf(error))) return 'uncertain';
-  return retainedSendCodes.includes(codeOf(error)) ? 'retained' : 'refused';
-}
-
-function codeOf(error: unknown): string {
-  return (error instanceof ApiError && error.code) || '';
+  if (isRefusedAs(error, ...uncertainSendCodes)) return 'uncertain';
+  return isRefusedAs(error, ...retainedSendCodes) ? 'retained' : 'refused';
 }

@@ -4,7 +4,7 @@ import { SERVER_STARTING, START_DELAYED } from '../../shared/runtime/start-delay
 import { useAccounts } from '../api/queries.ts';
 import { readFailedAgain } from '../api/query-client.ts';
 import { queries } from '../api/query-table.ts';
-import { ApiError } from '../api/request.ts';
+import { ApiError, isRefusedAs } from '../api/request.ts';
 
 /** For a server that nothing is heard of. */
 const START_LIMIT_MS = 15_000;
@@ -63,7 +63,7 @@ export function useStartGate() {
 }
 
 function isWordOfStart(error: unknown): error is ApiError {
-  return error instanceof ApiError && [SERVER_STARTING, START_DELAYED].includes(error.code ?? '');
+  return isRefusedAs(error, SERVER_STARTING, START_DELAYED);
 }
 
 function isLoginRefusal(error: unknown): error is ApiError {

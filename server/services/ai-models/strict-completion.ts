@@ -1,5 +1,6 @@
 import { modelRefusalText } from '../../../shared/ai-models/model-refusal.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { readJson } from '../../network/read-body.ts';
 import { valueAt } from './chat-completions.ts';
 import { modelJson } from './model-json.ts';
@@ -7,7 +8,7 @@ import { modelJson } from './model-json.ts';
 const BODY_LIMIT_BYTES = 100_000;
 
 /** What a failure means, by status and by the codes of the services. The first that fits counts. */
-const failures: [code: string, statuses: [number, ...number[]], providerCodes: string[]][] = [
+const failures: [code: RefusalCode, statuses: [number, ...number[]], providerCodes: string[]][] = [
   [
     'RECEPTION_AUTH',
     [401, 403],

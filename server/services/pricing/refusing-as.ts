@@ -1,13 +1,14 @@
 import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
+import type { RefusalCode } from '../../../shared/refusal-code.ts';
 
 /**
  * A price that can't be worked out is refused with its reason. Every other failure is ours, and its text may hold what no
  * user should read.
  */
 export async function refusingAs<Result>(
-  code: string,
+  code: RefusalCode,
   work: () => Promise<Result>,
   {
     /** A refusal that has a code of its own keeps it. */

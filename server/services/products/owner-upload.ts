@@ -2,9 +2,10 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { DomainError } from '../../../shared/domain-error.ts';
+import type { RefusalCode } from '../../../shared/refusal-code.ts';
 
 /** The name that an upload was sent under, or the refusal `code`. It never becomes a path. */
-export function readUploadName(header: string | undefined, code: string): string {
+export function readUploadName(header: string | undefined, code: RefusalCode): string {
   let name = '';
   try {
     name = decodeURIComponent(header ?? '');

@@ -6,6 +6,7 @@ import {
   type ReceptionSettings,
   receptionInput,
 } from '../../../shared/reception/settings-schema.ts';
+import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
 import { now } from '../../db/records.ts';
 import type { ReceptionCore } from './core.ts';
@@ -37,24 +38,25 @@ export async function saveReceptionSettings(
   });
 }
 
-const refusal = (code: string, message: string) => new DomainError(`RECEPTION_${code}`, 422, message);
+const refusal = (code: RefusalCode, message: string) => new DomainError(code, 422, message);
 
 function checkInput(input: ReceptionInput): void {
   const { publicFacts, authorizations } = input;
   if (!fitsTextColumn(input)) {
-    throw refusal('SETTINGS_SIZE', '接待资料与授权内容过多，请精简至 60KB 以内');
+    throw refusal('RECEPTION_SETTINGS_SIZE', '接待资料与授权内容过多，请精简至 60KB 以内');
   }
-  if (input.maxWaitSeconds < input.debounceSeconds) throw refusal('WINDOW', '最大等待须不少于合并窗口');
+  if (input.maxWaitSeconds < input.debounceSeconds)
+    throw refusal('RECEPTION_WINDOW', '最大等待须不少于合并窗口');
   const isDated = ({ validFrom, validUntil }: { validFrom: string; validUntil: string }) =>
     validBusinessDate(validFrom) && validBusinessDate(validUntil) && validFrom <= validUntil;
   if (![...publicFacts, ...authorizations].every(isDated)) {
-    throw refusal('VALIDITY', '资料或授权的有效日期不正确');
+    throw refusal('RECEPTION_VALIDITY', '资料或授权的有效日期不正确');
   }
   if ([publicFacts, authorizations].some((list) => new Set(list.map(({ id }) => id)).size < list.length)) {
-    throw refusal('DUPLICATE_ID', '资料或授权标识重复，请分别保存不同记录');
+    throw refusal('RECEPTION_DUPLICATE_ID', '资料或授权标识重复，请分别保存不同记录');
   }
   if (authorizations.some(({ quantityMin, quantityMax }) => quantityMin > quantityMax)) {
-    throw refusal('AUTHORIZATION', '授权数量范围不正确');
+    throw refusal('RECEPTION_AUTHORIZATION', '授权数量范围不正确');
   }
 }
 
@@ -77,11 +79,11 @@ async function checkReadiness(
 ): Promise<void> {
   const profile = providerId ? await needs.repository.getAiProfile(providerId, owner) : null;
   if (profile?.kind !== 'openai' || !profile.baseUrl || !profile.apiKeyCipher) {
-    throw refusal('MODEL_REQUIRED', '请先选择已配置的 AI 模型');
+    throw refusal('RECEPTION_MODEL_REQUIRED', '请先选择已配置的 AI 模型');
   }
-  if (accountIds.length === 0) throw refusal('ACCOUNT_REQUIRED', '请至少选择一个接待账号');
+  if (accountIds.length === 0) throw refusal('RECEPTION_ACCOUNT_REQUIRED', '请至少选择一个接待账号');
   const { identity } = await needs.workbench.getSettings(owner);
   if (!identity.company.trim() && !companyInfo) {
-    throw refusal('COMPANY_REQUIRED', '请填写公司业务资料或接待说明');
+    throw refusal('RECEPTION_COMPANY_REQUIRED', '请填写公司业务资料或接待说明');
   }
 }

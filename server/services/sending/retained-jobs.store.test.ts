@@ -81,7 +81,7 @@ test('a failure that the user has dismissed is told again only when the message 
   const second = await startSendQueue(database, {
     path,
     at() {
-      throw new DomainError('REFUSED', 409, 'The channel refuses it');
+      throw new DomainError('META_SEND_REJECTED', 409, 'The channel refuses it');
     },
   });
   expect(await told(second)).toEqual([idOf('doubtful')]);

@@ -167,7 +167,7 @@ test('what follows a send is done once, step by step, and holds up nobody', asyn
         if (send.kind !== 'text' || send.command.body !== 'first') return message;
         attempts.push(clock.now());
         if (!hasSecondLeft || attempts.length < 4) throw new Error('busy');
-        throw new DomainError('AI_DRAFT_INVALID', 409, 'No longer valid');
+        throw new DomainError('AI_DRAFT_SOURCE_INVALID', 409, 'No longer valid');
       },
     ],
   });

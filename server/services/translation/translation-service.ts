@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type {
   DraftTranslation,
@@ -198,6 +199,6 @@ function failureText(error: unknown): string {
   return error instanceof Error ? error.message : 'Unknown translation error';
 }
 
-function modelRequired(code: string): DomainError {
+function modelRequired(code: RefusalCode): DomainError {
   return new DomainError(code, 409, AI_MODEL_REQUIRED);
 }

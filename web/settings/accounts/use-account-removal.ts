@@ -8,7 +8,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
-import { ApiError } from '../../api/request.ts';
+import { isRefusedAs } from '../../api/request.ts';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
 
 /** After these the user has to look at the account anew before it can go. */
@@ -17,7 +17,7 @@ const changedCodes = [
   'ACCOUNT_ROUTING_CONFIRM',
   'ACCOUNT_ROUTING_SHARED',
   'ACCOUNT_DELETE_RESTORED',
-];
+] as const;
 
 interface RemovalHandlers {
   onRemoved: (isCleanupPending: boolean) => void;
@@ -48,7 +48,7 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
       onRemoved(cleanupPending);
     },
     onError(error) {
-      if (!changedCodes.includes(codeOf(error))) return;
+      if (!isRefusedAs(error, ...changedCodes)) return;
       request.forget();
       impact.refetch();
       onChanged();
@@ -56,7 +56,7 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
   });
 
   /** The account may be gone although the request failed. */
-  const isUnknown = isOutcomeUnknown(removal.error) || codeOf(removal.error) === 'ACCOUNT_DELETE_BUSY';
+  const isUnknown = isOutcomeUnknown(removal.error) || isRefusedAs(removal.error, 'ACCOUNT_DELETE_BUSY');
   const { data: accounts } = useAccounts();
   const isGone = accounts?.every(({ id }) => id !== accountId) ?? false;
   // The answer was lost, but not the news.
@@ -81,8 +81,4 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
       if (removal.variables) removal.mutate(removal.variables);
     },
   };
-}
-
-function codeOf(error: unknown): string {
-  return (error instanceof ApiError && error.code) || '';
 }

@@ -15,7 +15,7 @@ import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshDocuments } from '../../api/refresh.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
-import { ApiError } from '../../api/request.ts';
+import { isRefusedAs } from '../../api/request.ts';
 
 export interface DocumentEditingNeeds {
   /** Stays as it is: a save makes a new document or a new revision. */
@@ -63,7 +63,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     // The list that it was chosen from may be older than what became of it.
     refetchOnMount: 'always',
   });
-  const isGone = error instanceof ApiError && error.code === 'DOCUMENT_DELETED';
+  const isGone = isRefusedAs(error, 'DOCUMENT_DELETED');
   const stored = useMemo(
     () => (isGone && !data.deletedAt ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data),
     [data, isGone, errorUpdatedAt],
@@ -155,7 +155,6 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
 
   /** With the totals that follow from the lines; nothing while a field holds what no document can say. */
   const edited = normalized(payload);
-  const refusal = [save, review].map(({ error }) => error).find((error) => error instanceof ApiError);
 
   return {
     payload,
@@ -171,7 +170,9 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     setIsHistoryOpen,
     fault: fault || [save, send, copy, cancel, review].find(({ error }) => error)?.error?.message,
     /** Quantities, units and routes are priced in the workbench. */
-    isToRecalculate: ['QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'].includes(refusal?.code ?? ''),
+    isToRecalculate: [save, review].some(({ error }) =>
+      isRefusedAs(error, 'QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'),
+    ),
     /** The conversion may have been saved: only the same request tells, and makes no second document. */
     isUnconfirmed: unanswered > 0,
     /** Nothing leads away meanwhile. Who tried a lost save again in vain may go. */

@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshProducts } from '../../api/refresh.ts';
-import { ApiError } from '../../api/request.ts';
+import { isRefusedAs } from '../../api/request.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -100,7 +100,7 @@ export function ProductEditor({
   const busy = save.isPending || remove.isPending || isUploading;
 
   // Changed elsewhere. Who has typed something is told so, by a refused save, before anything moves under their hands.
-  const isOvertaken = save.error instanceof ApiError && save.error.code === 'PRODUCT_CHANGED';
+  const isOvertaken = isRefusedAs(save.error, 'PRODUCT_CHANGED');
   if (product && product.updatedAt !== shownVersion && (!dirty || isOvertaken) && !busy) {
     setShownVersion(product.updatedAt);
     follow(product);

@@ -5,7 +5,7 @@ import {
 } from '../../../../shared/quotation/quotation-draft.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { isOutcomeUnknown } from '../../../api/repeatable-request.ts';
-import { ApiError } from '../../../api/request.ts';
+import { isRefusedAs } from '../../../api/request.ts';
 
 /** What can be saved of the input; nothing while something in it is wrong. */
 export function checkedDraft(input: QuotationDraftInput): QuotationDraftInput | undefined {
@@ -76,5 +76,5 @@ export class DraftKeeper {
 }
 
 export function isDraftConflict(error: unknown): boolean {
-  return error instanceof ApiError && error.code === 'QUOTATION_DRAFT_CONFLICT';
+  return isRefusedAs(error, 'QUOTATION_DRAFT_CONFLICT');
 }
