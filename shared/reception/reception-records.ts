@@ -63,6 +63,8 @@ interface JobFindings {
   reviewedReplyHash: string;
   /** The day whose limit it counts against. */
   budgetDay: string;
+  /** How many of its messages were called off right before they left. They stay in the chat, as failed. */
+  calledOff: number;
   /** The message that went out. */
   messageId: string;
   errorCode: string;

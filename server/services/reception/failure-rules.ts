@@ -67,6 +67,8 @@ export async function prepareAgain(core: ReceptionCore, run: Run, reason: string
     await core.handOff(job, '资料多次变化，请人工回复');
     return false;
   }
+  const { outcome, messageId } = await core.outcomeOf(job);
+  if (messageId && outcome === 'unsent') run.job = { ...job, calledOff: (job.calledOff ?? 0) + 1 };
   await retry(core, run, '资料或图片已变化，重新准备回复', 1000);
   return true;
 }

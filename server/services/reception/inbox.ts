@@ -47,7 +47,7 @@ export class ReceptionInbox {
 
   async #isOwnReply(accountId: string, conversationId: string, clientMessageId: string): Promise<boolean> {
     const { repository } = this.#core.needs;
-    const [, kind, id = ''] = /^(reception|autochat)-(.+)$/.exec(clientMessageId) ?? [];
+    const [, kind, id = ''] = /^(reception|autochat)-([^.]+)/.exec(clientMessageId) ?? [];
     const owner = kind && (await repository.getAccount(accountId))?.ownerUserId;
     if (!owner) return false;
     const source =

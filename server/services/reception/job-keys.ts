@@ -4,8 +4,9 @@ import type { ReceptionJob } from '../../../shared/reception/reception-records.t
 /** The message that brought a job about names it, so that no event makes two. */
 export const jobIdOf = ({ id }: { id: string }) => `live-${id}`;
 
-/** Names the one message that a job may send. */
-export const clientMessageIdOf = ({ id }: Pick<ReceptionJob, 'id'>) => `reception-${id}`;
+/** Names the one message that a job may send. One that was called off is never sent, and the next has a name of its own. */
+export const clientMessageIdOf = ({ id, calledOff }: Pick<ReceptionJob, 'id' | 'calledOff'>) =>
+  `reception-${id}${calledOff ? `.${calledOff}` : ''}`;
 
 /** What a person confirms: these words and this picture, on these grounds. */
 export function reviewHash({ reply, contextHash, commercial, media, sources }: ReceptionJob): string {

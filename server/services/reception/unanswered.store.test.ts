@@ -56,6 +56,34 @@ test.each<[name: string, interrupt: (desk: Desk) => Promise<unknown>, voids: ('w
   expect(await jobs()).toMatchObject([{ messageIds: [question.id] }]);
 });
 
+test('a reply that is outdated right before it leaves is written anew, and then it can leave', async () => {
+  const { write, until, approve, graph, channels, reception, addProduct, messages } = await open();
+  const say = (reply: string) =>
+    models.answer({ content: { action: 'reply', reply, summary: '客户问灯具' } });
+  say('Which lamp?');
+  await write('Hello');
+  const { id } = await until('review');
+  channels.setReception({
+    manualIntent: (...chat) => reception.manualIntent(...chat),
+    legacyAllowed: (accountId) => reception.legacyAllowed(accountId),
+    async receptionGuard(command, preflight) {
+      if (!preflight) await addProduct({ model: 'L-9' });
+      return reception.receptionGuard(command, preflight);
+    },
+  });
+  expect(await approve(id)).toMatchObject({ status: 409 });
+  channels.setReception(reception);
+  say('Do you need the L-9?');
+  await until('review');
+  expect(await approve(id)).toMatchObject({ status: 200, body: { status: 'sent' } });
+  expect(graph.messages).toMatchObject([{ text: { body: 'Do you need the L-9?' } }]);
+  const said = (await messages()).map(({ body, status }) => [body, status]);
+  expect(said.slice(1)).toEqual([
+    ['Which lamp?', 'failed'],
+    ['Do you need the L-9?', 'accepted'],
+  ]);
+});
+
 test('whose reply is lost to new settings or to a restart waits for a person', async () => {
   const { write, until, saveSettings, state, reception, owner, conversation, jobs, start } = await open();
   const left = { paused: false, needsHuman: true, reason: '客户仍在等待回复，请人工处理' };
