@@ -16,6 +16,8 @@ export async function settleAfterRestart(core: ReceptionCore): Promise<void> {
     const reason = reasons[outcome];
     if (outcome === 'unsent') await core.giveUp({ ...job, messageId }, reason);
     else await core.saveJob({ ...job, status: outcome, reason, messageId });
-    if (outcome === 'uncertain') await core.setPaused(job, true, reason);
+    // Whoever confirmed a reply has taken the customer over, and a reply may have promised a person.
+    const isForPerson = outcome === 'sent' && (job.reviewed || job.handoffAfterSend);
+    if (outcome === 'uncertain' || isForPerson) await core.setPaused(job, true, reason);
   }
 }

@@ -167,6 +167,19 @@ test('a person who writes silences reception, from the program and from the phon
   await expect.poll(state).toMatchObject({ paused: true });
 });
 
+test('a customer whose reply a person had confirmed is theirs, also if the program ended while it left', async () => {
+  const { write, until, store, conversation, start, state, jobs } = await open({ provider: 'meta' });
+  await write('Hello');
+  const job = await until('review');
+  await store.saveJob({ ...job, status: 'dispatching', reviewed: true });
+  const left = { direction: 'outbound', status: 'accepted', providerMessageId: job.id } as const;
+  await buildMessage(database, await conversation(), { ...left, clientMessageId: `reception-${job.id}` });
+  const next = await start();
+  expect(await jobs()).toMatchObject([{ status: 'sent', reason: '已核实发送记录' }]);
+  expect(await state()).toMatchObject({ paused: true, needsHuman: true });
+  await next.stop?.();
+});
+
 test('a short loss of the connection delays the reply, a lost login hands it over', async () => {
   const { write, until, repository, publish, accountId, channels, state } = await open();
   const loseConnection = async (status: 'reconnecting' | 'logged_out') =>
