@@ -38,6 +38,8 @@ type Found<Findings> = { [Name in keyof Findings]?: Findings[Name] | undefined }
 
 /** What comes to be known of a job on its way. */
 interface JobFindings {
+  /** Since when the customer has been writing, or the account been away. */
+  waitingSince: string;
   /** How many runs it has had. */
   attempt: number;
   /** All that the reply rests on, as one digest. */

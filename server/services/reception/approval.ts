@@ -2,8 +2,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import { JobTaken, type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { buildReceptionContext } from './decision/context.ts';
-import type { ReceptionDecision } from './decision/model-decision.ts';
-import { dispatchDecision } from './dispatch.ts';
+import { decisionOf, dispatchDecision } from './dispatch.ts';
 import { prepareAgain } from './failure-rules.ts';
 import { reviewHash } from './job-keys.ts';
 
@@ -54,20 +53,6 @@ async function sendApproved(core: ReceptionCore, run: Run): Promise<void> {
   });
   await dispatchDecision(core, run, context, settings, decisionOf(job));
   if (run.job.messageId) await core.setPaused(job, true, '业务员已确认发送，客户由人工接管');
-}
-
-function decisionOf(job: ReceptionJob): ReceptionDecision {
-  return {
-    action: job.handoffAfterSend ? 'handoff' : 'reply',
-    reply: job.reply ?? '',
-    summary: job.summary || '待核实',
-    reason: job.handoffReason ?? '',
-    sources: job.sources ?? [],
-    commercial: job.commercial,
-    needsHuman: job.needsHuman ?? false,
-    imageProductId: job.media?.productId,
-    selectedProductId: job.selectedProductId,
-  };
 }
 
 /**

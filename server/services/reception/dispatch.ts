@@ -72,6 +72,21 @@ async function withDecision(
   };
 }
 
+/** The same the other way round, for a reply that was written before. */
+export function decisionOf(job: ReceptionJob): ReceptionDecision {
+  return {
+    action: job.handoffAfterSend ? 'handoff' : 'reply',
+    reply: job.reply ?? '',
+    summary: job.summary || '待核实',
+    reason: job.handoffReason ?? '',
+    sources: job.sources ?? [],
+    commercial: job.commercial,
+    needsHuman: job.needsHuman ?? false,
+    imageProductId: job.media?.productId,
+    selectedProductId: job.selectedProductId,
+  };
+}
+
 function mediaOf(productId: string, images: ReceptionContext['imageAssets']): ReceptionJob['media'] {
   const image = images.get(productId);
   if (!image) throw new DomainError('RECEPTION_IMAGE_MISSING', 409, '所选产品图片已不可用');

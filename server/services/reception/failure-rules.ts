@@ -68,7 +68,8 @@ export async function prepareAgain(core: ReceptionCore, run: Run, reason: string
     return false;
   }
   const { outcome, messageId } = await core.outcomeOf(job);
-  if (messageId && outcome === 'unsent') run.job = { ...job, calledOff: (job.calledOff ?? 0) + 1 };
+  const isCalledOff = messageId && outcome === 'unsent';
+  run.job = { ...job, reply: undefined, ...(isCalledOff && { calledOff: (job.calledOff ?? 0) + 1 }) };
   await retry(core, run, '资料或图片已变化，重新准备回复', 1000);
   return true;
 }

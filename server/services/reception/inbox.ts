@@ -5,7 +5,7 @@ import type {
 } from '../../../shared/reception/reception-records.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
-import { jobIdOf } from './job-keys.ts';
+import { jobIdOf, waitsSince } from './job-keys.ts';
 import { humanIntent } from './takeover.ts';
 
 const MOST_REMEMBERED = 5000;
@@ -82,6 +82,9 @@ export class ReceptionInbox {
       ...new Set([...pending, ...earlier.flatMap((job) => job.messageIds), message.id]),
     ].filter((id) => !consumed.has(id));
     const createdAt = Math.min(now, ...earlier.map((job) => Date.parse(job.createdAt)));
+    // A reply that is there already was no part of what the customer is writing now.
+    const waiting = earlier.filter(({ status }) => status === 'waiting' || status === 'retrying');
+    const waitingSince = Math.min(now, ...waiting.map(waitsSince));
     const job: ReceptionJob = {
       id: jobIdOf(message),
       owner,
@@ -91,7 +94,8 @@ export class ReceptionInbox {
       status: 'waiting',
       createdAt: new Date(createdAt).toISOString(),
       updatedAt: new Date(now).toISOString(),
-      dueAt: Math.min(now + settings.debounceSeconds * 1000, createdAt + settings.maxWaitSeconds * 1000),
+      dueAt: Math.min(now + settings.debounceSeconds * 1000, waitingSince + settings.maxWaitSeconds * 1000),
+      waitingSince: new Date(waitingSince).toISOString(),
       settingsRevision: settings.revision,
       conversationRevision: state.revision,
       reason: '合并客户连续来信',

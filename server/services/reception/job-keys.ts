@@ -8,6 +8,9 @@ export const jobIdOf = ({ id }: { id: string }) => `live-${id}`;
 export const clientMessageIdOf = ({ id, calledOff }: Pick<ReceptionJob, 'id' | 'calledOff'>) =>
   `reception-${id}${calledOff ? `.${calledOff}` : ''}`;
 
+export const waitsSince = ({ waitingSince, createdAt }: ReceptionJob) =>
+  Date.parse(waitingSince ?? createdAt);
+
 /** What a person confirms: these words and this picture, on these grounds. */
 export function reviewHash({ reply, contextHash, commercial, media, sources }: ReceptionJob): string {
   const confirmed = {

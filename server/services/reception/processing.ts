@@ -17,9 +17,10 @@ import {
 } from './decision/model-decision.ts';
 import { avoidRepeatedReceptionQuestion, knownReceptionRequirements } from './decision/repeated-questions.ts';
 import { checkReceptionReply } from './decision/reply-checks.ts';
-import { dispatchDecision } from './dispatch.ts';
+import { decisionOf, dispatchDecision } from './dispatch.ts';
 import { settleFailure } from './failure-rules.ts';
 import { fallback, isTest } from './fallback.ts';
+import { waitsSince } from './job-keys.ts';
 import { productPictureDecision } from './picture-rule.ts';
 
 const OFFLINE_LIMIT_MS = 180_000;
@@ -65,11 +66,13 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
 
   const context = await buildReceptionContext(needs, run.job);
   run.context = context;
+  // It was called back while the account was away, and nothing has changed meanwhile.
+  const written = run.job.reply && run.job.contextHash === context.contextHash && decisionOf(run.job);
   run.job = {
     ...run.job,
     contextHash: context.contextHash,
     baseSummary: context.previousSummary,
-    authorizationIds: [],
+    ...(!written && { reply: undefined, authorizationIds: [] }),
   };
   const latest = context.messages.at(-1);
   if (latest?.direction !== 'inbound') {
@@ -78,18 +81,14 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
   }
   if (!run.job.messageIds.includes(latest.id)) throw new ReplyOutdated('已有人工回复或新消息，取消旧回复');
 
-  const batch = context.messages.filter(({ id }) => run.job.messageIds.includes(id));
-  const reason = personReason(batch);
-  const decision = reason
-    ? fallback(context, settings, reason)
-    : await decide(core, run, context, settings, batch);
+  const decision = written || (await decide(core, run, context, settings));
   run.phase = 'send';
   await dispatchDecision(core, run, context, settings, decision);
 }
 
 async function waitForAccount(core: ReceptionCore, run: Run): Promise<void> {
   const now = core.needs.clock.now();
-  if (now - Date.parse(run.job.createdAt) > OFFLINE_LIMIT_MS) {
+  if (now - waitsSince(run.job) > OFFLINE_LIMIT_MS) {
     return core.handOff(run.job, 'WhatsApp 持续离线，本次消息待人工处理');
   }
   const reason = '等待 WhatsApp 重连后自动回复';
@@ -106,15 +105,17 @@ function personReason(batch: readonly Message[]): string | undefined {
   return undefined;
 }
 
-/** The model's answer, or that of the picture rule, as far as it may go out. */
+/** What needs no model, or its answer as far as it may go out. */
 async function decide(
   core: ReceptionCore,
   run: Run,
   context: ReceptionContext,
   settings: ReceptionSettings,
-  batch: readonly Message[],
 ): Promise<ReceptionDecision> {
-  const { owner } = run.job;
+  const { owner, messageIds } = run.job;
+  const batch = context.messages.filter(({ id }) => messageIds.includes(id));
+  const reason = personReason(batch);
+  if (reason) return fallback(context, settings, reason);
   const picture = productPictureDecision(context, {
     language: settings.language,
     testMark: isTest(settings) ? '[TEST] ' : '',

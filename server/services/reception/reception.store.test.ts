@@ -32,6 +32,20 @@ test('what a customer writes in one go gets one answer', async () => {
     .toMatchObject({ paused: false, pendingIds: [], summary: '客户来询，已请其说明产品' });
 });
 
+test('so does what follows while an earlier reply still waits for a person', async () => {
+  const { write, clock, jobs, until } = await open();
+  await write('Hello');
+  await until('review');
+  await clock.pass(60_000);
+  for (const body of ['I need a lamp', 'A red one', 'For the kitchen']) {
+    const { id } = await write(body);
+    await expect.poll(async () => (await jobs())[0]?.messageIds).toContain(id);
+    await clock.pass(2000);
+  }
+  expect((await until('review')).messageIds).toHaveLength(4);
+  expect(models.calls()).toHaveLength(2);
+});
+
 test('a real channel gets exactly one request for a reply, and only once a person has confirmed it', async () => {
   const { write, until, approve, graph, state, sent, jobs } = await open({
     provider: 'meta',

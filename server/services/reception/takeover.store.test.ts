@@ -181,15 +181,19 @@ test('a customer whose reply a person had confirmed is theirs, also if the progr
 });
 
 test('a short loss of the connection delays the reply, a lost login hands it over', async () => {
-  const { write, until, repository, publish, accountId, channels, state } = await open();
+  const { write, until, repository, publish, accountId, channels, state, clock } = await open();
   const loseConnection = async (status: 'reconnecting' | 'logged_out') =>
     publish('account.connection.changed', accountId, await repository.updateAccountStatus(accountId, status));
   await write('Hello');
-  await until('review');
+  const { reply } = await until('review');
+  await clock.pass(200_000);
   await loseConnection('reconnecting');
   expect(await until('retrying')).toMatchObject({ reason: '等待 WhatsApp 重连后自动回复' });
+  await clock.pass(10_000);
   await channels.connect(accountId);
-  await until('review');
+  // The same words: nobody pays for them a second time.
+  expect(await until('review')).toMatchObject({ reply });
+  expect(models.calls()).toHaveLength(1);
   await loseConnection('logged_out');
   await until('cancelled');
   await expect.poll(state).toMatchObject({ paused: true, reason: expect.stringContaining('重新连接') });

@@ -43,13 +43,20 @@ async function settleReplies(core: ReceptionCore, accountId: string): Promise<vo
   }
 }
 
-/** The reply is written anew once the account is back. A message that is leaving can't be held any more. */
+/** The reply is looked at anew once the account is back. A message that is leaving can't be held any more. */
 async function postpone(core: ReceptionCore, job: ReceptionJob): Promise<void> {
   if (job.status === 'dispatching' || core.dispatching.has(job.id)) return;
   core.fences.fence(job.conversationId);
-  const dueAt = core.needs.clock.now() + RETRY_MS;
-  const reason = '等待 WhatsApp 重连后自动回复';
-  if (!(await core.moveJob({ ...job, status: 'retrying', reason, dueAt }, [job.status]))) return;
+  const now = core.needs.clock.now();
+  const isWaiting = job.status === 'waiting' || job.status === 'retrying';
+  const postponed = {
+    ...job,
+    status: 'retrying' as const,
+    reason: '等待 WhatsApp 重连后自动回复',
+    dueAt: now + RETRY_MS,
+    ...(!isWaiting && { waitingSince: new Date(now).toISOString() }),
+  };
+  if (!(await core.moveJob(postponed, [job.status]))) return;
   await core.needs.queue.cancelReception(job.accountId, clientMessageIdOf(job));
 }
 
