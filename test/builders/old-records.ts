@@ -51,6 +51,13 @@ export async function insertOldRecords(database: Database): Promise<void> {
     const contact = { id, account_id, phone, provider_contact_id: id, display_name, source: 'demo' };
     await insertIfAbsent(database, 'contacts', { ...contact, ...times });
   }
+  for (const [id, source_contact_id] of [
+    ['added', 'anna'],
+    ['of-removed-account', 'gone'],
+  ] as const) {
+    const entry = { id, phone: id, name: id, source: 'whatsapp_web', source_contact_id };
+    await insertIfAbsent(database, 'crm_contacts', { ...entry, created_at: at(0) });
+  }
   for (const [id, account_id, contact_id] of [
     ['chat', 'account', 'anna'],
     ['ownerless-chat', 'ownerless', 'anna-elsewhere'],

@@ -68,7 +68,7 @@ async function selectContacts(
     `SELECT c.*, crm.id AS crm_contact_id
      FROM contacts c
      JOIN channel_accounts a ON a.id = c.account_id
-     LEFT JOIN crm_contacts crm ON crm.phone = c.phone
+     LEFT JOIN crm_contacts crm ON crm.phone = c.phone AND crm.owner_user_id = COALESCE(a.owner_user_id, '')
      WHERE ${condition}
      ORDER BY c.display_name, c.id`,
     params,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { deleteAccountRecords } from '../accounts/account-removal-rows.ts';
 import { Repository } from '../repository.ts';
 
 const database = await testDatabase();
@@ -12,7 +13,7 @@ async function contactOf(ownerUserId: string, phone: string, displayName: string
   return buildContact(database, { accountId, phone, displayName });
 }
 
-test('a phone is one entry, which only its owner renames', async () => {
+test('a phone is one entry of each owner, who calls the person what they like', async () => {
   const phone = randomPhone();
   const first = await contactOf('anna', phone, 'Maria');
   const second = await contactOf('anna', phone, 'Maria Silva');
@@ -20,20 +21,29 @@ test('a phone is one entry, which only its owner renames', async () => {
   const created = await repository.createCrmContact(first.id);
   expect(created).toMatchObject({ phone, name: 'Maria', source: 'whatsapp_web', sourceContactId: first.id });
   expect(await repository.createCrmContact(second.id)).toEqual({ ...created, name: 'Maria Silva' });
-  await repository.createCrmContact(others.id);
-  await repository.upsertExternalCrmContact(others.id, { id: 'crm-1', phone, name: 'Slow payer' });
-  expect(await repository.listCrmContacts('anna')).toEqual([{ ...created, name: 'Maria Silva' }]);
+  expect(await repository.getContact(others.id)).toMatchObject({ crmContactId: null });
+  const bens = await repository.createCrmContact(others.id);
+  expect(bens.name).toBe('Slow payer');
+  expect(await repository.listCrmContacts('ben')).toEqual([bens]);
   expect(await repository.getCrmContact(created.id, 'ben')).toBeNull();
+  expect(await repository.getContact(others.id)).toMatchObject({ crmContactId: bens.id });
+  expect(await repository.getContact(second.id)).toMatchObject({ crmContactId: created.id });
 
   const external = { id: 'crm-2', phone, name: '玛丽亚' };
-  expect(await repository.upsertExternalCrmContact(first.id, external)).toEqual({
-    ...created,
-    name: '玛丽亚',
-    source: 'velmora_crm',
-    sourceContactId: 'crm-2',
-  });
-  expect(await repository.listCrmContacts('anna')).toEqual([]);
-  expect(await repository.getCrmContact(created.id)).toMatchObject({ name: '玛丽亚' });
+  const taken = { ...created, name: '玛丽亚', source: 'velmora_crm', sourceContactId: 'crm-2' };
+  expect(await repository.upsertExternalCrmContact(first.id, external)).toEqual(taken);
+  expect(await repository.listCrmContacts('anna')).toEqual([taken]);
+  expect(await repository.listCrmContacts('ben')).toEqual([bens]);
+});
+
+test('who was added stays when the account goes, and can be added again from another', async () => {
+  const phone = randomPhone();
+  const contact = await contactOf('cai', phone, 'Maria');
+  const created = await repository.createCrmContact(contact.id);
+  await database.transaction((transaction) => deleteAccountRecords(transaction, contact.accountId, 'cai'));
+  expect(await repository.listCrmContacts('cai')).toEqual([created]);
+  const again = await contactOf('cai', phone, 'Maria K.');
+  expect(await repository.createCrmContact(again.id)).toMatchObject({ id: created.id, name: 'Maria K.' });
 });
 
 test('who has no phone, or does not exist, cannot be added', async () => {

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../shared/text.ts';
 import type { Contact, CrmContact } from '../../../shared/types.ts';
 import { channelAccounts } from '../accounts/channel-accounts.ts';
-import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import { upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now } from '../records.ts';
 import { contacts } from './contacts.ts';
 
-/** The workbench's own customer list: one entry for each phone number, whichever owner added it. */
+/** An owner's list of customers: one entry for each phone number, which outlives the account that it was added from. */
 export const crmContacts = {
   listCrmContacts,
   getCrmContact,
@@ -16,7 +16,7 @@ export const crmContacts = {
   upsertExternalCrmContact,
 };
 
-/** An owner sees what was added from their own accounts' contacts; without an owner, all. */
+/** Without an owner, those of all. */
 function listCrmContacts(handle: DatabaseTransaction, owner?: string | null): Promise<CrmContact[]> {
   return select(handle, owner, 'TRUE', []);
 }
@@ -39,9 +39,7 @@ async function select(
   const { rows } = await handle.query<CrmContact>(
     `SELECT id, phone, name, source, source_contact_id AS "sourceContactId", created_at AS "createdAt"
      FROM crm_contacts
-     WHERE ${condition} AND ($1::text IS NULL OR source_contact_id IN (
-       SELECT contact.id FROM contacts contact
-       JOIN channel_accounts account ON account.id = contact.account_id WHERE account.owner_user_id = $1))
+     WHERE ${condition} AND ($1::text IS NULL OR owner_user_id = $1)
      ORDER BY created_at DESC`,
     [owner, ...params],
   );
@@ -73,7 +71,6 @@ async function existingContact(handle: DatabaseTransaction, id: string): Promise
   return contact;
 }
 
-/** Another owner's entry stays as it is: the phone is shared, what an owner calls the person is not. */
 async function push(
   handle: DatabaseTransaction,
   contact: Contact,
@@ -81,24 +78,19 @@ async function push(
   changes: ('name' | 'source' | 'source_contact_id')[],
 ): Promise<CrmContact> {
   if (!entry.phone) throw new Error('Invalid E.164 phone number');
+  const account = await channelAccounts.getAccount(handle, contact.accountId);
+  const owner = account?.ownerUserId ?? '';
   const row = {
     id: randomUUID(),
+    owner_user_id: owner,
     phone: entry.phone,
     name: cutText(entry.name, 255),
     source: entry.source,
     source_contact_id: entry.sourceContactId,
     created_at: dbTime(now()),
   };
-  await insertIfAbsent(handle, 'crm_contacts', row, ['phone']);
-  const account = await channelAccounts.getAccount(handle, contact.accountId);
-  await handle.query(
-    `UPDATE crm_contacts SET ${changes.map((column, index) => `${column} = $${index + 3}`).join(', ')}
-     WHERE phone = $1 AND NOT EXISTS (
-       SELECT 1 FROM contacts contact JOIN channel_accounts account ON account.id = contact.account_id
-       WHERE contact.id = crm_contacts.source_contact_id AND account.owner_user_id <> $2)`,
-    [entry.phone, account?.ownerUserId ?? '', ...changes.map((column) => row[column])],
-  );
-  const [stored] = await select(handle, null, 'phone = $2', [entry.phone]);
+  await upsert(handle, 'crm_contacts', row, ['owner_user_id', 'phone'], changes);
+  const [stored] = await select(handle, owner, 'phone = $2', [entry.phone]);
   if (!stored) throw new Error('CRM contact was not persisted');
   return stored;
 }

@@ -153,6 +153,7 @@ test('what users had before is carried over', async () => {
     '{"appearance":"light"}',
   ]);
 
+  expect(await column(database, 'SELECT owner_user_id FROM crm_contacts')).toEqual(['owner', 'owner']);
   expect(await column(database, 'SELECT phone_e164 FROM customers')).toEqual(['+8613800138000']);
   expect(await column(database, 'SELECT id FROM contacts WHERE customer_id IS NOT NULL ORDER BY id')).toEqual(
     ['anna', 'anna-elsewhere'],

@@ -257,7 +257,7 @@ export const communicationTables: readonly CatalogueTable[] = [
   }),
   table('crm_contacts', {
     key: 'id',
-    columns: 'id phone name source source_contact_id created_at',
+    columns: 'id phone name source source_contact_id created_at owner_user_id',
     times: 'created_at',
   }),
   table('media_retention_settings', {
