@@ -6,7 +6,8 @@ import { Repository } from '../repository.ts';
 const repository = new Repository(await testDatabase());
 
 test('an owner starts with the shared preference and changes only their own', async () => {
-  const { id: providerId } = await repository.createAiProfile({ name: 'Models', kind: 'mock', model: 'm-1' });
+  const demo = { name: 'Demo', kind: 'mock', model: 'm-1', ownerUserId: 'anna' } as const;
+  const { id: providerId } = await repository.createAiProfile(demo);
   const shared = { autoTranslate: true, targetLanguage: 'en', providerId, crmAutoCreate: true };
   await repository.updateTranslationPreference({ ...shared, showTranslationSource: true });
   const initial = { ...shared, showTranslationSource: false };
@@ -17,6 +18,26 @@ test('an owner starts with the shared preference and changes only their own', as
   expect(await repository.updateTranslationPreference({ providerId: null }, 'anna')).toEqual(changed);
   expect(await repository.getTranslationPreference('anna')).toEqual(changed);
   expect(await repository.getTranslationPreference()).toEqual({ ...shared, showTranslationSource: true });
+});
+
+test("the demo's translator gives way to the owner's own model, and so does that of another owner", async () => {
+  const create = (ownerUserId: string, kind: 'mock' | 'openai') =>
+    repository.createAiProfile({
+      name: kind,
+      kind,
+      model: 'm',
+      baseUrl: 'https://models.test/v1',
+      ownerUserId,
+    });
+  const chosen = async (owner: string) => (await repository.getTranslationPreference(owner)).providerId;
+  const { id: providerId } = await create('cai', 'mock');
+  await repository.updateTranslationPreference({ providerId });
+  expect([await chosen('cai'), await chosen('dora')]).toEqual([providerId, null]);
+
+  const { id: own } = await create('cai', 'openai');
+  expect(await chosen('cai')).toBeNull();
+  await repository.updateTranslationPreference({ providerId: own }, 'cai');
+  expect(await chosen('cai')).toBe(own);
 });
 
 test('two fields changed at the same moment both stay changed', async () => {

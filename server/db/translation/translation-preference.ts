@@ -1,4 +1,5 @@
 import type { TranslationPreference } from '../../../shared/types.ts';
+import { aiProfiles } from '../ai-models/ai-profiles.ts';
 import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
@@ -32,7 +33,16 @@ async function getTranslationPreference(
 ): Promise<TranslationPreference> {
   const stored = (await select(handle, owner ?? 'default')) ?? (owner && (await copyDefault(handle, owner)));
   if (!stored) throw new Error('Translation preference is not initialized');
-  return mapPreference(stored);
+  const preference = mapPreference(stored);
+  if (!owner || !preference.providerId) return preference;
+  return { ...preference, providerId: await ownProvider(handle, owner, preference.providerId) };
+}
+
+/** The demo's translator, or a model of somebody else's, gives way to the owner's default model. */
+async function ownProvider(handle: DatabaseTransaction, owner: string, id: string): Promise<string | null> {
+  const chosen = await aiProfiles.getAiProfile(handle, id, owner);
+  const isStandIn = chosen?.kind === 'mock' && (await aiProfiles.defaultAiProviderId(handle, owner)) !== null;
+  return chosen && !isStandIn ? id : null;
 }
 
 async function copyDefault(handle: DatabaseTransaction, owner: string): Promise<PreferenceRow | undefined> {
