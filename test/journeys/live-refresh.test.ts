@@ -1,4 +1,4 @@
-import type { Route } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { recentEventsName } from '../../shared/realtime-event.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -99,6 +99,31 @@ test('a list that was on its way when a customer wrote is read again, and one th
   await holdList();
   await cutConnections(() => runtime.demo.simulateInbound({ ...carmen, body: '第二条' }));
   await last('第二条').waitFor();
+});
+
+test('another window follows the tasks beside a chat, and the customer list follows who writes', async () => {
+  const { open, runtime } = await openWorkbench();
+  const prepare = (fresh: Page) => fresh.addInitScript(askNothingByClock);
+  const openTasks = async () => {
+    const page = await open('', prepare);
+    await page.getByRole('button', { name: 'Oliver Bennett' }).first().click();
+    await page.getByRole('tab', { name: '待办' }).click();
+    await page.getByText('0/5').waitFor();
+    return page;
+  };
+  const [here, elsewhere] = [await openTasks(), await openTasks()];
+  await here.getByLabel('新增客户待办').fill('寄包装样');
+  await here.getByRole('button', { name: '添加待办' }).click();
+  await elsewhere.getByText('1/5').waitFor();
+  await here.getByLabel('完成待办 寄包装样').click();
+  await elsewhere.getByText('0/5').waitFor();
+
+  const customers = await open('?view=customers&tab=list', prepare);
+  await customers.getByRole('table', { name: '客户' }).getByText('Oliver Bennett').waitFor();
+  const [account] = await runtime.repository.listAccounts('u_admin');
+  const newcomer = { accountId: account?.id ?? '', phone: '+351912345678', displayName: 'Rui Costa' };
+  await runtime.demo.simulateInbound({ ...newcomer, body: 'Price for 500 pcs?' });
+  await customers.getByRole('table', { name: '客户' }).getByText('Rui Costa').waitFor();
 });
 
 test('a storm of events asks for each list a few times, and for none that is not shown', async () => {

@@ -135,14 +135,8 @@ export const queries = {
     events: { 'crm.contact.created': (contacts, { data }) => withRecord(contacts, data) },
     groups: ['customerWork'],
   }),
-  crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, {
-    groups: ['customerWork'],
-    isSlow: true,
-  }),
-  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, {
-    groups: ['customerWork', 'documents'],
-    isSlow: true,
-  }),
+  crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, customerWork),
+  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, customerWork),
   customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, {
     groups: ['customerWork', 'documents'],
   }),
@@ -237,7 +231,13 @@ export const queries = {
     groups: ['customerWork'],
   }),
   /** What is known and promised, beside the open chat. */
-  clientPanel: queryOf('client-panel', apiClient.clientPanel, { groups: ['customerWork', 'documents'] }),
+  clientPanel: queryOf('client-panel', apiClient.clientPanel, {
+    events: {
+      'conversation.workflow.updated': (known, { data }, conversationId) =>
+        data.conversationId === conversationId ? undefined : known,
+    },
+    groups: ['customerWork', 'documents'],
+  }),
   conversationRequirements: queryOf('conversation-requirements', apiClient.conversationRequirements, {
     groups: ['customerWork'],
   }),

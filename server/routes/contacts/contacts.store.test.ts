@@ -108,11 +108,14 @@ test('a chat is opened with the number that was typed, not with an earlier one o
 });
 
 test('takes a customer over from the CRM and links both', async () => {
-  const { ask, accountId } = await start('dora');
+  const { ask, accountId, events } = await start('dora');
   const externalContact = { id: 'crm-7', name: 'Maria', phone: randomPhone() };
   const imported = await ask('POST', '/crm/contacts/crm-7/import', { accountId, externalContact });
   const { contact, crmContact } = imported.body;
   expect(crmContact).toMatchObject({ source: 'velmora_crm', sourceContactId: 'crm-7', name: 'Maria' });
   expect((await ask('GET', '/contacts')).body).toEqual([contact]);
   expect(contact).toMatchObject({ origin: 'crm_import', crmContactId: crmContact.id });
+  expect(events.filter(([type]) => type === 'contact.upserted')).toEqual([
+    ['contact.upserted', accountId, contact],
+  ]);
 });

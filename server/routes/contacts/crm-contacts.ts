@@ -3,11 +3,7 @@ import { crmContactImportSchema } from '../../../shared/contacts/contact-inputs.
 import { DomainError } from '../../../shared/domain-error.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
-import {
-  type ProvisionNeeds,
-  provisionContact,
-  provisionExternalContact,
-} from '../../services/contacts/provision-contact.ts';
+import { type ProvisionNeeds, provisionContact } from '../../services/contacts/provision-contact.ts';
 import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
 
 export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
@@ -24,25 +20,18 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     asyncRoute(async (request, response) => {
       const { accountId, externalContact } = crmContactImportSchema.parse(request.body);
       await ownedAccount(needs, request, accountId);
-      if (externalContact) {
-        response.status(201).json(await provisionExternalContact(needs, accountId, externalContact));
-        return;
-      }
-      const crmContact = await repository.getCrmContact(routeParam(request.params.id), ownerOf(request));
-      if (!crmContact) {
+      const existingCrmContact = externalContact
+        ? undefined
+        : await repository.getCrmContact(routeParam(request.params.id), ownerOf(request));
+      const customer = externalContact ?? existingCrmContact;
+      if (!customer) {
         response.status(404).json({ error: 'CRM contact not found' });
         return;
       }
-      const { name: displayName, phone } = crmContact;
-      response.status(201).json(
-        await provisionContact(needs, {
-          accountId,
-          displayName,
-          phone,
-          origin: 'crm_import',
-          existingCrmContact: crmContact,
-        }),
-      );
+      const { name: displayName, phone } = customer;
+      const origin = 'crm_import';
+      const input = { accountId, displayName, phone, origin, existingCrmContact, externalContact } as const;
+      response.status(201).json(await provisionContact(needs, input));
     }),
   );
   router.post(

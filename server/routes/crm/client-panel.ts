@@ -9,6 +9,7 @@ import {
 } from '../../../shared/crm/client-panel-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
+import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
@@ -26,29 +27,31 @@ interface ClientPanelNeeds {
   database: Database;
   repository: Repository;
   workflow: CrmWorkflowStore;
+  publish: PublishEvent;
   now: () => number;
 }
 
+type Answer = (chat: Conversation, owner: string, request: Request, response: Response) => unknown;
+
 /** What the page shows and changes beside an open chat. Every change is answered with all of it. */
 export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
-  const { database, repository, workflow } = needs;
+  const { database, repository, workflow, publish } = needs;
   const store = bindStores(database, clientPanelRows, clientTasks, customerRequirements);
   const router = Router();
 
   /** Asks with the caller's conversation, which the path names. */
-  const onChat = (
-    answer: (chat: Conversation, owner: string, request: Request, response: Response) => unknown,
-  ) =>
+  const onChat = (answer: Answer) =>
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const chat = await repository.getConversation(idSchema.parse(request.params.id), owner);
       if (!chat) throw new DomainError('CLIENT_PANEL_NOT_FOUND', 404, '客户会话不存在或无权查看');
       response.json(await answer(chat, owner, request, response));
     });
-  /** The same for a change, after which the conversation is read again. */
-  const afterChange = (change: (chat: Conversation, owner: string, request: Request) => Promise<unknown>) =>
-    onChat(async (chat, owner, request) => {
-      await change(chat, owner, request);
+  /** The same for a change, after which the conversation is read again, here and in other windows. */
+  const afterChange = (change: Answer) =>
+    onChat(async (chat, owner, request, response) => {
+      await change(chat, owner, request, response);
+      publish('conversation.workflow.updated', chat.accountId, { conversationId: chat.id });
       const changed = (await repository.getConversation(chat.id, owner)) ?? chat;
       return loadClientPanel(needs, owner, changed);
     });
@@ -71,10 +74,9 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
   );
   router.post(
     tasks,
-    onChat(async (chat, owner, request, response) => {
+    afterChange(async (chat, owner, request, response) => {
       await addClientTask(needs, owner, chat, clientTaskSchema.parse(request.body));
       response.status(201);
-      return loadClientPanel(needs, owner, chat);
     }),
   );
   router.patch(

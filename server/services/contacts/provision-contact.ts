@@ -30,7 +30,9 @@ export async function provisionContact(
     phone: string;
     origin: 'manual' | 'crm_import';
     createCrmContact?: boolean | undefined;
-    existingCrmContact?: CrmContact | undefined;
+    existingCrmContact?: CrmContact | null | undefined;
+    /** The CRM sends this customer, who is added to the owner's list. */
+    externalContact?: ExternalContact | undefined;
   },
 ): Promise<ProvisionedContact> {
   const { accountId, displayName, phone, origin } = input;
@@ -50,8 +52,10 @@ export async function provisionContact(
   const conversation = await repository.ensureConversationForContact(contact.id, address);
   await whatsAppWeb.cacheConversationAvatar(accountId, address);
   let crmContact = input.existingCrmContact ?? null;
-  if (input.createCrmContact && !contact.crmContactId) {
-    crmContact = await repository.createCrmContact(contact.id);
+  if (input.externalContact || (input.createCrmContact && !contact.crmContactId)) {
+    crmContact = input.externalContact
+      ? await repository.upsertExternalCrmContact(contact.id, input.externalContact)
+      : await repository.createCrmContact(contact.id);
     publish('crm.contact.created', accountId, crmContact);
     contact = { ...contact, crmContactId: crmContact.id };
   }
@@ -80,21 +84,4 @@ async function addressOf(
   const address = await channels.resolveContactAddress(accountId, phone);
   if (!address) throw new Error('Phone number is not registered on WhatsApp');
   return address;
-}
-
-/** Makes a contact of a customer whom the CRM sends, and links both. */
-export async function provisionExternalContact(
-  needs: ProvisionNeeds,
-  accountId: string,
-  external: ExternalContact,
-): Promise<ProvisionedContact> {
-  const { name: displayName, phone } = external;
-  const provisioned = await provisionContact(needs, {
-    accountId,
-    displayName,
-    phone,
-    origin: 'crm_import',
-  });
-  const crmContact = await needs.repository.upsertExternalCrmContact(provisioned.contact.id, external);
-  return { ...provisioned, contact: { ...provisioned.contact, crmContactId: crmContact.id }, crmContact };
 }
