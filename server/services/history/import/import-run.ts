@@ -22,8 +22,6 @@ import { attachmentFinder, attachmentName } from './attachment-names.ts';
 import { historyMessageId, type ParsedMessage } from './parse-export.ts';
 
 const MESSAGES_AT_ONCE = 250;
-/** The file of all results is written whole each time. */
-const SAVE_INTERVAL_MS = 1000;
 
 /** An exported chat, and what the user has decided about it. */
 export interface ChatImport {
@@ -42,7 +40,6 @@ export interface ImportNeeds {
   repository: Repository;
   media: Pick<MediaStorageService, 'keep'>;
   logger: Pick<Logger, 'warn'>;
-  now: () => number;
   save: (batch: HistoryImportBatch) => Promise<void>;
 }
 
@@ -165,7 +162,7 @@ interface SentFile {
 
 /** Stores the messages that are not there yet, and gives the files that were sent with all of them. */
 async function storeMessages(
-  { database, save, now }: ImportNeeds,
+  { database, save }: ImportNeeds,
   chat: ChatImport,
   conversation: Conversation,
   batch: HistoryImportBatch,
@@ -176,7 +173,6 @@ async function storeMessages(
   const identify = messageIdentifier(chat, conversation.id);
   const fileOf = fileFinder(chat.attachments);
   const files: SentFile[] = [];
-  let savedAt = now();
   for (let start = 0; start < messages.length && !chat.cancelled; start += MESSAGES_AT_ONCE) {
     const slice = messages.slice(start, start + MESSAGES_AT_ONCE).map(identify);
     const wanted = slice.filter((message) => !knownId(message));
@@ -187,10 +183,7 @@ async function storeMessages(
       const file = fileOf(message);
       if (file) files.push({ ...file, messageId: knownId(message) ?? message.providerMessageId });
     }
-    if (now() - savedAt >= SAVE_INTERVAL_MS) {
-      await save(batch);
-      savedAt = now();
-    }
+    await save(batch);
     await setImmediate();
   }
   return files;

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pino } from 'pino';
 import { afterAll, expect, test } from 'vitest';
-import type { DuplicatePolicy } from '../../../../shared/history/history-records.ts';
+import type { DuplicatePolicy, HistoryImportBatch } from '../../../../shared/history/history-records.ts';
 import type { Account } from '../../../../shared/types.ts';
 import { buildAccount } from '../../../../test/builders/accounts.ts';
 import { buildContact } from '../../../../test/builders/contacts.ts';
@@ -157,10 +157,16 @@ test('an import that broke off, was cancelled or lost its process is completed b
   const long = lines.join('\n');
   const path = join(folder, 'batches.json');
   // The first transaction makes the contact, the others store 250 messages each.
+  let noted: HistoryImportBatch[] = [];
   const full = interrupted(3, () => {
+    noted = Object.values<{ result: HistoryImportBatch }>(JSON.parse(readFileSync(path, 'utf8'))).map(
+      ({ result }) => result,
+    );
     throw new Error('No space left');
   });
   const broken = await importChat(startService({ database: full, path }), account, long);
+  // All that is known of it if the process ends here.
+  expect(noted).toMatchObject([{ status: 'processing', imported: 250, conversations: [{ name: 'Ana' }] }]);
   expect(broken).toMatchObject({ status: 'partial', imported: 250, failed: 850 });
   expect(broken.failureReason).toContain('本地保存失败');
 

@@ -21,6 +21,7 @@ const NAME_LIMIT = 180;
 interface PhoneHistoryNeeds extends Omit<ImportNeeds, 'save'> {
   /** The file that keeps the results; without one they live in memory. */
   path: string | undefined;
+  now: () => number;
 }
 
 interface PendingImport extends ChatImport {
