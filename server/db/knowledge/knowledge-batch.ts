@@ -2,6 +2,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import type { KnowledgeBatch, KnowledgeEntry } from '../../../shared/knowledge/knowledge.ts';
 import { containsPrivateKnowledge } from '../../../shared/knowledge/private-content.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { checkedInput } from './knowledge-entries.ts';
 import { deleteEntry, linesOf } from './knowledge-inbox.ts';
 import { ownEntries, ownerTransaction, writeEntry } from './owner-knowledge.ts';
 
@@ -51,7 +52,14 @@ function withTags(entry: KnowledgeEntry, added: readonly string[]): KnowledgeEnt
   if (tags.length > MOST_TAGS) {
     throw new DomainError('KNOWLEDGE_TAG_LIMIT', 422, '每条最多 20 个标签，请减少添加');
   }
-  return { ...entry, review: { ...entry.review, tags } };
+  return checkedEntry({ ...entry, review: { ...entry.review, tags } });
+}
+
+/** Harmless by itself, one part may say with another what no entry may hold. */
+function checkedEntry(entry: KnowledgeEntry): KnowledgeEntry {
+  const { data, review } = entry;
+  checkedInput({ data, tags: review.tags });
+  return entry;
 }
 
 function confirmed(entry: KnowledgeEntry): KnowledgeEntry {
@@ -86,7 +94,7 @@ async function merge(
     );
     await deleteEntry(transaction, owner, id);
   }
-  await writeEntry(transaction, owner, {
+  const merged = checkedEntry({
     ...target,
     data: { ...target.data, reusableLines: lines },
     review: {
@@ -96,5 +104,6 @@ async function merge(
       sources: entries.flatMap(({ review }) => review.sources),
     },
   });
+  await writeEntry(transaction, owner, merged);
   return target.id;
 }

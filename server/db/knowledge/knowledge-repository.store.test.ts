@@ -137,6 +137,23 @@ test('waiting entries are merged into the oldest, tagged and confirmed, all or n
   expect((await knowledge.search(owner, texts[2] ?? ''))[0]).toMatchObject({ id: ids[0] });
 });
 
+test('what only together says a figure of the business is not put together', async () => {
+  const owner = 'ivan';
+  const texts = [
+    'The margin depends on the order volume and payment.',
+    'The deposit is 30% of the total amount.',
+  ];
+  const captured = await Promise.all(
+    texts.map((text) => knowledge.capture(owner, randomUUID(), text, facts)),
+  );
+  const ids = captured.map((capture) => capture?.entryId ?? '');
+  const merge = knowledge.batch(owner, { ids, action: 'merge', tags: [] });
+  await expect(merge).rejects.toMatchObject({ code: 'KNOWLEDGE_PRIVATE' });
+  const tag = knowledge.batch(owner, { ids: ids.slice(1), action: 'tags', tags: ['利润'] });
+  await expect(tag).rejects.toMatchObject({ code: 'KNOWLEDGE_PRIVATE' });
+  expect(await knowledge.get(owner, ids[1] ?? '')).toMatchObject({ data: { reusableLines: [texts[1]] } });
+});
+
 test('an import, captures and changes at the same moment lose nothing of each other', async () => {
   const owner = 'hugo';
   const practice: KnowledgeCase = {
