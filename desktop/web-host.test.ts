@@ -39,7 +39,7 @@ test('the client is served below its base path and without it', async () => {
     expect(response.headers.get('x-frame-options')).toBe('SAMEORIGIN');
     return response.ok ? response.text() : response.status;
   };
-  for (const path of ['/', '/quendral', '/quendral/', '/quendral?view=crm']) {
+  for (const path of ['/', '/quendral', '/quendral/', '/quendral?view=crm', '/quendral/assets']) {
     expect(await read(path)).toBe('entry page');
   }
   expect(await read('/quendral/assets/main.js')).toBe('script');

@@ -53,7 +53,9 @@ export function createDesktopWeb(inputs: {
   delay?: () => string | undefined;
   token: string;
 }): DesktopWeb {
-  const clientFiles = express().disable('x-powered-by').use(express.static(inputs.clientFolder));
+  // A folder of the client has no page of its own.
+  const index = ['index.html', '../index.html'];
+  const clientFiles = express().disable('x-powered-by').use(express.static(inputs.clientFolder, { index }));
   const credentials = ['Authorization', `Bearer ${inputs.token}`];
   const apiConnections = new Agent({ keepAlive: true });
   const pageConnections = new Set<Socket>();

@@ -49,6 +49,8 @@ test.each<[NodeJS.ProcessEnv, Partial<AppConfig>]>([
   [{ META_GRAPH_BASE_URL: 'http://127.0.0.1:9/graph//' }, { metaGraphBaseUrl: 'http://127.0.0.1:9/graph' }],
   [{ WA_WEB_PROXY_URL: 'socks5://me:pw@127.0.0.1:1080' }, { waWebProxyUrl: 'socks5://me:pw@127.0.0.1:1080' }],
   [{ CRM_JWT_SECRET: ' ', JWT_SECRET: 'shared' }, { crmJwtSecret: 'shared' }],
+  [{ PRODUCT_IMPORT_ALLOW_PRIVATE_URLS: 'true' }, { allowPrivateProductPages: true }],
+  [{ PRODUCT_IMPORT_ALLOW_PRIVATE_URLS: ' TRUE' }, { allowPrivateProductPages: false }],
   [{ WHISPER_SERVER_PORT: '3200' }, { whisperServerPort: 3200 }],
   [{ WHISPER_SERVER_PORT: '70000' }, { whisperServerPort: 3110 }],
 ])('%j gives %j', (environment, expected) => {

@@ -68,7 +68,8 @@ export function loadConfig(environment: NodeJS.ProcessEnv = process.env) {
     mediaStoragePath: folder('MEDIA_STORAGE_PATH', '.data/whatsapp/media'),
     avatarStoragePath: folder('AVATAR_STORAGE_PATH', '.data/avatars'),
     workbenchImportsPath: folder('WORKBENCH_IMPORTS_PATH', '.data/imports'),
-    allowPrivateProductPages: boolean('PRODUCT_IMPORT_ALLOW_PRIVATE_URLS', false),
+    /** Opens the owner's network, so nothing but this very word does. */
+    allowPrivateProductPages: environment.PRODUCT_IMPORT_ALLOW_PRIVATE_URLS === 'true',
     /** Where the day of a document begins. */
     documentTimeZone: parseTimeZone('DOCUMENT_TIME_ZONE', text('DOCUMENT_TIME_ZONE') ?? 'Asia/Shanghai'),
 

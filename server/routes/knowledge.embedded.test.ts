@@ -8,6 +8,9 @@ const ask = async (method: string, path: string, body?: unknown) =>
   (await serveRoutes(routes)).ask(method, path, body);
 
 test('what is exported can be imported again, and adds nothing', async () => {
+  const { url } = await serveRoutes(routes);
+  const { headers } = await fetch(`${url}/knowledge/export`);
+  expect(headers.get('content-disposition')).toBe('attachment; filename="vorn-knowledge.json"');
   const { body } = await ask('GET', '/knowledge/export');
   expect(body).toMatchObject({ version: 1, entries: { length: 157 } });
   const preview = await ask('POST', '/knowledge/import/preview', { rows: body.entries });

@@ -41,7 +41,7 @@ export function knowledgeRoutes({ knowledge }: { knowledge: KnowledgeRepository 
     '/knowledge/export',
     asyncRoute(async (request, response) => {
       const entries = await knowledge.list(ownerOf(request));
-      response.attachment('vorn-knowledge.json');
+      response.setHeader('content-disposition', 'attachment; filename="vorn-knowledge.json"');
       response.json(knowledgeExportDocument(entries, new Date().toISOString()));
     }),
   );

@@ -27,8 +27,7 @@ export const clientOpportunitySchema = z
     stageOverride: clientStageOverrideSchema.nullable(),
     blocker: z.string().trim().max(300),
   })
-  .partial()
-  .refine((change) => Object.keys(change).length > 0, '请提供要修改的内容');
+  .partial();
 export type ClientOpportunity = z.infer<typeof clientOpportunitySchema>;
 
 export const clientTaskSchema = z.strictObject({

@@ -115,6 +115,8 @@ function changeRequirements(
     const repeated = await findRepeated(transaction, owner, action.requestId, requestText, known);
     if (repeated) return repeated;
 
+    const message = action.messageId ? await findMessage(transaction, place, action.messageId) : undefined;
+    if (action.action === 'propose' && (!message || message.revoked_at)) throw requirementsNotFound();
     const record = known ?? (await beginRecord(transaction, owner, place, action.expectedVersion));
     const current = await snapshotOf(transaction, record);
     if (current.version !== action.expectedVersion) {
@@ -123,7 +125,8 @@ function changeRequirements(
     // Read once: a merge compares the two.
     const time = now();
     const named = { ...place, customerId: subject };
-    const { source, value } = await contentOf(transaction, owner, named, action, current, time);
+    const change = { owner, place: named, current, message, recordedAt: time };
+    const { source, value } = await contentOf(transaction, action, change);
     const { requestId, field, candidateId = null, reason = null } = action;
     await transaction.query(
       `INSERT INTO customer_requirement_revisions (id, record_id, owner_user_id, version, action, field, value,
@@ -181,15 +184,20 @@ async function beginRecord(
 /** A decision takes over what was proposed. */
 async function contentOf(
   transaction: DatabaseTransaction,
-  owner: string,
-  place: CustomerPlace,
   action: RequirementAction,
-  current: RequirementRecord,
-  recordedAt: string,
+  change: {
+    owner: string;
+    place: CustomerPlace;
+    current: RequirementRecord;
+    /** The one that was picked for a proposal. */
+    message: MessageRow | undefined;
+    recordedAt: string;
+  },
 ): Promise<{ source: RequirementSource; value: string | null }> {
   if (action.action === 'confirm' || action.action === 'reject') {
-    return candidateFor(action, current.candidates);
+    return candidateFor(action, change.current.candidates);
   }
+  const { owner, place, message, recordedAt } = change;
   const source: RequirementSource = {
     kind: 'manual',
     ...place,
@@ -202,8 +210,7 @@ async function contentOf(
     engine: null,
   };
   if (action.action === 'manual') return { source, value: action.value };
-  const message = await findMessage(transaction, place, action.messageId ?? '');
-  if (!message?.body.trim() || message.revoked_at) throw requirementsNotFound();
+  if (!message?.body.trim()) throw requirementsNotFound();
   const newest = (await newestMessages(transaction, [place.conversationId])).get(place.conversationId);
   return {
     source: {

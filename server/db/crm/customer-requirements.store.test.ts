@@ -92,6 +92,10 @@ test('a revoked message is no evidence', async () => {
   await expect(act(1, { action: 'confirm', candidateId: candidates[0]?.id })).rejects.toMatchObject({
     code: 'REQUIREMENTS_NOT_FOUND',
   });
+  // Refreshed, the page would still propose it.
+  await expect(act(0, { action: 'propose', value: '500', messageId: first.id })).rejects.toMatchObject({
+    code: 'REQUIREMENTS_NOT_FOUND',
+  });
   expect((await store.listRequirementEvidence(owner, place)).items).toEqual([]);
 });
 

@@ -74,6 +74,7 @@ export async function updateRow(
   values: Row,
 ): Promise<void> {
   const given = Object.entries(values).filter(([, value]) => value !== undefined);
+  if (given.length === 0) return;
   const changes = given.map(([name], index) => `${quoted(name)} = $${index + 2}`);
   await handle.query(`UPDATE ${quoted(table)} SET ${changes.join(', ')} WHERE id = $1`, [
     id,

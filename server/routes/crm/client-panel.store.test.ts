@@ -170,6 +170,7 @@ test('gathers who the customer is, what was offered and what is on offer', async
     ledger: [{ type: 'QUOTATION', status: 'sent', total: 250 }],
   });
   expect(JSON.stringify(body)).not.toMatch(/cost/i);
+  expect((await ask('PATCH', panel, {})).body).toEqual(body);
   expect((await ask('PATCH', panel, { stageOverride: null })).body).toMatchObject({
     ...{ stageOverride: null, blocker: '等样品' },
   });
