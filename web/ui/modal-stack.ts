@@ -16,7 +16,7 @@ interface Layer {
  */
 class ModalStack {
   readonly #layers: Layer[] = [];
-  readonly #held = new Set<() => void>();
+  readonly #held = new Map<() => void, number>();
 
   get topmost(): Layer | undefined {
     return this.#layers.at(-1);
@@ -26,9 +26,12 @@ class ModalStack {
     return this.#layers.includes(layer);
   }
 
-  /** Runs it at once, or as soon as nothing lies over the page: what opened a window would take it along. */
-  whenClear(change: () => void): void {
-    if (this.topmost) this.#held.add(change);
+  /**
+   * Runs it at once, or as soon as nothing lies over the page, or no more than the `allowed` windows: what opened a
+   * window would take it along.
+   */
+  whenClear(change: () => void, allowed = 0): void {
+    if (this.#layers.length > allowed) this.#held.set(change, allowed);
     else change();
   }
 
@@ -41,14 +44,14 @@ class ModalStack {
 
   leave(layer: Layer): void {
     this.#layers.splice(this.#layers.indexOf(layer), 1);
-    if (this.#layers.length > 0) return;
-    document.removeEventListener('keydown', this.#onKeyDown, true);
+    if (this.#layers.length === 0) document.removeEventListener('keydown', this.#onKeyDown, true);
     // Another window may take the place of this one.
     queueMicrotask(() => {
-      if (this.topmost) return;
-      const held = [...this.#held];
-      this.#held.clear();
-      for (const change of held) change();
+      for (const [change, allowed] of [...this.#held]) {
+        if (this.#layers.length > allowed) continue;
+        this.#held.delete(change);
+        change();
+      }
     });
   }
 

@@ -7,20 +7,33 @@ import '../../ui/ground.css';
 import { Modal } from '../../ui/modal.tsx';
 import { useClientPanelLayout } from './use-client-panel-layout.ts';
 
-/** A chat in a window of this width, with a panel that has opened a form. */
+/** A chat in a window of this width, with a panel that opens a form. */
 function Chat({ width }: { width: number }) {
-  const { container, isOpen } = useClientPanelLayout('chat');
+  const { container, isNarrow, isOpen, toggle } = useClientPanelLayout('chat');
   return (
     <div ref={container} style={{ width }}>
-      {isOpen && <Panel />}
+      {isNarrow && (
+        <button type="button" onClick={toggle}>
+          客户
+        </button>
+      )}
+      {isOpen && !isNarrow && <Panel />}
+      {isOpen && isNarrow && (
+        <Modal title="抽屉" onClose={toggle}>
+          <Panel />
+        </Modal>
+      )}
     </div>
   );
 }
 
 function Panel() {
-  const [isTyping, setIsTyping] = useState(true);
+  const [isTyping, setIsTyping] = useState(false);
   return (
     <aside aria-label="客户档案">
+      <button type="button" onClick={() => setIsTyping(true)}>
+        记录成交
+      </button>
       {isTyping && (
         <Modal title="销售记录" onClose={() => setIsTyping(false)}>
           <input aria-label="金额" />
@@ -30,12 +43,35 @@ function Panel() {
   );
 }
 
-test('a window that gets narrower puts the panel away only once the form that it opened is closed', async () => {
+const drawn = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+
+test('a window that changes its width moves the panel only once the form that it opened is closed', async () => {
   const { rerender } = await render(<Chat width={1200} />);
-  await page.getByLabelText('金额').fill('4724.64');
+  const drawer = page.getByRole('dialog', { name: '抽屉' });
+  const fillForm = async () => {
+    await page.getByRole('button', { name: '记录成交' }).click();
+    await page.getByLabelText('金额').fill('4724.64');
+  };
+  const closeForm = async () => {
+    await drawn();
+    await expect.element(page.getByLabelText('金额')).toHaveValue('4724.64');
+    await page.getByRole('dialog', { name: '销售记录' }).getByRole('button', { name: '关闭弹窗' }).click();
+  };
+  await fillForm();
   await rerender(<Chat width={900} />);
-  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
-  await expect.element(page.getByLabelText('金额')).toHaveValue('4724.64');
-  await page.getByRole('button', { name: '关闭弹窗' }).click();
+  await closeForm();
   await expect.element(page.getByLabelText('客户档案')).not.toBeInTheDocument();
+
+  await page.getByRole('button', { name: '客户' }).click();
+  await fillForm();
+  await rerender(<Chat width={1200} />);
+  await closeForm();
+  await expect.element(drawer).not.toBeInTheDocument();
+  await expect.element(page.getByLabelText('客户档案')).toBeVisible();
+
+  await rerender(<Chat width={900} />);
+  await page.getByRole('button', { name: '客户' }).click();
+  await drawer.getByLabelText('客户档案').click();
+  await rerender(<Chat width={1200} />);
+  await expect.element(drawer).not.toBeInTheDocument();
 });

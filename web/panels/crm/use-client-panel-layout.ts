@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { readStored, tryStorage, writeStored } from '../../browser-storage.ts';
 import { modalStack } from '../../ui/modal-stack.ts';
 
@@ -14,6 +14,12 @@ export function useClientPanelLayout(conversationId: string | undefined) {
   /** It is opened for one customer: over the chat with the next one it would be in the way. */
   const [drawerFor, setDrawerFor] = useState<string>();
 
+  const isOpen = isNarrow ? conversationId !== undefined && drawerFor === conversationId : isDocked;
+  // The drawer itself is a window, and may go.
+  const whenMovable = useEffectEvent((move: () => void) =>
+    modalStack.whenClear(move, isNarrow && isOpen ? 1 : 0),
+  );
+
   useLayoutEffect(() => {
     const element = container.current;
     if (!element) return;
@@ -25,12 +31,11 @@ export function useClientPanelLayout(conversationId: string | undefined) {
       if (!lacksRoom) setDrawerFor(undefined);
     };
     measure();
-    const observer = new ResizeObserver(() => modalStack.whenClear(measure));
+    const observer = new ResizeObserver(() => whenMovable(measure));
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
 
-  const isOpen = isNarrow ? conversationId !== undefined && drawerFor === conversationId : isDocked;
   return {
     container,
     isNarrow,
