@@ -56,7 +56,7 @@ export async function buildFeatures(base: Foundation): Promise<Feature[]> {
   add(contactsFeature(base));
   add(conversationsFeature(base));
   add(historyFeature(base));
-  add(crmFeature(base));
+  add(crmFeature(base, pricing));
   const { drafts } = add(aiDraftsFeature(base, knowledge));
   add(messagesFeature(base, drafts));
   add(intelligenceFeature(base));

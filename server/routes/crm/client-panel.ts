@@ -19,11 +19,12 @@ import type { Database } from '../../db/engine/database.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
-import { loadCatalogue, loadClientPanel } from '../../services/crm/client-panel.ts';
+import { type CatalogueNeeds, loadCatalogue } from '../../services/crm/catalogue.ts';
+import { loadClientPanel } from '../../services/crm/client-panel.ts';
 import { addClientTask, controlClientTask, editClientTask } from '../../services/crm/client-task-changes.ts';
 import type { CrmWorkflowStore } from '../../services/crm/crm-workflow-store.ts';
 
-interface ClientPanelNeeds {
+interface ClientPanelNeeds extends CatalogueNeeds {
   database: Database;
   repository: Repository;
   workflow: CrmWorkflowStore;
@@ -113,7 +114,7 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
   router.get(
     `${panel}/catalogue`,
     onChat(async (_chat, owner) => {
-      const products = await loadCatalogue(database, owner);
+      const products = await loadCatalogue(needs, owner);
       return { text: catalogueText(products, 'images'), products };
     }),
   );

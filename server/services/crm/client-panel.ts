@@ -1,15 +1,13 @@
-import type { CatalogueProduct, ClientPanelSnapshot } from '../../../shared/crm/client-panel.ts';
+import type { ClientPanelSnapshot } from '../../../shared/crm/client-panel.ts';
 import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
 import { groupCustomerQuoteAmounts } from '../../../shared/crm/customer-profile.ts';
 import { summarizeCustomerSales } from '../../../shared/crm/sales-records.ts';
-import { DomainError } from '../../../shared/domain-error.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
 import { clientTasks } from '../../db/crm/client-tasks.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import type { Database } from '../../db/engine/database.ts';
-import { products } from '../../db/products/product-rows.ts';
 import type { CrmWorkflowStore } from './crm-workflow-store.ts';
 
 interface PanelNeeds {
@@ -56,16 +54,4 @@ export async function loadClientPanel(
     dealCount: null,
     dealAmount: null,
   };
-}
-
-/** The products on offer, the last changed first. */
-export async function loadCatalogue(database: Database, owner: string): Promise<CatalogueProduct[]> {
-  const all = await bindStores(database, products).listProducts(owner);
-  const active = all.filter(({ status }) => status === 'active');
-  if (active.length === 0) {
-    throw new DomainError('CATALOGUE_EMPTY', 422, '暂无可推广产品，请先在产品库将产品状态设为上架');
-  }
-  return active.map(({ model, name, category, images, tierPrices }) => ({
-    ...{ model, name, category, images, tierPrices },
-  }));
 }

@@ -120,7 +120,7 @@ test('however many lines it has, a quotation asks the map no more often than one
 });
 
 test('prices of larger quantities are told only while none of them is a loss', async () => {
-  const { ask, addProduct, confirmedLine, create } = await openQuotation(database);
+  const { ask, addProduct, confirmedLine, create, conversation } = await openQuotation(database);
   const { id } = await addProduct('P-1');
   const path = `/workbench/products/${id}`;
   const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
@@ -128,9 +128,17 @@ test('prices of larger quantities are told only while none of them is a loss', a
   const { body } = await ask('POST', `${path}/quantity-tiers/save`, { request, bands });
   const toldAt = async (exwPrice: number) => {
     const { id: _, createdAt, updatedAt, ...input } = body.product;
-    const { body: product } = await ask('PUT', path, { ...input, exwPrice });
+    const { body: product } = await ask('PUT', path, { ...input, exwPrice, status: 'active' });
     const made = await create([await confirmedLine(product)]);
-    return made.body.payload.lines[0].quantityPrices.length;
+    const { body: catalogue } = await ask('GET', `/conversations/${conversation.id}/client-panel/catalogue`);
+    return [made.body.payload.lines[0].quantityPrices, catalogue.products[0].tierPrices];
   };
-  expect([await toldAt(80), await toldAt(85), await toldAt(100)]).toEqual([3, 3, 0]);
+  const told = await toldAt(80);
+  expect(told).toMatchObject([{ length: 3 }, { length: 3 }]);
+  expect(await toldAt(85)).toEqual(told);
+  expect(await toldAt(100)).toEqual([[], []]);
+  expect(told[1][1]).toEqual({
+    quantity: '500+ pcs',
+    unitPrice: expect.stringMatching(/^USD 11[.]\d+ FOB$/),
+  });
 });

@@ -1,0 +1,63 @@
+import type { CatalogueProduct } from '../../../shared/crm/client-panel.ts';
+import type { DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
+import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
+import { deliveryOf } from '../../../shared/pricing/delivery-places.ts';
+import { destinationPortOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
+import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
+import type { Product } from '../../../shared/products/product.ts';
+import { formatGrouped } from '../../../shared/rounding.ts';
+import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
+import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
+import { lineQuantityPrices } from '../documents/line-quantity-prices.ts';
+import type { QuoteLookups } from '../pricing/quote-lookups.ts';
+
+export interface CatalogueNeeds {
+  workbench: WorkbenchRepository;
+  /** New ones for each request. */
+  lookupsOf: (owner: string) => QuoteLookups;
+}
+
+/** The products on offer, the last changed first. */
+export async function loadCatalogue(
+  { workbench, lookupsOf }: CatalogueNeeds,
+  owner: string,
+): Promise<CatalogueProduct[]> {
+  const active = (await workbench.listProducts(owner)).filter(({ status }) => status === 'active');
+  if (active.length === 0) {
+    throw new DomainError('CATALOGUE_EMPTY', 422, '暂无可推广产品，请先在产品库将产品状态设为上架');
+  }
+  const { business } = await workbench.getSettings(owner);
+  const lookups = lookupsOf(owner);
+  const catalogue: CatalogueProduct[] = [];
+  for (const product of active) {
+    const { model, name, category, images, tierPrices } = product;
+    const prices = tierPrices.length > 0 ? tierPrices : await salePrices(lookups, business, product);
+    catalogue.push({ model, name, category, images, tierPrices: prices });
+  }
+  return catalogue;
+}
+
+/** What a quotation of this product, made as its sale tiers were, would tell of larger quantities. */
+async function salePrices(
+  lookups: QuoteLookups,
+  business: BusinessPricing,
+  product: Product,
+): Promise<CatalogueProduct['tierPrices']> {
+  const saved = product.qtyTiers.length > 0 ? await lookups.quantityPricing(product.id) : null;
+  if (!saved) return [];
+  const calculation = saved.request;
+  const tiers = await lineQuantityPrices({ lookups, business, product, calculation });
+  return tiers.map(({ minQty, unitPrice }: DocumentSaleTier) => ({
+    quantity: `${formatGrouped(minQty, 0)}+ ${product.unit}`,
+    unitPrice: `${saved.currency} ${formatUnitPrice(unitPrice)} ${termOf(calculation)}`,
+  }));
+}
+
+/** A price says nothing without how far the goods are brought for it. */
+function termOf(request: LandedQuoteRequest): string {
+  const { incoterm, deliveryPlace } = deliveryOf(request);
+  const port =
+    deliveryPlace === 'destinationPort' ? destinationPortOf([request]) : loadingPortOf([request], {});
+  return deliveryPlace !== 'door' && port ? `${incoterm} ${port}` : incoterm;
+}
