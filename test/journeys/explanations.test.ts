@@ -20,4 +20,6 @@ test('a message is explained in three lines, for one call however often they are
   expect(models.calls({ feature: 'explanation' })).toHaveLength(1);
   await explanation.getByRole('button', { name: '查看会话澄清草稿' }).click();
   await page.getByRole('region', { name: 'AI 草稿' }).getByText('仅你可见').waitFor();
+  await explanation.getByRole('button', { name: '新建报价（手动选产品）' }).click();
+  await page.getByRole('dialog', { name: '新建单据' }).waitFor();
 });

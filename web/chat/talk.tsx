@@ -58,6 +58,7 @@ export function Talk({
   const { data: capabilities } = useCapabilities();
   const [nextStepFor, setNextStepFor] = useState<Message>();
   const [isStartingDocument, setIsStartingDocument] = useState(false);
+  const startDocument = () => setIsStartingDocument(true);
   const saveNextStep = useMutation({
     mutationFn: (step: WorkflowPatch) => apiClient.updateConversationWorkflow(id, step),
     onSuccess(known) {
@@ -120,7 +121,7 @@ export function Talk({
           </footer>
         </>
       ) : (
-        <AiDraftProvider conversation={conversation}>
+        <AiDraftProvider conversation={conversation} onNewDocument={startDocument}>
           {list}
           <AiDraftPanel />
           <Composer
@@ -128,7 +129,7 @@ export function Talk({
             conversation={conversation}
             choice={choice}
             customerLanguage={customerLanguage(messages.data ?? [])}
-            onNewDocument={() => setIsStartingDocument(true)}
+            onNewDocument={startDocument}
             providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
           />
         </AiDraftProvider>

@@ -42,7 +42,7 @@ async function openField(unsent = '') {
     <QueryClientProvider client={queryClient}>
       <WithModel>
         <ShellContext value={{} as Shell}>
-          <AiDraftProvider conversation={conversation}>
+          <AiDraftProvider conversation={conversation} onNewDocument={() => {}}>
             <Composer
               account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
               conversation={conversation}

@@ -20,7 +20,7 @@ export interface AiDraft {
   /** Puts a text of the draft into the composer. */
   adopt: (text: string) => void;
   savePreference: (preference: DraftPreference) => void;
-  /** Opens the quotation workbench for the customer; the user picks the products. */
+  /** Begins a new document for the customer; the user picks the products. */
   quote: () => void;
 }
 

@@ -9,19 +9,18 @@ import { refreshKnowledge } from '../../api/refresh.ts';
 import { usePolling } from '../../api/use-polling.ts';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
-import { useShell } from '../../shell/shell-context.ts';
 import type { CaptureNotice } from '../knowledge/capture-notice.tsx';
 import { AiDraftContext } from './ai-draft-context.ts';
 
 interface AiDraftProviderProps {
   conversation: Conversation;
+  onNewDocument: () => void;
   children: ReactNode;
 }
 
 /** Stands around one conversation and is made anew for each: who leaves it gives up the draft that is being written. */
-export function AiDraftProvider({ conversation, children }: AiDraftProviderProps) {
+export function AiDraftProvider({ conversation, onNewDocument, children }: AiDraftProviderProps) {
   const { id, accountId } = conversation;
-  const { openQuotation } = useShell();
   const { ready, open: openModels } = useModelReadiness();
   const [isOpen, setIsOpen] = useState(false);
   const [error, setError] = useState<string>();
@@ -108,7 +107,7 @@ export function AiDraftProvider({ conversation, children }: AiDraftProviderProps
           setError(undefined);
           preference.mutate(wanted);
         },
-        quote: () => openQuotation({ conversationId: id }),
+        quote: onNewDocument,
       }}
     >
       {children}
