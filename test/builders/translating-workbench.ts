@@ -40,7 +40,7 @@ export async function openTranslating(prepare?: (page: Page) => Promise<unknown>
       });
     await ask('PUT', '/ai/endpoint-access', { allowPrivateAiEndpoints: true });
     await ask('POST', '/ai/providers', { name: 'Ours', baseUrl, apiKey: 'key', model: 'm-1' });
-    await ask('PUT', '/translation/preferences', { providerId: null, autoTranslate: true });
+    await ask('PUT', '/translation/preferences', { autoTranslate: true });
   }, models.url);
   await page.reload();
   return { ...workbench, page };
