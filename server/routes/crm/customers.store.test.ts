@@ -59,6 +59,26 @@ test('a customer needs a full number, and one who has none yet is pending with t
   });
 });
 
+test('a stage that a person has set shows wherever the customer does, however the chat is classified', async () => {
+  const { accounts, ask } = await start();
+  const contact = await buildContact(database, { accountId: accounts[0].id });
+  const { id } = await buildConversation(database, contact);
+  await ask('PATCH', `/conversations/${id}/client-panel`, { stageOverride: '样品评估' });
+  const shown = async () => {
+    const { body: list } = await ask('GET', `/crm/customers?page=1&stage=${encodeURIComponent('样品评估')}`);
+    const { body: work } = await ask('GET', '/crm/overview/work');
+    const { body: file } = await ask('GET', `/crm/customers/${contact.customerId}`);
+    return [list.items.length, file.customer.stage, work.stages[0]?.stage];
+  };
+  for (const kind of ['opportunity', 'contact', 'uncertain']) {
+    await ask('PATCH', `/conversations/${id}/classification`, { kind });
+    expect([kind, ...(await shown())]).toEqual([kind, 1, '样品评估', '样品评估']);
+  }
+  // It stays out of the funnel.
+  await ask('PATCH', `/conversations/${id}/classification`, { kind: 'system' });
+  expect((await shown())[0]).toBe(0);
+});
+
 test('a call is noted once it has happened, and a revoked message counts no longer', async () => {
   const { accounts, ask } = await start();
   const contact = await buildContact(database, { accountId: accounts[0].id });

@@ -17,7 +17,7 @@ export function groupByStage(
   const withChat = new Set(chats.map(({ chat }) => chat.contactId));
   const staged = [...context.contacts.values()].filter(({ customerId, stage }) => customerId && stage);
   const candidates = [
-    ...chats.filter(({ kind }) => kind === 'customer' || kind === 'opportunity').map(({ base }) => base),
+    ...chats.filter(hasStage).map(({ base }) => base),
     ...staged.filter(({ id }) => !withChat.has(id)).map((contact) => contactRow(context, contact)),
   ].sort(bySurety);
 
@@ -39,6 +39,12 @@ export function groupByStage(
       customers: entries.map(({ customer }) => customer),
     })),
   };
+}
+
+/** What messages tell of a stage counts where there is business, what a person has set in every chat with people. */
+function hasStage({ kind, base }: WorkChat): boolean {
+  const isSetByHand = ['contact_override', 'conversation_override'].includes(base.salesProgress.source);
+  return kind === 'customer' || kind === 'opportunity' || (isSetByHand && kind !== 'system');
 }
 
 function bySurety(a: CrmWorkItem, b: CrmWorkItem): number {
