@@ -235,7 +235,25 @@ async function updateContactDetails(
   // Who never gave a name goes by the number. MySQL would compare with the new one further behind.
   const change =
     'display_name = CASE WHEN display_name = phone THEN $4 ELSE display_name END, phone = $4, company = $5';
-  return changeContact(database, id, owner, change, [phone, cutText(company, 200)]);
+  const contact = await changeContact(database, id, owner, change, [phone, cutText(company, 200)]);
+  if (!contact || contact.crmContactId) return contact;
+  await moveCrmContact(database, id, owner, phone);
+  return getContact(database, id, owner);
+}
+
+/** The owner's list knows the person by the new number, unless another contact still has the old one. */
+async function moveCrmContact(
+  handle: DatabaseTransaction,
+  id: string,
+  owner: string,
+  phone: string,
+): Promise<void> {
+  await handle.query(
+    `UPDATE crm_contacts SET phone = $3 WHERE owner_user_id = $2 AND source_contact_id = $1 AND phone NOT IN (
+       SELECT contacts.phone FROM contacts JOIN channel_accounts account ON account.id = contacts.account_id
+       WHERE account.owner_user_id = $2 AND contacts.phone IS NOT NULL)`,
+    [id, owner, phone],
+  );
 }
 
 async function changeContact(

@@ -36,6 +36,20 @@ test('a phone is one entry of each owner, who calls the person what they like', 
   expect(await repository.listCrmContacts('ben')).toEqual([bens]);
 });
 
+test('an entry follows the corrected number of its contact, and leaves one that others still have', async () => {
+  const [old, corrected] = [randomPhone(), randomPhone()];
+  const contact = await contactOf('dora', old, 'Maria');
+  const created = await repository.createCrmContact(contact.id);
+  const correct = (id: string, phone: string) =>
+    repository.updateContactDetails(id, 'dora', { phone, company: '' });
+  expect(await correct(contact.id, corrected)).toMatchObject({ crmContactId: created.id });
+  expect(await repository.listCrmContacts('dora')).toEqual([{ ...created, phone: corrected }]);
+
+  const elsewhere = await contactOf('dora', corrected, 'Maria');
+  expect(await correct(contact.id, old)).toMatchObject({ crmContactId: null });
+  expect(await repository.getContact(elsewhere.id)).toMatchObject({ crmContactId: created.id });
+});
+
 test('who was added stays when the account goes, and can be added again from another', async () => {
   const phone = randomPhone();
   const contact = await contactOf('cai', phone, 'Maria');
