@@ -79,7 +79,7 @@ describe('messages of a linked number', async () => {
       conversations: [{ id: hidden, pnJid: '5511900000001@s.whatsapp.net', messages: [] }],
     });
     await soon(async () => (await find('HIDDEN'))?.body).toBe('quem sou?');
-    expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
+    await soon(() => repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
   });
 
   test('who writes for the first time is a new lead, whatever WhatsApp tells of the name', async () => {
@@ -218,7 +218,7 @@ describe('messages of a linked number', async () => {
     }).finish();
     server.device.answer({ placeholderMessageResendResponse: { webMessageInfoBytes } });
     await soon(() => copyOf('FILE')).toBeTruthy();
-    expect(eventsOf('FILE').filter((type) => type === 'message.media.updated')).toHaveLength(2);
+    await soon(() => eventsOf('FILE').filter((type) => type === 'message.media.updated')).toHaveLength(2);
 
     const elsewhere = { ...file, url: 'https://127.0.0.1/', directPath: null, fileLength: 5 };
     const shown = await server.offerFile(bytes, 'image');
