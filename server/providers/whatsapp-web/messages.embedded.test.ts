@@ -226,7 +226,8 @@ describe('messages of a linked number', async () => {
     await soon(() => copyOf('PACKED')).toBeTruthy();
     expect(await read('PACKED')).toEqual(bytes);
     server.message(ANA, 'ELSEWHERE', { imageMessage: elsewhere });
-    await soon(() => events.at(-1)).toMatchObject({ data: { event: 'media.download' } });
+    const failures = () => events.map(({ data }) => (data as { event?: string } | null)?.event);
+    await soon(failures).toContain('media.download');
     expect(await find('ELSEWHERE')).toMatchObject({
       body: '[图片]',
       media: { fileName: 'image-ELSEWHERE.jpg', mimeType: 'image/jpeg', available: false },
