@@ -1,5 +1,5 @@
-// Ten years of business against a few months: what the same step costs a large owner against a small one, with the goal
-// beside it. Names of measurements run those alone: `node bench/growth.ts message documents`.
+// Ten years of business against a few months: what the same step costs a large owner against a small one, in milliseconds and
+// with the goal beside it. Names of measurements run those alone: `node bench/growth.ts message documents`.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import type { Product } from '../shared/products/product.ts';
@@ -31,9 +31,7 @@ const goals: Record<string, number> = {
   'Filter of the customer list: server CPU': 3,
   'Next page of the customer list: server CPU': 3,
   'Documents page': 2,
-  'Documents page: MB read': 2,
   Diagnostics: 3,
-  'Diagnostics: MB read': 3,
   'Quotation of 20 lines opens: server CPU': 2,
   'A chat open and nothing happens: server CPU in a minute': 2,
 };
@@ -173,28 +171,28 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
 };
 
 const chosen = process.argv.slice(2);
-const names = chosen.length > 0 ? chosen : Object.keys(measurements);
-const few = await measure('small');
-const many = await measure('large');
-console.table(
-  Object.entries(few).map(([name, small]) => {
-    const large = many[name] ?? Number.NaN;
-    const [ratio, goal] = [(large / small).toFixed(1), goals[name]];
-    return { name, small: small.toPrecision(3), large: large.toPrecision(3), ratio, goal };
-  }),
-);
+const unknown = chosen.find((name) => !(name in measurements));
+if (unknown) throw new Error(`"${unknown}" is none of: ${Object.keys(measurements).join(', ')}`);
+const [few, many] = [await openOwner('small'), await openOwner('large')];
+const rows: object[] = [];
+for (const [name, measure] of Object.entries(measurements)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  // One right after the other, so that both meet the machine in the same mood.
+  const [small, large] = [await measure(few), await measure(many)];
+  const measured = Object.entries(small).map(([what, figure]) => {
+    const ratio = Number(((large[what] ?? Number.NaN) / figure).toFixed(1));
+    return { what, small: rounded(figure), large: rounded(large[what]), ratio, goal: goals[what] };
+  });
+  console.table(measured);
+  rows.push(...measured);
+}
+console.table(rows);
+await few.close();
+await many.close();
 process.exit();
 
-async function measure(size: 'small' | 'large'): Promise<Figures> {
-  const owner = await openOwner(size);
-  const figures: Figures = {};
-  for (const name of names) {
-    const measured = await measurements[name]?.(owner);
-    console.log(size, measured ?? `There is no "${name}"`);
-    Object.assign(figures, measured);
-  }
-  await owner.close();
-  return figures;
+function rounded(figure = Number.NaN): number {
+  return Number(figure.toPrecision(3));
 }
 
 async function medianOf(measureOnce: () => Promise<number>): Promise<number> {
