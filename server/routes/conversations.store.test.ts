@@ -40,7 +40,10 @@ test('lists a conversation where the user put it, and forgets what they have rea
     status: 200,
     body: { ok: true },
   });
-  expect((await ask('GET', '/conversations')).body).toMatchObject([{ unreadCount: 1 }]);
+  const { body } = await ask('GET', '/conversations');
+  expect(body).toMatchObject([{ unreadCount: 1 }]);
+  const choices = await ask('GET', '/conversation-choices');
+  expect(body).toMatchObject(choices.body);
   expect(await ask('POST', `${chat}/read`, { messageIds: Array(201).fill(seen.id) })).toMatchObject({
     status: 400,
   });

@@ -7,6 +7,8 @@ import {
 } from '../../shared/conversations/conversation-inputs.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { PublishEvent } from '../../shared/realtime-event.ts';
+import type { bindStores } from '../db/bind-stores.ts';
+import type { conversationChoices } from '../db/conversations/conversation-choices.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute, routeParam } from '../http/route.ts';
 import {
@@ -15,10 +17,12 @@ import {
 } from '../services/conversations/remove-conversation.ts';
 import { type AccountCheck, accountFilter } from './accounts/owned-account.ts';
 
+type Choices = ReturnType<typeof bindStores<[typeof conversationChoices]>>;
+
 export function conversationRoutes(
-  needs: ConversationRemovalNeeds & AccountCheck & { publish: PublishEvent },
+  needs: ConversationRemovalNeeds & AccountCheck & { publish: PublishEvent; choices: Choices },
 ): Router {
-  const { repository, publish } = needs;
+  const { repository, publish, choices } = needs;
   const router = Router();
   router.get(
     '/conversations',
@@ -26,6 +30,12 @@ export function conversationRoutes(
       const accountId = await accountFilter(needs, request);
       const view = conversationViewSchema.parse(request.query.view);
       response.json(await repository.listConversations(accountId, ownerOf(request), view));
+    }),
+  );
+  router.get(
+    '/conversation-choices',
+    asyncRoute(async (request, response) => {
+      response.json(await choices.listConversationChoices(ownerOf(request)));
     }),
   );
   router.patch(

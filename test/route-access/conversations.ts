@@ -6,6 +6,7 @@ export async function rows({ account, conversation, message }: AccessWorld): Pro
   return [
     ['GET', '/conversations', undefined, 200, 'nothing'],
     ['GET', `/conversations?accountId=${account.id}`, undefined, 200, 404],
+    ['GET', '/conversation-choices', undefined, 200, 'nothing'],
     ['GET', `${chat}/messages`, undefined, 200, 404],
     ['POST', `${chat}/read`, { messageIds: [message.id] }, 200, 404],
     ['GET', `${chat}/intelligence`, undefined, 200, 404],

@@ -201,6 +201,20 @@ export const queries = {
       groups: ['customerWork'],
     },
   ),
+  /** All of them, where one is chosen. */
+  conversationChoices: query('conversation-choices', apiClient.conversationChoices, {
+    events: {
+      'conversation.upserted': (choices, { data }) => withRecord(choices, data),
+      'conversation.list.updated': (choices, { data }) =>
+        'removed' in data ? withoutRecord(choices, data.id) : withRecord(choices, data),
+      'conversation.history.updated': 'again',
+      'contact.upserted': (choices, { data }) =>
+        'imported' in data ? undefined : withContact(choices, data),
+      'contact.alias.updated': (choices, { data }) => withContact(choices, data),
+      'history.*': onceHistoryIsThere,
+    },
+    groups: ['customerWork'],
+  }),
   /** Of one conversation, the oldest first. */
   messages: queryOf('messages', readMessages, {
     events: {

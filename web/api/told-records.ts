@@ -55,7 +55,10 @@ function withLaterTranslation(translations: Translation[], told: Translation): T
 }
 
 /** Each conversation shows its contact's name and picture. */
-export function withContact(conversations: readonly Conversation[], contact: Contact): Conversation[] {
+export function withContact<Row extends Pick<Conversation, 'contactId' | 'providerConversationId'>>(
+  conversations: readonly Row[],
+  contact: Contact,
+): Row[] {
   return conversations.map((row) =>
     row.contactId === contact.id ? { ...row, ...chatParty(contact, row.providerConversationId) } : row,
   );

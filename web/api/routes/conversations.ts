@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import type { ConversationChoice } from '../../../shared/conversations/conversation-choice.ts';
 import type {
   ConversationListAction,
   WorkflowPatch,
@@ -18,6 +19,7 @@ export const conversationRoutes = {
     const account = accountId ? `&accountId=${encodeURIComponent(accountId)}` : '';
     return request<Conversation[]>(`/v1/conversations?view=${view}${account}`);
   },
+  conversationChoices: () => request<ConversationChoice[]>('/v1/conversation-choices'),
   conversationListAction: (id: string, action: ConversationListAction) =>
     request<Conversation>(`/v1/conversations/${id}/list`, withJson('PATCH', { action })),
   removeConversationRecord: (id: string) => request(`/v1/conversations/${id}`, { method: 'DELETE' }),

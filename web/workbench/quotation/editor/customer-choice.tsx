@@ -1,7 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { memo, useState } from 'react';
 import { contactName } from '../../../../shared/contacts/contact-list.ts';
-import type { Conversation } from '../../../../shared/types.ts';
+import type { ConversationChoice } from '../../../../shared/conversations/conversation-choice.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queryClient } from '../../../api/query-client.ts';
 import { queries } from '../../../api/query-table.ts';
@@ -17,7 +17,7 @@ import { Select } from '../../../ui/select.tsx';
 import { type ChangeWork, type Work, withCustomer, withDesignatedBuyer, withTerms } from './working-state.ts';
 
 interface CustomerChoiceProps {
-  conversations: readonly Conversation[];
+  conversations: readonly ConversationChoice[];
   conversationId: string | null;
   /** Opened for this customer: there is nothing to choose. */
   isFixed: boolean;
@@ -110,7 +110,7 @@ function DesignatedBuyer({ terms, change }: Pick<CustomerChoiceProps, 'terms' | 
 }
 
 interface UntouchedContactsProps {
-  conversations: readonly Conversation[];
+  conversations: readonly ConversationChoice[];
   onChoose: (conversationId: string) => void;
 }
 
@@ -125,7 +125,7 @@ function UntouchedContacts({ conversations, onChoose }: UntouchedContactsProps) 
     mutationFn: apiClient.createContactConversation,
     onSuccess(conversation) {
       queryClient.setQueryData(
-        queries.conversations('all').queryKey,
+        queries.conversationChoices.queryKey,
         (rows) => rows && withRecord(rows, conversation),
       );
       onChoose(conversation.id);

@@ -50,7 +50,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
   const [isPicking, setIsPicking] = useState(false);
   const [closeFault, setCloseFault] = useState('');
   const [abandon, setAbandon] = useState<{ next: () => void }>();
-  const { data: conversations = [] } = useQuery(queries.conversations('all'));
+  const { data: conversations = [] } = useQuery(queries.conversationChoices);
   const conversation = conversations.find(({ id }) => id === work.conversationId);
 
   const deal = useMemo(() => dealOf(work, known), [work, known]);
