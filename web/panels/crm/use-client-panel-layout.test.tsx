@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react';
 import '../../ui/tokens.css';
 import '../../ui/ground.css';
 import { Modal } from '../../ui/modal.tsx';
-import { useClientPanelLayout } from './use-client-panel-layout.ts';
+import { clientPanelLayoutState, useClientPanelLayout } from './use-client-panel-layout.ts';
 
 /** A chat in a window of this width, with a panel that opens a form. */
 function Chat({ width }: { width: number }) {
@@ -74,4 +74,22 @@ test('a window that changes its width moves the panel only once the form that it
   await drawer.getByLabelText('客户档案').click();
   await rerender(<Chat width={1200} />);
   await expect.element(drawer).not.toBeInTheDocument();
+});
+
+test('what this browser kept of the panel is read within its bounds, and written back whole', async () => {
+  const key = 'vorn.client-panel.v1';
+  const cases = [
+    ['{"width":500,"open":false}', { width: 320, open: false }],
+    ['{"width":100,"open":0}', { width: 220, open: true }],
+    ['{"width":"wide"}', { width: 256, open: true }],
+    ['null', { width: 256, open: true }],
+    ['{', { width: 256, open: true }],
+  ] as const;
+  for (const [stored, layout] of cases) {
+    localStorage.setItem(key, stored);
+    expect(clientPanelLayoutState(), stored).toEqual(layout);
+  }
+  localStorage.setItem(key, '{"width":300}');
+  await render(<Chat width={900} />);
+  expect(localStorage.getItem(key)).toBe('{"width":300,"open":true}');
 });

@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { readStored, tryStorage, writeStored } from '../../browser-storage.ts';
 import { modalStack } from '../../ui/modal-stack.ts';
 
@@ -10,11 +10,11 @@ export function useClientPanelLayout(conversationId: string | undefined) {
   /** Around conversations, chat and panel. */
   const container = useRef<HTMLDivElement>(null);
   const [isNarrow, setIsNarrow] = useState(true);
-  const [isDocked, setIsDocked] = useState(wasDocked);
+  const [layout, setLayout] = useState(clientPanelLayoutState);
   /** It is opened for one customer: over the chat with the next one it would be in the way. */
   const [drawerFor, setDrawerFor] = useState<string>();
 
-  const isOpen = isNarrow ? conversationId !== undefined && drawerFor === conversationId : isDocked;
+  const isOpen = isNarrow ? conversationId !== undefined && drawerFor === conversationId : layout.open;
   // The drawer itself is a window, and may go.
   const whenMovable = useEffectEvent((move: () => void) =>
     modalStack.whenClear(move, isNarrow && isOpen ? 1 : 0),
@@ -36,6 +36,10 @@ export function useClientPanelLayout(conversationId: string | undefined) {
     return () => observer.disconnect();
   }, []);
 
+  useEffect(() => {
+    writeStored(storageKey, JSON.stringify(layout));
+  }, [layout]);
+
   return {
     container,
     isNarrow,
@@ -44,8 +48,7 @@ export function useClientPanelLayout(conversationId: string | undefined) {
       if (isNarrow) {
         setDrawerFor(isOpen ? undefined : conversationId);
       } else {
-        setIsDocked(!isDocked);
-        writeStored(storageKey, JSON.stringify({ open: !isDocked }));
+        setLayout({ ...layout, open: !layout.open });
       }
     },
   };
@@ -53,6 +56,11 @@ export function useClientPanelLayout(conversationId: string | undefined) {
 
 export type ClientPanelLayout = Omit<ReturnType<typeof useClientPanelLayout>, 'container'>;
 
-function wasDocked(): boolean {
-  return tryStorage(() => JSON.parse(readStored(storageKey) ?? '{}')?.open) !== false;
+/** As this browser kept it. The page's own layout decides how wide the panel stands; the width is kept within its bounds. */
+export function clientPanelLayoutState(): { width: number; open: boolean } {
+  const { width, open } = tryStorage(() => JSON.parse(readStored(storageKey) ?? '{}')) ?? {};
+  return {
+    width: Number.isFinite(width) ? Math.min(320, Math.max(220, width)) : 256,
+    open: open !== false,
+  };
 }
