@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAddressOf, phoneOfAddress } from './chat-address.ts';
+import { isAddressOf, personKey, phoneOfAddress } from './chat-address.ts';
 
 test.each([
   ['4915112345678@s.whatsapp.net', '+4915112345678', true],
@@ -14,6 +14,15 @@ test.each([
   ['imported-file:1', '', false],
 ])('%s writes to %s: %s', (address, phone, isTrue) => {
   expect(isAddressOf(address, phone)).toBe(isTrue);
+});
+
+test('one person has one key, however their number is written', () => {
+  const keys = ['+49 151 1234-5678', '+4915112345678', '+551187654321', '+5511987654321', '99887766@lid'];
+  expect(keys.map(personKey)).toEqual([
+    ...['+4915112345678', '+4915112345678'],
+    ...['+551187654321', '+551187654321'],
+    '99887766@lid',
+  ]);
 });
 
 test('an address without a number has none', () => {

@@ -1,3 +1,4 @@
+import { normalizeCustomerPhone } from '../crm/customer-identity.ts';
 import { type Contact, type Conversation, isE164PhoneNumber } from '../types.ts';
 import { contactName } from './contact-list.ts';
 
@@ -17,6 +18,14 @@ export function isAddressOf(address: string, phone: string): boolean {
 /** In Brazil, Mexico and Argentina, WhatsApp knows many numbers with one digit more or less than people dial. */
 function withoutExtraDigit(phone: string): string {
   return phone.replace(/^(\+55\d\d)9(?=[6-9]\d{7}$)|^(\+52)1(?=\d{10}$)|^(\+54)9(?=\d{10}$)/, '$1$2$3');
+}
+
+/**
+ * One text for one person, wherever they are shown and however their number is written. Who has none goes by the address
+ * on the channel.
+ */
+export function personKey(phoneOrAddress: string): string {
+  return withoutExtraDigit(normalizeCustomerPhone(phoneOrAddress) ?? phoneOrAddress);
 }
 
 /** How a chat shows its contact: by name, and by the number that it writes to. */

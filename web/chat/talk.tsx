@@ -96,7 +96,12 @@ export function Talk({
             <ArrowLeft />
           </IconButton>
         </span>
-        <Avatar name={contactName} jid={providerConversationId} url={contactAvatarUrl} size={26} />
+        <Avatar
+          name={contactName}
+          person={contactPhone || providerConversationId}
+          url={contactAvatarUrl}
+          size={26}
+        />
         <AliasHeading conversation={conversation} />
         <span className="note">
           <WhatsAppWebLink phone={contactPhone}>

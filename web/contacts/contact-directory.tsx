@@ -182,7 +182,7 @@ function DirectoryRow({
         onMenu(event.clientX, event.clientY);
       }}
     >
-      <Avatar name={name} jid={providerContactId} url={avatarUrl} size={36} />
+      <Avatar name={name} person={phone || providerContactId} url={avatarUrl} size={36} />
       <button
         type="button"
         className={styles.open}

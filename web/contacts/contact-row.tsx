@@ -52,7 +52,7 @@ export function ContactRow({
 
   return (
     <li ref={ref} data-index={index} className={styles.row} onContextMenu={openMenuAtPointer}>
-      <Avatar name={name} jid={providerContactId} url={avatarUrl} size={40} />
+      <Avatar name={name} person={phone || providerContactId} url={avatarUrl} size={40} />
       <div className={styles.text}>
         <h2 className="strong clip" title={name}>
           {name === phone ? <WhatsAppWebLink phone={phone} /> : <LatinText text={name} />}

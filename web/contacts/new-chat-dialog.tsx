@@ -186,7 +186,7 @@ function ContactChoices({ contacts, pickedBy, disabled, onChoose }: ContactChoic
         return (
           <li key={id} ref={rows.measure} data-index={index}>
             <button type="button" className={styles.contact} disabled={disabled} onClick={() => onChoose(id)}>
-              <Avatar name={name} jid={providerContactId} url={avatarUrl} />
+              <Avatar name={name} person={phone || providerContactId} url={avatarUrl} />
               <span className={styles.name}>
                 <span className="strong clip" title={name}>
                   <LatinText text={name} />

@@ -69,7 +69,7 @@ function AccountRow({ account, isNumberShared, onManage }: AccountRowProps) {
   const isSelected = id === selectedAccountId;
   return (
     <ListRow>
-      <Avatar name={name} jid={phone || id} url={avatarUrl} size={40} />
+      <Avatar name={name} person={phone || id} url={avatarUrl} size={40} />
       <RowText>
         <h3 className="strong clip" title={name}>
           {name}

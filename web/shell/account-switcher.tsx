@@ -32,7 +32,7 @@ export function AccountSwitcher() {
           >
             <Avatar
               name={selected?.name ?? '我'}
-              jid={selected?.phone || selected?.id || 'self'}
+              person={selected?.phone || selected?.id || 'self'}
               url={selected?.avatarUrl}
               size={26}
             />
@@ -52,7 +52,7 @@ export function AccountSwitcher() {
                   close();
                 }}
               >
-                <Avatar name={name} jid={phone || id} url={avatarUrl} />
+                <Avatar name={name} person={phone || id} url={avatarUrl} />
                 <RowText>
                   <span className="clip" title={name}>
                     {name}

@@ -1,17 +1,18 @@
 import { useState } from 'react';
+import { personKey } from '../../shared/contacts/chat-address.ts';
 import { webBasePath } from '../../shared/web-paths.ts';
 import styles from './avatar.module.css';
 import { LatinText } from './latin-text.tsx';
 
 interface AvatarProps {
   name: string;
-  /** What the colour comes from: it stays when the name changes. */
-  jid: string;
+  /** The number, or the address of somebody without one. It gives the colour, so one person has one on all pages. */
+  person: string;
   url?: string | null | undefined;
   size?: number;
 }
 
-export function Avatar({ name, jid, url, size = 32 }: AvatarProps) {
+export function Avatar({ name, person, url, size = 32 }: AvatarProps) {
   const [brokenPicture, setBrokenPicture] = useState<string>();
   const picture = avatarUrl(url);
   return (
@@ -19,7 +20,7 @@ export function Avatar({ name, jid, url, size = 32 }: AvatarProps) {
       className={styles.avatar}
       role="img"
       aria-label={`${name}的头像`}
-      data-tone={avatarTone(jid)}
+      data-tone={avatarTone(personKey(person))}
       data-small={size < 32 || undefined}
       style={{ width: size, height: size }}
     >

@@ -29,7 +29,7 @@ export function ConversationRow({
   onPress,
   onMenu,
 }: ConversationRowProps) {
-  const { contactName, contactAvatarUrl, providerConversationId } = conversation;
+  const { contactName, contactPhone, contactAvatarUrl, providerConversationId } = conversation;
   const { lastMessage, lastMessageAt, unreadCount, hiddenAt } = conversation;
   const factsId = useId();
   const tabIndex = isTabStop ? 0 : -1;
@@ -53,7 +53,12 @@ export function ConversationRow({
       data-removed={hiddenAt ? true : undefined}
       onContextMenu={openMenuAtPointer}
     >
-      <Avatar name={contactName} jid={providerConversationId} url={contactAvatarUrl} size={36} />
+      <Avatar
+        name={contactName}
+        person={contactPhone || providerConversationId}
+        url={contactAvatarUrl}
+        size={36}
+      />
       <div className={styles.text}>
         <button
           type="button"

@@ -19,7 +19,7 @@ export function CurrentAccount({ account }: { account: Account }) {
   const [isSimulating, setIsSimulating] = useState(false);
   return (
     <footer className={styles.account}>
-      <Avatar name={name} jid={phone || id} url={avatarUrl} size={26} />
+      <Avatar name={name} person={phone || id} url={avatarUrl} size={26} />
       <div className="grow">
         <p className="clip" title={name}>
           {name} · <span className="soft">{phone ? <LatinText text={phone} /> : '当前账号'}</span>

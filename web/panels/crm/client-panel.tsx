@@ -36,7 +36,7 @@ interface ClientPanelProps {
 
 /** Who the customer is, what was promised, offered and sold. */
 export function ClientPanel({ conversation, messages, notes, onNotes, onMessage }: ClientPanelProps) {
-  const { contactName, providerConversationId, contactAvatarUrl } = conversation;
+  const { contactName, contactPhone, providerConversationId, contactAvatarUrl } = conversation;
   const client = useClientPanel(conversation);
   const { panel, snapshot, saving } = client;
   const [tab, setTab] = useState<(typeof tabs)[number]['value']>('overview');
@@ -50,7 +50,12 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
   return (
     <div className={styles.content}>
       <div className="row">
-        <Avatar name={contactName} jid={providerConversationId} url={contactAvatarUrl} size={32} />
+        <Avatar
+          name={contactName}
+          person={contactPhone || providerConversationId}
+          url={contactAvatarUrl}
+          size={32}
+        />
         <AliasHeading conversation={conversation} />
       </div>
       <Tabs

@@ -90,7 +90,7 @@ export function AccountsTable({ accounts, onManage, onStart, onSuccess, onFailur
               <tr aria-selected={isSelected}>
                 <td>
                   <button type="button" className={styles.account} onClick={() => selectAccount(id)}>
-                    <Avatar name={name} jid={phone || id} url={avatarUrl} />
+                    <Avatar name={name} person={phone || id} url={avatarUrl} />
                     <span className="grow">
                       <span className={styles.line} title={name}>
                         {name}

@@ -34,7 +34,7 @@ export function CustomerRow({
   onChoose,
   onChat,
 }: CustomerRowProps) {
-  const { id, name, company, phone, accounts, stage, salesProgress, blocker, lastAt } = customer;
+  const { name, company, phone, accounts, stage, salesProgress, blocker, lastAt } = customer;
   const { rawValue, source } = salesProgress;
   const action = customerViewAction(customer, view, now);
   const nextAction = action?.nextAction || customer.nextAction || '—';
@@ -46,7 +46,7 @@ export function CustomerRow({
     <tr className={styles.row} aria-selected={isChosen} onClick={onChoose}>
       <td>
         <div className="row">
-          <Avatar name={name} jid={id} size={26} />
+          <Avatar name={name} person={phone} size={26} />
           <div className="grow">
             <button
               type="button"
