@@ -17,6 +17,9 @@ const ProductIntakeModal = onDemand(
   async () => (await import('../../products/product-intake-modal.tsx')).ProductIntakeModal,
 );
 
+/** A long list would push the terms out of sight. */
+const FEW = 6;
+
 interface ProductChoiceProps {
   products: readonly DocumentProduct[];
   /** Why they could not be read. */
@@ -29,16 +32,21 @@ interface ProductChoiceProps {
 export const ProductChoice = memo(function ProductChoice(props: ProductChoiceProps) {
   const { products, error, chosen, change } = props;
   const [search, setSearch] = useState('');
+  const [isWhole, setIsWhole] = useState(false);
   const [adding, setAdding] = useState<'form' | 'file'>();
   const missing = chosen.filter(({ productId }) => !products.some(({ id }) => id === productId));
 
   // Those already chosen come first, as of the last search: a row must not jump away from under the pointer.
-  const shown = useMemo(() => {
+  const { found, few } = useMemo(() => {
     const words = search.trim().toLowerCase();
     const isFirst = ({ id }: DocumentProduct) => chosen.some(({ productId }) => productId === id);
-    const found = products.filter(({ model, name }) => `${model} ${name}`.toLowerCase().includes(words));
-    return [...found.filter(isFirst), ...found.filter((product) => !isFirst(product))];
-  }, [products, search]);
+    const fitting = products.filter(({ model, name }) => `${model} ${name}`.toLowerCase().includes(words));
+    const first = fitting.filter(isFirst);
+    return {
+      found: [...first, ...fitting.filter((product) => !isFirst(product))],
+      few: first.length + FEW,
+    };
+  }, [products, search, isWhole]);
 
   const take = (productId: string) => change((work) => withProduct(work, productId));
   const addButton = (
@@ -67,10 +75,16 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
             value={search}
             onChange={setSearch}
           />
-          {shown.length > 0 ? (
-            <div className={styles.products}>
-              <ProductRows products={shown} pickedBy={search} chosen={chosen} change={change} />
-            </div>
+          {found.length > few && (
+            <p className="spread note">
+              共 {found.length} 款产品
+              <TextButton aria-expanded={isWhole} onClick={() => setIsWhole(!isWhole)}>
+                {isWhole ? '收起产品列表' : '显示全部产品'}
+              </TextButton>
+            </p>
+          )}
+          {found.length > 0 ? (
+            <ProductRows products={isWhole ? found : found.slice(0, few)} chosen={chosen} change={change} />
           ) : (
             <p className="soft">
               没有匹配的产品。 <TextButton onClick={() => setSearch('')}>清除搜索</TextButton>
@@ -110,12 +124,8 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
   );
 });
 
-interface ProductRowsProps extends Pick<ProductChoiceProps, 'products' | 'chosen' | 'change'> {
-  pickedBy: string;
-}
-
-function ProductRows({ products, pickedBy, chosen, change }: ProductRowsProps) {
-  const rows = useRowsInSight({ count: products.length, height: 53, pickedBy });
+function ProductRows({ products, chosen, change }: Omit<ProductChoiceProps, 'error'>) {
+  const rows = useRowsInSight({ count: products.length, height: 53 });
   return (
     <ul ref={rows.listRef} style={{ paddingTop: rows.before, paddingBottom: rows.after }}>
       {rows.indexes.map((index) => {
@@ -123,7 +133,6 @@ function ProductRows({ products, pickedBy, chosen, change }: ProductRowsProps) {
         if (!product) return null;
         const { id, model, name, specifications, unit } = product;
         const line = chosen.find(({ productId }) => productId === id);
-        const title = `${model} · ${name}`;
         return (
           <li key={id} ref={rows.measure} data-index={index} className={styles.product}>
             <label className={styles.productName}>
@@ -135,8 +144,8 @@ function ProductRows({ products, pickedBy, chosen, change }: ProductRowsProps) {
                   change((work) => (target.checked ? withProduct(work, id) : withoutLine(work, id)))
                 }
               />
-              <span className="clip" title={title}>
-                <LatinText text={title} />
+              <span className={styles.productTitle}>
+                <LatinText text={`${model} · ${name}`} />
               </span>
               <span className="note clip" title={specifications}>
                 <LatinText text={specifications.replace(/\s+/g, ' ') || unit} />
