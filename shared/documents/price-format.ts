@@ -18,6 +18,9 @@ export function formatUnitPrice(price: number, hasThousandsCommas = true): strin
   return hasThousandsCommas ? text : text.replaceAll(',', '');
 }
 
+/** 0.4500: costs stand under each other, point under point. */
+export const formatCost = (amount: number): string => formatGrouped(roundFixed(amount, 4), 4);
+
 export const amountNumberFormat = (currency: Currency): string => (currency === 'JPY' ? '#,##0' : '#,##0.00');
 
 export const unitPriceNumberFormat = (price: number): string =>

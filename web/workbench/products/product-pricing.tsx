@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { type KeyboardEvent, useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
-import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
+import { formatCost } from '../../../shared/documents/price-format.ts';
 import type { DeliveryPlace } from '../../../shared/pricing/delivery-places.ts';
 import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
 import type { Product, ProductInput } from '../../../shared/products/product.ts';
@@ -65,14 +65,14 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
               {quote.costItems.map(({ key, label, perUnit, source, note, missing }) => (
                 <tr key={key} title={note}>
                   <td>{label}</td>
-                  <td>{missing ? '待询价' : formatUnitPrice(perUnit)}</td>
+                  <td data-amount="">{missing ? '待询价' : formatCost(perUnit)}</td>
                   <td className="note">{missing ? '未取得' : (sources[source] ?? '已填写')}</td>
                 </tr>
               ))}
               <tr>
                 <td className="strong">{missingCostsOf(quote).length > 0 ? '已知成本小计' : '保本价'}</td>
-                <td className="strong">
-                  {formatUnitPrice(quote.costPerUnit)} {currency}
+                <td data-amount="" className="strong">
+                  {currency} {formatCost(quote.costPerUnit)}
                 </td>
                 <td className="note">
                   {missingCostsOf(quote).length > 0 ? '未含待询价费用' : '低于此价即亏损'}
@@ -81,7 +81,7 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
               {(Object.keys(tiers) as (keyof typeof tiers)[]).map((key) => (
                 <tr key={key}>
                   <td>{tiers[key]}</td>
-                  <td>{formatUnitPrice(quote.tiers[key].unitPrice)}</td>
+                  <td data-amount="">{formatCost(quote.tiers[key].unitPrice)}</td>
                   <td className="note">毛利率 {quote.tiers[key].marginPercent}%</td>
                 </tr>
               ))}

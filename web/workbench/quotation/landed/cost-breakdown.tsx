@@ -1,4 +1,4 @@
-import { formatUnitPrice } from '../../../../shared/documents/price-format.ts';
+import { formatCost } from '../../../../shared/documents/price-format.ts';
 import type { CostItem } from '../../../../shared/pricing/landed-cost.ts';
 import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
 import { Fold } from '../../../ui/fold.tsx';
@@ -33,7 +33,7 @@ export function CostBreakdown({
   return (
     <Fold
       title={`成本明细 · ${costItems.length} 项`}
-      summary={`退税额 ${formatUnitPrice(rebateAmount)} / 件 · ${taxMode === 'manufacture' ? '生产型企业' : '外贸企业'}`}
+      summary={`退税额 ${formatCost(rebateAmount)} / 件 · ${taxMode === 'manufacture' ? '生产型企业' : '外贸企业'}`}
     >
       <div className={styles.costs}>
         {costItems.map((item) => (
@@ -44,8 +44,8 @@ export function CostBreakdown({
           >
             <span>{item.label}</span>
             <span>
-              {item.missing ? '待询价' : formatUnitPrice(item.perUnit)}
-              {item.estimate && <span className="text-attention"> 运价过期</span>}
+              {item.estimate && <span className="text-attention">运价过期 </span>}
+              {item.missing ? '待询价' : formatCost(item.perUnit)}
             </span>
             <span className="note">{sourceOf(item)}</span>
           </p>
