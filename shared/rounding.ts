@@ -14,8 +14,12 @@ export function roundFixed(value: number, decimals: number): number {
   return Number(value.toFixed(decimals));
 }
 
-/** For texts: thousands commas, halves of the written number away from zero, zeros beyond `leastDecimals` dropped. */
-export function formatGrouped(value: number, decimals: number, leastDecimals = decimals): string {
+/** For texts, from a number or a decimal text: thousands commas, halves of the written number away from zero, zeros beyond `leastDecimals` dropped. */
+export function formatGrouped(
+  value: number | `${number}`,
+  decimals: number,
+  leastDecimals = decimals,
+): string {
   return new Intl.NumberFormat('en-US', {
     minimumFractionDigits: leastDecimals,
     maximumFractionDigits: decimals,

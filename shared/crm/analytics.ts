@@ -148,8 +148,9 @@ export function customerAnalytics(input: AnalyticsInput, range: TimeRange, now =
 }
 
 /** A sum as the page shows it. */
-export function analyticsAmount(amount: number | null, currency: string | null): string {
-  return amount !== null && Number.isFinite(amount) ? formatGrouped(amount, currency === 'JPY' ? 0 : 2) : '—';
+export function analyticsAmount(amount: number | string | null, currency: string | null): string {
+  if (amount === null || !Number.isFinite(Number(amount))) return '—';
+  return formatGrouped(amount as number | `${number}`, currency === 'JPY' ? 0 : 2);
 }
 
 /** By currency, those without one last. An amount that is not known leaves its whole sum unknown. */

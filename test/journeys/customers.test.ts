@@ -15,6 +15,7 @@ async function openCustomer() {
 test('a deal is noted once though the first answer was lost, then corrected, withdrawn and restored', async () => {
   const { page, drawer } = await openCustomer();
   const sales = drawer.getByRole('region', { name: '销售记录' });
+  const bought = drawer.getByRole('heading', { name: '累计成交' }).locator('..');
   await sales.getByText('尚未记录反馈或成交结果。').waitFor();
 
   await sales.getByRole('button', { name: '新增记录' }).click();
@@ -26,7 +27,7 @@ test('a deal is noted once though the first answer was lost, then corrected, wit
   await page.getByText('金额须为最多12位整数、2位小数').waitFor();
   expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
 
-  await page.getByLabel('金额（未知留空）').fill('13650.00');
+  await page.getByLabel('金额（未知留空）').fill('13650.5');
   await page.route(
     '**/sales',
     async (route) => {
@@ -39,7 +40,7 @@ test('a deal is noted once though the first answer was lost, then corrected, wit
   await page.getByText('连接中断，未能确认操作结果').waitFor();
   await page.getByRole('button', { name: '保存记录' }).click();
   await sales.getByText('销售记录已保存').waitFor();
-  await drawer.getByText('USD 13,650.00 · 1 笔').waitFor();
+  await bought.getByText('USD 13,650.50').waitFor();
   await sales.getByRole('link', { name: '打开外部记录：https://example.com/ledger' }).waitFor();
 
   const revise = async (button: string, reason: string, action?: string) => {
@@ -50,12 +51,17 @@ test('a deal is noted once though the first answer was lost, then corrected, wit
   };
   await revise('更正 / 撤销', '记错了客户', 'retract');
   await sales.getByText('人工确认成交 · 已撤销').waitFor();
-  await drawer.getByText('未记录', { exact: true }).waitFor();
+  await bought.getByText('未记录').waitFor();
   await revise('更正并恢复', '没有记错');
-  await drawer.getByText('USD 13,650.00 · 1 笔').waitFor();
+  await bought.getByText('USD 13,650.50').waitFor();
   await sales.getByText('逐版历史（3）').click();
   await sales.getByText('原因：记错了客户').waitFor();
+  await sales.getByText('USD 13,650.50 · 首单').first().waitFor();
   expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
+
+  await drawer.getByRole('button', { name: '打开会话' }).click();
+  await page.getByRole('tab', { name: '报价' }).click();
+  await page.getByText('USD 13,650.50（1 笔）').waitFor();
 });
 
 test('what a customer wants is taken from a message, and replaces what was confirmed only on purpose', async () => {

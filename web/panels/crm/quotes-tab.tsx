@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import { openTaskLimit } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, LedgerDocument } from '../../../shared/crm/client-panel.ts';
-import type { Currency } from '../../../shared/currencies.ts';
 import { type DocumentStatus, documentTypeNames } from '../../../shared/documents/document-types.ts';
-import { formatAmount, formatUnitPrice } from '../../../shared/documents/price-format.ts';
+import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { refreshCustomerWork } from '../../api/refresh.ts';
 import { formatLocalDay } from '../../format/dates.ts';
+import { sumText } from '../../format/money.ts';
 import { Button, TextButton } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
@@ -186,16 +186,11 @@ function LedgerRow({ document, onOpen }: { document: LedgerDocument; onOpen: () 
 }
 
 function quotedText(snapshot: ClientPanelSnapshot | undefined): string {
-  const sums = snapshot?.totals.map(({ currency, amount }) =>
-    amount === null ? `${currency} 金额待确认` : `${currency} ${formatAmount(amount, currency as Currency)}`,
-  );
-  return sums?.join(' · ') || '未记录';
+  return snapshot?.totals.map(sumText).join(' · ') || '未记录';
 }
 
 function salesText(snapshot: ClientPanelSnapshot | undefined): string {
   if (!snapshot) return '正在读取人工成交';
-  const sums = snapshot.salesSummary.map(
-    ({ currency, amount, count }) => `${currency ?? '币种未知'} ${amount ?? '金额待确认'}（${count} 笔）`,
-  );
+  const sums = snapshot.salesSummary.map((sum) => `${sumText(sum)}（${sum.count} 笔）`);
   return sums.join(' · ') || '人工成交未记录';
 }

@@ -4,9 +4,3 @@ export interface CustomerContext {
   conversationId: string;
   label: string;
 }
-
-/** "USD 1,250.00". The amount comes as text, which no binary number has rounded. */
-export function moneyText(currency: string | null, amount: string): string {
-  const grouped = amount.replace(/\B(?=(?:\d{3})+(?:\.|$))/g, ',');
-  return currency ? `${currency} ${grouped}` : grouped;
-}

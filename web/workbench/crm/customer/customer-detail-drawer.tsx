@@ -3,6 +3,8 @@ import { Suspense } from 'react';
 import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
+import { Avatar } from '../../../ui/avatar.tsx';
+import { RowText } from '../../../ui/card.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
@@ -36,15 +38,24 @@ export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
   });
   const quote = useMutation({ mutationFn: conversationOf });
   const error = open.error ?? quote.error;
+  const customer = profile.data?.customer;
   return (
     <Modal
       width="drawer"
       title={
-        <>
-          <span className="note">客户档案</span>
-          <br />
-          <LatinText text={profile.data?.customer.name ?? '客户详情'} />
-        </>
+        <span className="row">
+          {customer && (
+            <span aria-hidden>
+              <Avatar name={customer.name} person={customer.phone} size={40} />
+            </span>
+          )}
+          <RowText>
+            <span className="note">客户档案</span>
+            <span className="clip" title={customer?.name}>
+              <LatinText text={customer?.name ?? '客户详情'} />
+            </span>
+          </RowText>
+        </span>
       }
       onClose={onClose}
     >

@@ -1,11 +1,11 @@
 import { MessageSquare } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import { analyticsAmount } from '../../../../shared/crm/analytics.ts';
 import type { SalesProgress } from '../../../../shared/crm/crm-overview.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { customerSalesOwnerScope } from '../../../../shared/crm/sales-records.ts';
 import { useAccounts } from '../../../api/queries.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
+import { moneyText } from '../../../format/money.ts';
 import { Button, TextButton } from '../../../ui/button.tsx';
 import { Card, Facts } from '../../../ui/card.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
@@ -105,7 +105,7 @@ export function CustomerDetail(props: CustomerDetailProps) {
               <QuotedAmounts profile={profile} />
             </Metric>
             <Metric title="累计成交">
-              <div>{scope ? <SalesSummary {...scope} /> : missingScope(accounts.isError)}</div>
+              {scope ? <SalesSummary {...scope} /> : <p>{missingScope(accounts.isError)}</p>}
             </Metric>
           </Metrics>
         </Card>
@@ -192,7 +192,7 @@ function QuotedAmounts({ profile: { quotedAmounts } }: { profile: CustomerProfil
   if (quotedAmounts.length === 0) return <p className="title">—</p>;
   return quotedAmounts.map(({ currency, amount }, index) => (
     <p key={currency} className={index === 0 ? 'title' : 'note'}>
-      <LatinText text={`${currency} ${analyticsAmount(amount, currency)}`} />
+      <LatinText text={moneyText(currency, amount)} />
     </p>
   ));
 }

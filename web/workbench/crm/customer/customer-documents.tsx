@@ -1,5 +1,5 @@
-import { analyticsAmount } from '../../../../shared/crm/analytics.ts';
 import type { CustomerDocument } from '../../../../shared/crm/customer-timeline.ts';
+import { moneyText } from '../../../format/money.ts';
 import { TextButton } from '../../../ui/button.tsx';
 import { Card, ListRow, RowText } from '../../../ui/card.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
@@ -30,7 +30,7 @@ export function CustomerDocuments({ documents, onOpen, onClose }: CustomerDocume
                   <LatinText text={`${type} · ${accountName}`} />
                 </span>
               </RowText>
-              <LatinText text={`${currency ?? ''} ${analyticsAmount(amount, currency)}`} />
+              <LatinText text={moneyText(currency, amount)} />
             </ListRow>
           ))}
         </Card>

@@ -1,10 +1,10 @@
 import { useInfiniteQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { analyticsAmount } from '../../../../shared/crm/analytics.ts';
 import type { TimelineEntry } from '../../../../shared/crm/customer-timeline.ts';
 import { compareCodeUnits } from '../../../../shared/text.ts';
 import { queries } from '../../../api/query-table.ts';
 import { formatShanghaiDateTime, withShanghaiTimes } from '../../../format/dates.ts';
+import { moneyText } from '../../../format/money.ts';
 import { Button, TextButton } from '../../../ui/button.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { Modal } from '../../../ui/modal.tsx';
@@ -149,7 +149,7 @@ function stateOf({
   const label = statusLabels.get(status) ?? status;
   if (kind === 'message') return imported ? `${label} · 手机导入记录` : label;
   if (kind !== 'quote') return '';
-  const money = typeof amount === 'number' && `${currency ?? ''} ${analyticsAmount(amount, currency)}`.trim();
+  const money = typeof amount === 'number' && moneyText(currency, amount);
   return [money, label, validUntil && `有效期至 ${validUntil}`].filter(Boolean).join(' · ');
 }
 

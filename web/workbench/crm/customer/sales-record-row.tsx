@@ -1,11 +1,12 @@
 import { salesFeedbackLabels, salesOutcomeLabels } from '../../../../shared/crm/customer-sales.ts';
 import type { CustomerSalesRecord, SalesRevisionEntry } from '../../../../shared/crm/sales-records.ts';
 import { formatLocalDateTime } from '../../../format/dates.ts';
+import { moneyText } from '../../../format/money.ts';
 import { Button, ExternalLink } from '../../../ui/button.tsx';
 import { CardBody } from '../../../ui/card.tsx';
 import { Fold } from '../../../ui/fold.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
-import { type CustomerContext, moneyText } from './customer-context.ts';
+import type { CustomerContext } from './customer-context.ts';
 import type { QuoteChoice } from './sales-records.tsx';
 
 interface SalesRecordRowProps {
