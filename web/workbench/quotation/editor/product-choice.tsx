@@ -44,7 +44,7 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
     const first = fitting.filter(isFirst);
     return {
       found: [...first, ...fitting.filter((product) => !isFirst(product))],
-      few: first.length + FEW,
+      few: Math.max(FEW, first.length + 2),
     };
   }, [products, search, isWhole]);
 
