@@ -10,6 +10,11 @@ export function phoneOfAddress(address: string): string {
   return isE164PhoneNumber(phone) ? phone : '';
 }
 
+/** How the channels write a number as an address. */
+export function addressesOf(phone: string): string[] {
+  return [phone.slice(1), `${phone.slice(1)}@s.whatsapp.net`];
+}
+
 /** Whether a chat with this address writes to the number. */
 export function isAddressOf(address: string, phone: string): boolean {
   return phone !== '' && withoutExtraDigit(phoneOfAddress(address)) === withoutExtraDigit(phone);

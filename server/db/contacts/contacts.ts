@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
+import { addressesOf, isAddressOf } from '../../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../../shared/conversations/read-only-chat.ts';
 import { cutText } from '../../../shared/text.ts';
 import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
 import { linkCustomer } from '../crm/customer-master.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
-import type { SqlValue } from '../engine/parameter-values.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
 
@@ -148,9 +148,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const time = dbTime(now());
   const seen = { last_seen_at: time, updated_at: time };
   let known = await findContact(transaction, 'phone', accountId, phone);
-  const holder = known
-    ? undefined
-    : await findContact(transaction, 'provider_contact_id', accountId, providerContactId);
+  const holder = known ? undefined : await findHolder(transaction, accountId, providerContactId);
   if (holder) {
     if (origin !== 'manual' && origin !== 'crm_import') {
       // The user gave this contact another number, which what the channel tells of the old one doesn't undo.
@@ -158,7 +156,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
       return holder.id;
     }
     if (isAddressOf(providerContactId, holder.phone ?? '')) known = holder;
-    else await releaseAddress(transaction, holder.id, accountId, providerContactId);
+    else await releaseAddress(transaction, accountId, [providerContactId]);
   }
   if (known) {
     await updateRow(transaction, 'contacts', known.id, {
@@ -181,21 +179,32 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   return newId;
 }
 
-/** The number is somebody else's now. What was said until then stays with the contact, to be read. */
+/** The number is somebody else's now, for whom a backup's contact with this address would be taken otherwise. */
 async function releaseAddress(
+  handle: DatabaseTransaction,
+  accountId: string,
+  addresses: readonly string[],
+  present = '',
+): Promise<void> {
+  await handle.query(
+    `UPDATE contacts SET provider_contact_id = CONCAT('${formerAddress}', id)
+     WHERE account_id = $1 AND id <> $2 AND provider_contact_id IN (${parameterList(addresses, 3)})`,
+    [accountId, present, ...addresses],
+  );
+}
+
+/** Who writes from an address whose number no contact has: the one whose chat it is, or whose first address it was. */
+async function findHolder(
   transaction: DatabaseTransaction,
-  contactId: string,
   accountId: string,
   address: string,
-): Promise<void> {
-  const former = `${formerAddress}${randomUUID()}`;
-  await updateRow(transaction, 'contacts', contactId, { provider_contact_id: former });
-  for (const table of ['conversations', 'conversation_history_links']) {
-    await transaction.query(
-      `UPDATE ${table} SET provider_conversation_id = $3 WHERE account_id = $1 AND provider_conversation_id = $2`,
-      [accountId, address, former],
-    );
-  }
+): Promise<Pick<ContactRow, 'id' | 'phone'> | undefined> {
+  const { rows } = await transaction.query<Pick<ContactRow, 'id' | 'phone'>>(
+    `SELECT contacts.id, contacts.phone FROM conversations JOIN contacts ON contacts.id = conversations.contact_id
+     WHERE conversations.account_id = $1 AND conversations.provider_conversation_id = $2`,
+    [accountId, address],
+  );
+  return rows[0] ?? findContact(transaction, 'provider_contact_id', accountId, address);
 }
 
 async function findContact(
@@ -236,7 +245,9 @@ async function updateContactDetails(
   const change =
     'display_name = CASE WHEN display_name = phone THEN $4 ELSE display_name END, phone = $4, company = $5';
   const contact = await changeContact(database, id, owner, change, [phone, cutText(company, 200)]);
-  if (!contact || contact.crmContactId) return contact;
+  if (!contact) return null;
+  await releaseAddress(database, contact.accountId, addressesOf(phone), id);
+  if (contact.crmContactId) return contact;
   await moveCrmContact(database, id, owner, phone);
   return getContact(database, id, owner);
 }

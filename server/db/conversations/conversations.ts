@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { chatParty, isAddressOf } from '../../../shared/contacts/chat-address.ts';
-import { isImportedChat } from '../../../shared/conversations/read-only-chat.ts';
+import { formerAddress, isImportedChat } from '../../../shared/conversations/read-only-chat.ts';
 import type {
   Contact,
   Conversation,
@@ -193,7 +193,7 @@ async function updateStored(
   input: ChannelConversation,
 ): Promise<string | undefined> {
   const id = await findId(transaction, 'conversations', input);
-  if (!id) return undefined;
+  if (!id || (await releaseChat(transaction, id, input))) return undefined;
   const { rows } = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [id]);
   // The user may have removed it just now.
   if (rows.length === 0) return undefined;
@@ -202,6 +202,32 @@ async function updateStored(
     updated_at: dbTime(now()),
   });
   return id;
+}
+
+/**
+ * The chat of a contact whose number is another one's now lets go of its address. What was said until then stays with that
+ * contact, to be read, with all that was noted of it.
+ */
+async function releaseChat(
+  transaction: DatabaseTransaction,
+  id: string,
+  { accountId, contactId, providerConversationId }: ChannelConversation,
+): Promise<boolean> {
+  const { rows } = await transaction.query<{ phone: string | null }>(
+    `SELECT phone FROM contacts
+     WHERE id = (SELECT contact_id FROM conversations WHERE id = $1) AND id <> $2`,
+    [id, contactId],
+  );
+  const phone = rows[0]?.phone;
+  if (!phone || isAddressOf(providerConversationId, phone)) return false;
+  await lockShared(transaction, 'channel_accounts', accountId);
+  for (const table of ['conversations', 'conversation_history_links']) {
+    await transaction.query(
+      `UPDATE ${table} SET provider_conversation_id = $3 WHERE account_id = $1 AND provider_conversation_id = $2`,
+      [accountId, providerConversationId, `${formerAddress}${id}`],
+    );
+  }
+  return true;
 }
 
 async function insertNew(transaction: DatabaseTransaction, input: ChannelConversation): Promise<string> {

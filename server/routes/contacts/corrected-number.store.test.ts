@@ -136,3 +136,34 @@ test('a customer from an imported chat is written to once the number is known, b
     expect(before.some((chat) => chat.id === live.id)).toBe(hasWritten);
   }
 });
+
+test('chats and records stay with a person whose number is corrected again, or back', async () => {
+  const { ask, accountId, contact, old, present, chats } = await start();
+  const { id } = await ask('POST', `/contacts/${contact.id}/conversation`);
+  for (const phone of [randomPhone(), old]) {
+    await ask('PATCH', `/contacts/${contact.id}/details`, { phone, company: '' });
+    await demo.simulateInbound({ accountId, displayName: 'Maria', phone: present, body: 'Still here' });
+    expect(await repository.getConversation(id)).toMatchObject({
+      contactId: contact.id,
+      contactPhone: present,
+    });
+    expect((await chats()).every(({ contactId }) => contactId === contact.id)).toBe(true);
+  }
+  expect(await repository.listContacts(accountId)).toHaveLength(1);
+});
+
+test.each(['writes', 'is written to'])(
+  'a contact who gets the old number of another and %s has a chat of their own',
+  async (who) => {
+    const { ask, add, accountId, conversation, contact, old, recorded } = await start();
+    const ben = await add('Ben', randomPhone());
+    await ask('PATCH', `/contacts/${ben.contact.id}/details`, { phone: old, company: '' });
+    if (who === 'writes')
+      await demo.simulateInbound({ accountId, displayName: 'B', phone: old, body: 'I am Ben' });
+    const opened = await ask('POST', `/contacts/${ben.contact.id}/conversation`);
+    expect(opened).toMatchObject({ contactId: ben.contact.id, contactPhone: old });
+    expect(opened.id).not.toBe(conversation.id);
+    expect((await repository.getConversation(conversation.id))?.contactId).toBe(contact.id);
+    expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
+  },
+);
