@@ -212,6 +212,22 @@ test('last week’s backup of the same data changes nothing, whatever has happen
   expect(await readTables(live)).toEqual(before);
 });
 
+test('a backup from before two numbers were corrected, one to what the other was, changes nothing', async () => {
+  const { contact, conversation } = chat;
+  const other = await buildContact(live, { accountId: contact.accountId });
+  await writeTables(backup, await readTables(live));
+  const correct = (contactId: string, to: string) =>
+    contacts.updateContactDetails(live, contactId, 'owner', { phone: to, company: '' });
+  await correct(contact.id, randomPhone());
+  await correct(other.id, contact.phone);
+  const { providerContactId } = contact;
+  const { id: newChat } = await buildConversation(live, { ...other, providerContactId });
+  expect(newChat).not.toBe(conversation.id);
+  const before = await readTables(live);
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
+  expect(await readTables(live)).toEqual(before);
+});
+
 test('a conversation that was removed for good comes back with all that it had', async () => {
   const { id } = chat.conversation;
   const { occurredAt } = await buildMessage(live, chat.conversation, { body: 'And pumps?' });
