@@ -248,6 +248,34 @@ test('a conversation that was removed for good comes back with all that it had',
   });
 });
 
+test('a removed chat comes back to its person, also when the number is somebody else’s now', async () => {
+  const { contact, conversation, message } = chat;
+  await contacts.updateContactDetails(live, contact.id, 'owner', { phone: randomPhone(), company: '' });
+  await conversationLists.changeConversationList(live, conversation.id, 'owner', 'hide');
+  await conversationLists.removeConversationRecord(live, conversation.id, 'owner');
+  const { accountId, providerContactId, phone, source } = contact;
+  const given = { accountId, providerContactId, phone, source, origin: 'manual' } as const;
+  const newChat = await buildConversation(live, {
+    ...(await contacts.upsertContact(live, given)),
+    providerContactId,
+  });
+  expect(newChat.lastMessage).toBeNull();
+  await live.exec(removeSale);
+  expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0, omitted: none });
+  const tables = await readTables(live);
+  const places = tables.conversations?.map(({ id, contact_id }) => [id, contact_id]);
+  expect(new Map(places as [])).toEqual(
+    new Map([
+      [conversation.id, contact.id],
+      [newChat.id, newChat.contactId],
+    ]),
+  );
+  expect(tables).toMatchObject({
+    messages: [{ id: message.id, conversation_id: conversation.id }],
+    customer_sales_records: [{ conversation_id: conversation.id }],
+  });
+});
+
 test('the conversations of an account that was linked again come to the new one', async () => {
   const { contact, account, message } = chat;
   await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));

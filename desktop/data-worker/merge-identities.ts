@@ -1,6 +1,7 @@
 import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
 import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
 import type { SqlValue } from '../../server/db/engine/parameter-values.ts';
+import { isAddressOf } from '../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../shared/conversations/read-only-chat.ts';
 import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
@@ -22,6 +23,7 @@ interface ContactRow {
 interface ConversationRow {
   id: string;
   account_id: string;
+  contact_id: string;
   provider_conversation_id: string;
 }
 
@@ -130,18 +132,30 @@ async function findConversations(
 ): Promise<ConversationRow[]> {
   const lacking: ConversationRow[] = [];
   for (const conversation of conversations) {
-    const { id, account_id, provider_conversation_id } = moveRow(conversation, merge.ids);
-    const found = await findOne<{ id: string; address: string }>(
+    const { id, account_id, contact_id, provider_conversation_id } = moveRow(conversation, merge.ids);
+    const found = await findOne<{ id: string; address: string; contact_id: string }>(
       merge,
       '会话',
-      `SELECT id, provider_conversation_id AS address FROM conversations
+      `SELECT id, provider_conversation_id AS address, contact_id FROM conversations
        WHERE id = $1 OR (account_id = $2 AND provider_conversation_id = $3)`,
       [id, account_id, provider_conversation_id],
     );
-    if (found) merge.ids.conversation_id.set(id, found.id);
+    const isOther = found && found.id !== id && found.contact_id !== contact_id;
+    if (isOther && (await hasMoved(merge, contact_id, provider_conversation_id))) {
+      lacking.push({ ...conversation, provider_conversation_id: `${formerAddress}${id}` });
+    } else if (found) merge.ids.conversation_id.set(id, found.id);
     else lacking.push(conversation);
   }
   return lacking;
+}
+
+/** Whether the contact has another number in the target, so that a chat at the address is somebody else's there. */
+async function hasMoved({ target }: Merge, contactId: string, address: string): Promise<boolean> {
+  const { rows } = await target.query<{ phone: string | null }>('SELECT phone FROM contacts WHERE id = $1', [
+    contactId,
+  ]);
+  const phone = rows[0]?.phone;
+  return Boolean(phone) && !isAddressOf(address, phone ?? '');
 }
 
 /** A chat that was removed from the target comes back under the id that is kept there for its messages. */

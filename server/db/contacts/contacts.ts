@@ -193,18 +193,21 @@ async function releaseAddress(
   );
 }
 
-/** Who writes from an address whose number no contact has: the one whose chat it is, or whose first address it was. */
+/** Who writes from an address whose number no contact has: the one whose chat it is or was, or whose first address. */
 async function findHolder(
   transaction: DatabaseTransaction,
   accountId: string,
   address: string,
 ): Promise<Pick<ContactRow, 'id' | 'phone'> | undefined> {
-  const { rows } = await transaction.query<Pick<ContactRow, 'id' | 'phone'>>(
-    `SELECT contacts.id, contacts.phone FROM conversations JOIN contacts ON contacts.id = conversations.contact_id
-     WHERE conversations.account_id = $1 AND conversations.provider_conversation_id = $2`,
-    [accountId, address],
-  );
-  return rows[0] ?? findContact(transaction, 'provider_contact_id', accountId, address);
+  for (const table of ['conversations', 'conversation_history_links']) {
+    const { rows } = await transaction.query<Pick<ContactRow, 'id' | 'phone'>>(
+      `SELECT contacts.id, contacts.phone FROM ${table} chat JOIN contacts ON contacts.id = chat.contact_id
+       WHERE chat.account_id = $1 AND chat.provider_conversation_id = $2`,
+      [accountId, address],
+    );
+    if (rows[0]) return rows[0];
+  }
+  return findContact(transaction, 'provider_contact_id', accountId, address);
 }
 
 async function findContact(

@@ -193,7 +193,7 @@ async function updateStored(
   input: ChannelConversation,
 ): Promise<string | undefined> {
   const id = await findId(transaction, 'conversations', input);
-  if (!id || (await releaseChat(transaction, id, input))) return undefined;
+  if (!id) return undefined;
   const { rows } = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [id]);
   // The user may have removed it just now.
   if (rows.length === 0) return undefined;
@@ -202,32 +202,6 @@ async function updateStored(
     updated_at: dbTime(now()),
   });
   return id;
-}
-
-/**
- * The chat of a contact whose number is another one's now lets go of its address. What was said until then stays with that
- * contact, to be read, with all that was noted of it.
- */
-async function releaseChat(
-  transaction: DatabaseTransaction,
-  id: string,
-  { accountId, contactId, providerConversationId }: ChannelConversation,
-): Promise<boolean> {
-  const { rows } = await transaction.query<{ phone: string | null }>(
-    `SELECT phone FROM contacts
-     WHERE id = (SELECT contact_id FROM conversations WHERE id = $1) AND id <> $2`,
-    [id, contactId],
-  );
-  const phone = rows[0]?.phone;
-  if (!phone || isAddressOf(providerConversationId, phone)) return false;
-  await lockShared(transaction, 'channel_accounts', accountId);
-  for (const table of ['conversations', 'conversation_history_links']) {
-    await transaction.query(
-      `UPDATE ${table} SET provider_conversation_id = $3 WHERE account_id = $1 AND provider_conversation_id = $2`,
-      [accountId, providerConversationId, `${formerAddress}${id}`],
-    );
-  }
-  return true;
 }
 
 async function insertNew(transaction: DatabaseTransaction, input: ChannelConversation): Promise<string> {
@@ -252,17 +226,30 @@ async function insertNew(transaction: DatabaseTransaction, input: ChannelConvers
   return id;
 }
 
+/**
+ * The chat at the address. That of a contact whose number is another one's now lets go of it: what was said until then
+ * stays with that contact, to be read, with all that was noted of it.
+ */
 async function findId(
   transaction: DatabaseTransaction,
   table: 'conversations' | 'conversation_history_links',
-  { accountId, providerConversationId }: ChannelConversation,
+  { accountId, contactId, providerConversationId }: ChannelConversation,
   lock: 'FOR UPDATE' | '' = '',
 ): Promise<string | undefined> {
-  const { rows } = await transaction.query<{ id: string }>(
-    `SELECT id FROM ${table} WHERE account_id = $1 AND provider_conversation_id = $2 ${lock}`,
+  const { rows } = await transaction.query<{ id: string; holder: string }>(
+    `SELECT id, contact_id AS holder FROM ${table}
+     WHERE account_id = $1 AND provider_conversation_id = $2 ${lock}`,
     [accountId, providerConversationId],
   );
-  return rows[0]?.id;
+  const [stored] = rows;
+  if (!stored || stored.holder === contactId) return stored?.id;
+  const holder = await contacts.getContact(transaction, stored.holder);
+  if (!holder?.phone || isAddressOf(providerConversationId, holder.phone)) return stored.id;
+  await lockShared(transaction, 'channel_accounts', accountId);
+  await updateRow(transaction, table, stored.id, {
+    provider_conversation_id: `${formerAddress}${stored.id}`,
+  });
+  return undefined;
 }
 
 /** The address of the chat with the contact's present number, where one is known. Its first one may be an earlier number. */
