@@ -1,9 +1,14 @@
 import { Router } from 'express';
 import { z } from 'zod';
 import { idSchema } from '../../shared/ids.ts';
-import { knowledgeBatchActions, knowledgeKinds } from '../../shared/knowledge/knowledge.ts';
+import { knowledgeKinds } from '../../shared/knowledge/knowledge.ts';
 import { knowledgeExportDocument } from '../../shared/knowledge/knowledge-import.ts';
-import { knowledgeTagsSchema } from '../../shared/knowledge/knowledge-schema.ts';
+import {
+  knowledgeBatchSchema,
+  knowledgeImportSchema,
+  knowledgePatchSchema,
+  knowledgeSearchSchema,
+} from '../../shared/knowledge/knowledge-schema.ts';
 import type { KnowledgeRepository } from '../db/knowledge/knowledge-repository.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
@@ -16,17 +21,6 @@ const filterSchema = z.object({
     .default('false')
     .transform((value) => value === 'true'),
 });
-const batchSchema = z.strictObject({
-  ids: z.array(idSchema).min(1).max(100),
-  action: z.enum(knowledgeBatchActions),
-  tags: knowledgeTagsSchema.default([]),
-});
-const searchSchema = z.strictObject({
-  query: z.string().max(6000),
-  limit: z.int().min(1).max(5).default(5),
-});
-const importSchema = z.strictObject({ rows: z.array(z.unknown()).min(1).max(500) });
-const patchSchema = z.strictObject({ active: z.boolean().optional(), favorite: z.boolean().optional() });
 
 /** The store checks what is written: private content first, then the fields. */
 export function knowledgeRoutes({ knowledge }: { knowledge: KnowledgeRepository }): Router {
@@ -61,27 +55,29 @@ export function knowledgeRoutes({ knowledge }: { knowledge: KnowledgeRepository 
   router.post(
     '/knowledge/batch',
     asyncRoute(async (request, response) => {
-      const sorted = await knowledge.batch(ownerOf(request), batchSchema.parse(request.body));
+      const sorted = await knowledge.batch(ownerOf(request), knowledgeBatchSchema.parse(request.body));
       response.json({ ok: true, ...sorted });
     }),
   );
   router.post(
     '/knowledge/search',
     asyncRoute(async (request, response) => {
-      const { query, limit } = searchSchema.parse(request.body);
+      const { query, limit } = knowledgeSearchSchema.parse(request.body);
       response.json({ items: await knowledge.search(ownerOf(request), query, limit) });
     }),
   );
   router.post(
     '/knowledge/import/preview',
     asyncRoute(async (request, response) => {
-      response.json(await knowledge.previewImport(ownerOf(request), importSchema.parse(request.body).rows));
+      response.json(
+        await knowledge.previewImport(ownerOf(request), knowledgeImportSchema.parse(request.body).rows),
+      );
     }),
   );
   router.post(
     '/knowledge/import/confirm',
     asyncRoute(async (request, response) => {
-      const { rows } = importSchema.parse(request.body);
+      const { rows } = knowledgeImportSchema.parse(request.body);
       response.status(201).json(await knowledge.importRows(ownerOf(request), rows));
     }),
   );
@@ -107,7 +103,7 @@ export function knowledgeRoutes({ knowledge }: { knowledge: KnowledgeRepository 
     .patch(
       asyncRoute(async (request, response) => {
         const id = idSchema.parse(request.params.id);
-        response.json(await knowledge.patch(ownerOf(request), id, patchSchema.parse(request.body)));
+        response.json(await knowledge.patch(ownerOf(request), id, knowledgePatchSchema.parse(request.body)));
       }),
     );
   return router;

@@ -1,17 +1,8 @@
 import { Router } from 'express';
-import { z } from 'zod';
-import { networkModes } from '../../shared/network/network-status.ts';
+import { networkProxySchema, networkTestSchema } from '../../shared/network/network-inputs.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
 import type { NetworkProxyService } from '../network/proxy-service.ts';
-
-const proxyUrlSchema = z.string().max(2048);
-const saveSchema = z.strictObject({ proxyUrl: proxyUrlSchema, mode: z.enum(networkModes).optional() });
-const testSchema = z.strictObject({
-  proxyUrl: proxyUrlSchema.optional(),
-  mode: z.enum(networkModes).optional(),
-  target: z.enum(['whatsapp', 'all']).optional(),
-});
 
 export function networkRoutes(needs: {
   network: NetworkProxyService;
@@ -27,7 +18,7 @@ export function networkRoutes(needs: {
     '/network',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { proxyUrl, mode } = saveSchema.parse(request.body);
+      const { proxyUrl, mode } = networkProxySchema.parse(request.body);
       const status = await network.save(owner, proxyUrl, mode);
       await onChange(owner);
       response.json(status);
@@ -36,7 +27,7 @@ export function networkRoutes(needs: {
   router.post(
     '/network/test',
     asyncRoute(async (request, response) => {
-      response.json(await network.test(ownerOf(request), testSchema.parse(request.body ?? {})));
+      response.json(await network.test(ownerOf(request), networkTestSchema.parse(request.body ?? {})));
     }),
   );
   return router;

@@ -1,22 +1,18 @@
 import { Router } from 'express';
-import { z } from 'zod';
-import { idSchema } from '../../shared/ids.ts';
+import {
+  type QueuedSendAction,
+  queuedSendSchema,
+  withdrawalSchema,
+} from '../../shared/sending/queue-inputs.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
 import type { OperationSettingsStore } from '../services/operations/operation-settings-store.ts';
 import type { UpdateChecker } from '../services/operations/update-checker.ts';
 
-const retrySchema = z.strictObject({
-  id: z.string().max(200),
-  action: z.enum(['retry', 'resend', 'mark-sent', 'dismiss']).default('retry'),
-});
-
-const withdrawalSchema = z.strictObject({ accountId: idSchema, clientMessageId: z.string().max(100) });
-
 /** What the owner sees of the send queue, and what they decide about a message that it holds. */
 interface SendQueue {
   status(owner: string): Promise<object>;
-  retry(owner: string, id: string, action: z.infer<typeof retrySchema>['action']): Promise<object>;
+  retry(owner: string, id: string, action: QueuedSendAction): Promise<object>;
   withdraw(owner: string, accountId: string, clientMessageId: string): Promise<void>;
 }
 
@@ -54,7 +50,7 @@ export function operationRoutes(needs: {
   router.post(
     '/send-queue/retry',
     asyncRoute(async (request, response) => {
-      const { id, action } = retrySchema.parse(request.body);
+      const { id, action } = queuedSendSchema.parse(request.body);
       response.json(await queue.retry(ownerOf(request), id, action));
     }),
   );

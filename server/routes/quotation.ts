@@ -1,10 +1,11 @@
 import { Router } from 'express';
 import { z } from 'zod';
-import { documentPayloadSchema } from '../../shared/documents/document-payload.ts';
+import { pricingReviewSchema } from '../../shared/documents/document-inputs.ts';
 import type { PricingReviewSummary } from '../../shared/documents/pricing-review.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import { idSchema } from '../../shared/ids.ts';
 import {
+  draftReplacementSchema,
   type QuotationDraftInput,
   quotationDraftInputSchema,
 } from '../../shared/quotation/quotation-draft.ts';
@@ -19,11 +20,6 @@ import { validPayload } from '../services/documents/valid-payload.ts';
 import type { QuotationDraftStore } from '../services/quotation/quotation-draft-store.ts';
 
 const listSchema = z.strictObject({ conversationId: idSchema.optional() });
-const reviewSchema = z.strictObject({ payload: documentPayloadSchema });
-const replacementSchema = z.strictObject({
-  draft: quotationDraftInputSchema,
-  revision: z.int().positive(),
-});
 
 /** What leads from prices to documents and back. */
 export function quotationDocumentRoutes(
@@ -47,7 +43,7 @@ export function quotationDocumentRoutes(
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const id = idSchema.parse(request.params.id);
-      const { payload } = reviewSchema.parse(request.body);
+      const { payload } = pricingReviewSchema.parse(request.body);
       const stored = await documents.raw(owner, id);
       const edited = validPayload(stored.document.type, payload);
       const { changed, belowFloor, rows, paymentReview } = await reviewPricing(needs, owner, stored, edited);
@@ -104,7 +100,7 @@ export function quotationDraftRoutes(needs: {
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const id = idSchema.parse(request.params.id);
-      const { draft, revision } = replacementSchema.parse(request.body);
+      const { draft, revision } = draftReplacementSchema.parse(request.body);
       drafts.get(owner, id);
       await checkReferences(owner, draft);
       response.json(await drafts.save(owner, draft, { id, revision }));

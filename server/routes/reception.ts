@@ -1,13 +1,9 @@
 import { Router } from 'express';
-import { z } from 'zod';
+import { receptionApprovalSchema, receptionPauseSchema } from '../../shared/reception/reception-inputs.ts';
 import { receptionInput } from '../../shared/reception/settings-schema.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute, routeParam } from '../http/route.ts';
 import type { ReceptionService } from '../services/reception/reception-service.ts';
-
-const pauseSchema = z.strictObject({ paused: z.boolean() });
-/** The words that the person has read: the server may have newer ones by now. */
-const approvalSchema = z.object({ reply: z.string().optional() }).default({});
 
 export function receptionRoutes({ reception }: { reception: ReceptionService }): Router {
   const router = Router();
@@ -30,7 +26,7 @@ export function receptionRoutes({ reception }: { reception: ReceptionService }):
   router.post(
     '/reception/jobs/:id/approve',
     asyncRoute(async (request, response) => {
-      const { reply } = approvalSchema.parse(request.body);
+      const { reply } = receptionApprovalSchema.parse(request.body);
       response.json(await reception.approveReview(ownerOf(request), routeParam(request.params.id), reply));
     }),
   );
@@ -44,7 +40,7 @@ export function receptionRoutes({ reception }: { reception: ReceptionService }):
     )
     .patch(
       asyncRoute(async (request, response) => {
-        const { paused } = pauseSchema.parse(request.body);
+        const { paused } = receptionPauseSchema.parse(request.body);
         response.json(await reception.setPaused(ownerOf(request), routeParam(request.params.id), paused));
       }),
     );

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { idSchema } from '../ids.ts';
+import { E164_PHONE_PATTERN } from '../types.ts';
 
 // What the page sends to link a number, to reach Meta and to route leads.
 
@@ -18,6 +19,13 @@ export const accountSchema = z.object({
   riskAccepted: z.boolean().optional(),
 });
 export type AccountInput = z.infer<typeof accountSchema>;
+
+/** With `retryOnly` a code that may still come is waited for. */
+export const loginPauseSchema = z.object({ retryOnly: z.boolean().optional() });
+
+export const pairingSchema = z.strictObject({
+  phone: z.string().trim().regex(E164_PHONE_PATTERN, '请输入带国家码的完整手机号'),
+});
 
 /** Meta numbers all that it keeps. */
 const metaId = (what: string) =>

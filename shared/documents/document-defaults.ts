@@ -32,6 +32,11 @@ export const documentDefaultsSchema = z.strictObject({
 });
 export type DocumentSettings = z.infer<typeof documentDefaultsSchema>;
 
+const someSettings = z.record(z.string(), z.unknown());
+
+/** What is to change, and what the user saw there before. */
+export const documentDefaultsPatchSchema = z.strictObject({ changes: someSettings, expected: someSettings });
+
 /** Reads them as sent or stored. Payment that was never set is the usual term in the language of the documents. */
 export function parseDocumentDefaults(value: unknown): DocumentSettings {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
@@ -44,4 +49,5 @@ export function parseDocumentDefaults(value: unknown): DocumentSettings {
   return { ...settings, payment: paymentTermText(defaultPaymentTermId, settings.language) };
 }
 
-export const defaultDocumentSettings = (): DocumentSettings => documentDefaultsSchema.parse({});
+export const defaultDocumentSettings = (): DocumentSettings =>
+  documentDefaultsSchema.parse({} satisfies z.input<typeof documentDefaultsSchema>);

@@ -1,5 +1,11 @@
 import { z } from 'zod';
-import { knowledgeCategories, knowledgeResults, knowledgeStages } from './knowledge.ts';
+import { idSchema } from '../ids.ts';
+import {
+  knowledgeBatchActions,
+  knowledgeCategories,
+  knowledgeResults,
+  knowledgeStages,
+} from './knowledge.ts';
 
 // What may be written into the knowledge base.
 
@@ -59,6 +65,25 @@ export const knowledgeInputSchema = z.strictObject({
   reviewStatus: z.enum(['pending', 'confirmed']).optional(),
   tags: knowledgeTagsSchema.optional(),
 });
+
+export const knowledgePatchSchema = z.strictObject({
+  active: z.boolean().optional(),
+  favorite: z.boolean().optional(),
+});
+
+export const knowledgeBatchSchema = z.strictObject({
+  ids: z.array(idSchema).min(1).max(100),
+  action: z.enum(knowledgeBatchActions),
+  tags: knowledgeTagsSchema.default([]),
+});
+
+export const knowledgeSearchSchema = z.strictObject({
+  query: z.string().max(6000),
+  limit: z.int().min(1).max(5).default(5),
+});
+
+/** Each row is checked by itself, so that one that is wrong keeps out no other. */
+export const knowledgeImportSchema = z.strictObject({ rows: z.array(z.unknown()).min(1).max(500) });
 
 export type KnowledgeInput = z.infer<typeof knowledgeInputSchema>;
 export type KnowledgeSource = z.infer<typeof sourceSchema>;

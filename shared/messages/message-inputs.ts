@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { phoneSchema } from '../contacts/contact-inputs.ts';
 import { idSchema } from '../ids.ts';
 
 // What the page sends to put a message into a conversation, and to keep attachments.
@@ -43,6 +44,8 @@ export const templateMessageSchema = z.object({
   bodyParameters: z.array(z.string().trim().min(1).max(1024)).max(20).default([]),
 });
 
+export const revocationSchema = z.object({ accountId: idSchema });
+
 export const mediaRetentionSchema = z
   .object({ mode: z.enum(['immediate', 'days']), days: z.int().min(0).max(365) })
   .refine(({ mode, days }) => mode === 'days' || days === 0, {
@@ -53,3 +56,11 @@ export const mediaRetentionSchema = z
     path: ['days'],
     error: '保留模式至少为 1 天',
   });
+
+/** What a customer writes whom the user of a demo account plays. */
+export const demoMessageSchema = z.object({
+  accountId: idSchema,
+  displayName: z.string().trim().min(1).max(80),
+  phone: phoneSchema,
+  body: z.string().trim().min(1).max(10_000),
+});

@@ -32,6 +32,8 @@ export const laneRateInputSchema = z
   });
 export type LaneRateInput = z.infer<typeof laneRateInputSchema>;
 
+export const laneRateImportSchema = z.strictObject({ rows: z.array(laneRateInputSchema).min(1).max(200) });
+
 export interface LaneRate extends LaneRateInput {
   id: string;
   updatedBy: string;

@@ -1,5 +1,7 @@
 import { z } from 'zod';
 import { requiredText, text } from '../field-schemas.ts';
+import { idSchema } from '../ids.ts';
+import type { productInputSchema } from '../products/product.ts';
 import { quoteRequestSchema } from './basic-quote.ts';
 import { deliveryPlaces } from './delivery-places.ts';
 import { freightInputSchema } from './freight-input.ts';
@@ -53,6 +55,14 @@ export const landedQuoteRequestSchema = quoteRequestSchema.extend({
   lastMilePerOrder: money.exactOptional(),
   dutyRatePercent: percent.exactOptional(),
   concession: concessionSchema.exactOptional(),
+});
+
+/** For a product as it stands in a form. With the id of a saved one its cost tiers count. */
+export const quotePreviewSchema = z.strictObject({
+  /** Checked once what only the server writes is taken out of it. */
+  product: z.custom<z.input<typeof productInputSchema>>(),
+  productId: idSchema.optional(),
+  request: landedQuoteRequestSchema,
 });
 
 /** As it is sent: without its defaults. */

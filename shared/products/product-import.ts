@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { httpUrlSchema } from '../settings/workbench-settings.ts';
 import { withoutGroups } from '../text.ts';
 import { emptyProduct, type ProductInput } from './product.ts';
 
@@ -59,6 +60,9 @@ export type FoundProduct = {
         : ProductInput[Field]
     : ProductInput[Field];
 };
+
+/** A page on which products are to be found. */
+export const productAddressSchema = z.strictObject({ url: httpUrlSchema });
 
 export const mappingSchema = z.strictObject({
   mapping: z

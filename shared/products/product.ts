@@ -130,7 +130,7 @@ export const emptyProduct: ProductInput = {
     certifications: '',
     sellingPoints: ['', '', ''],
     prohibited: [],
-  }),
+  } satisfies z.input<typeof productInputSchema>),
   model: '',
   name: '',
 };

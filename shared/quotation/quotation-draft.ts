@@ -75,6 +75,12 @@ export const quotationDraftInputSchema = z.strictObject({
 });
 export type QuotationDraftInput = z.infer<typeof quotationDraftInputSchema>;
 
+/** With the revision that the change began with. */
+export const draftReplacementSchema = z.strictObject({
+  draft: quotationDraftInputSchema,
+  revision: z.int().positive(),
+});
+
 export interface QuotationDraft extends QuotationDraftInput {
   id: string;
   /** Rises with every save: whoever saves names the one that they had read. */

@@ -21,6 +21,7 @@ export const languages = [
   { value: 'th', label: '泰语', code: 'TH' },
   { value: 'zh-CN', label: '中文（简体）', code: 'ZH' },
 ] as const satisfies readonly Language[];
+export type AnswerLanguage = (typeof languages)[number]['value'];
 
 /** How a language is shown. A variant that the list lacks, such as "en-GB" or "zh_TW", shows as its language. */
 export function languageDisplay(value: string): Language {
@@ -36,7 +37,7 @@ export function languageDisplay(value: string): Language {
 }
 
 /** The language in which somebody who writes in this one can be answered, if there is one. */
-export function answerLanguage(written: string | null): string | undefined {
+export function answerLanguage(written: string | null): AnswerLanguage | undefined {
   const { value } = languageDisplay(written ?? '');
   return languages.find((known) => known.value === value)?.value;
 }

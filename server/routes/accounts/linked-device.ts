@@ -1,18 +1,13 @@
 import { type Request, Router } from 'express';
-import { z } from 'zod';
+import { loginPauseSchema, pairingSchema } from '../../../shared/accounts/account-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { type Account, E164_PHONE_PATTERN } from '../../../shared/types.ts';
+import type { Account } from '../../../shared/types.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
 import type { WhatsAppWebProvider } from '../../providers/whatsapp-web-provider.ts';
 import type { ContactAvatars } from '../../services/contacts/contact-avatars.ts';
 import { type AccountCheck, ownedAccount } from './owned-account.ts';
-
-const pauseSchema = z.object({ retryOnly: z.boolean().optional() });
-const pairingSchema = z.strictObject({
-  phone: z.string().trim().regex(E164_PHONE_PATTERN, '请输入带国家码的完整手机号'),
-});
 
 export interface LoginState {
   whatsAppWeb: Pick<WhatsAppWebProvider, 'connectionInfo'>;
@@ -50,7 +45,7 @@ export function linkedDeviceRoutes(needs: LinkedDeviceNeeds): Router {
     '/accounts/:id/pause-login',
     asyncRoute(async (request, response) => {
       const { id } = await linkableAccount(request);
-      const { retryOnly } = pauseSchema.parse(request.body ?? {});
+      const { retryOnly } = loginPauseSchema.parse(request.body ?? {});
       await whatsAppWeb.pauseLogin(id, retryOnly);
       response.json(await shownAccount(id));
     }),

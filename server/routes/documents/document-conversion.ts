@@ -1,31 +1,22 @@
 import { Router } from 'express';
 import { z } from 'zod';
-import { documentPayloadSchema } from '../../../shared/documents/document-payload.ts';
-import { editConfirmationSchema } from '../../../shared/documents/pricing-review.ts';
+import {
+  conversionPreviewSchema,
+  conversionSchema,
+  revisionSchema,
+} from '../../../shared/documents/document-inputs.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 import {
   conversion,
   convertDocument,
-  convertedTypes,
   copyDocument,
   type DocumentConversionNeeds,
   renewDocument,
   reviseDocument,
 } from '../../services/documents/document-conversion.ts';
 
-const previewSchema = z.object({ type: z.enum(convertedTypes) });
-const conversionSchema = z.strictObject({
-  type: z.enum(convertedTypes),
-  payload: documentPayloadSchema.exactOptional(),
-  confirmation: editConfirmationSchema.exactOptional(),
-  requestId: idSchema.exactOptional(),
-});
-const revisionSchema = z.strictObject({
-  payload: documentPayloadSchema,
-  confirmation: editConfirmationSchema.exactOptional(),
-});
 const renewalSchema = z.strictObject({}).optional();
 
 /** What a document leads to. */
@@ -37,7 +28,7 @@ export function documentConversionRoutes(needs: DocumentConversionNeeds): Router
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const source = await documents.get(owner, idSchema.parse(request.params.id));
-      const { type } = previewSchema.parse(request.body);
+      const { type } = conversionPreviewSchema.parse(request.body);
       response.json({ type, payload: await conversion(needs, owner, source, type) });
     }),
   );

@@ -1,6 +1,5 @@
 import { Router } from 'express';
-import { z } from 'zod';
-import { text } from '../../../shared/field-schemas.ts';
+import { documentSendSchema, notSentSchema } from '../../../shared/documents/document-inputs.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
@@ -11,10 +10,6 @@ import {
   verifyDocumentNotSent,
 } from '../../services/documents/document-sending.ts';
 import { documentWorkbook } from '../../services/documents/document-workbook.ts';
-
-const confirmed = z.literal(true);
-const sendSchema = z.strictObject({ confirmed });
-const verificationSchema = z.strictObject({ confirmed, note: text(1000).min(10) });
 
 /** A document as a file, and its way into the chat. */
 export function documentSendingRoutes(needs: DocumentSendingNeeds): Router {
@@ -49,14 +44,14 @@ export function documentSendingRoutes(needs: DocumentSendingNeeds): Router {
   router.post(
     '/:id/send',
     asyncRoute(async (request, response) => {
-      sendSchema.parse(request.body);
+      documentSendSchema.parse(request.body);
       response.json(await sendDocument(needs, ownerOf(request), idSchema.parse(request.params.id)));
     }),
   );
   router.post(
     '/:id/verify-not-sent',
     asyncRoute(async (request, response) => {
-      const { note } = verificationSchema.parse(request.body);
+      const { note } = notSentSchema.parse(request.body);
       const id = idSchema.parse(request.params.id);
       response.json(await verifyDocumentNotSent(needs, ownerOf(request), id, note));
     }),

@@ -2,6 +2,7 @@ import { Router } from 'express';
 import { z } from 'zod';
 import {
   type DocumentSettings,
+  documentDefaultsPatchSchema,
   documentDefaultsSchema,
   parseDocumentDefaults,
 } from '../../../shared/documents/document-defaults.ts';
@@ -31,9 +32,6 @@ const filterSchema = z.strictObject({
   view: z.literal('list').exactOptional(),
 });
 
-const someSettings = z.record(z.string(), z.unknown());
-const settingsPatchSchema = z.strictObject({ changes: someSettings, expected: someSettings });
-
 /** What is stored of documents, and what new ones start with. */
 export function documentRoutes(needs: {
   documents: DocumentRepository;
@@ -57,7 +55,7 @@ export function documentRoutes(needs: {
   router.patch(
     '/defaults',
     asyncRoute(async (request, response) => {
-      const { changes, expected } = settingsPatchSchema.parse(request.body);
+      const { changes, expected } = documentDefaultsPatchSchema.parse(request.body);
       response.json(
         await documents.patchSettings(ownerOf(request), givenSettings(changes), givenSettings(expected)),
       );

@@ -2,8 +2,14 @@ import { finished } from 'node:stream/promises';
 import { type Request, type Response, Router } from 'express';
 import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
+import {
+  exportedChatSchema,
+  importCancelSchema,
+  importConfirmSchema,
+  importIdentitySchema,
+  importMappingSchema,
+} from '../../../shared/history/history-inputs.ts';
 import { type HistoryImportPreview, phoneHistoryMaxBytes } from '../../../shared/history/history-records.ts';
-import { idSchema } from '../../../shared/ids.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -18,27 +24,7 @@ import {
   historyArchive,
 } from '../../services/history/import/read-archive.ts';
 
-const fileSchema = z.object({
-  accountId: idSchema,
-  dateOrder: z.enum(['dmy', 'mdy']).default('dmy'),
-  timeZone: z.string().min(1).max(100).optional(),
-});
-const textSchema = fileSchema.extend({ content: z.string().min(1) });
-const identitySchema = z.strictObject({
-  previewId: idSchema,
-  selfName: z.string().min(1).max(180).nullable(),
-});
-const mappingSchema = z.strictObject({
-  previewId: idSchema,
-  targetConversationId: idSchema.nullable(),
-  duplicatePolicy: z.enum(['skip', 'keep']).optional(),
-});
-const cancelSchema = z.object({ previewId: idSchema });
-const confirmSchema = z.strictObject({
-  accountId: idSchema,
-  previewId: idSchema,
-  outboundTo: z.string().max(180).optional(),
-});
+const textSchema = exportedChatSchema.extend({ content: z.string().min(1) });
 
 /** Brings chats over from the files that phones export. */
 export function phoneHistoryRoutes(needs: {
@@ -58,7 +44,7 @@ export function phoneHistoryRoutes(needs: {
     '/file',
     rawBody({ types: 'application/octet-stream', limit: archiveMaxBytes, refusal: archiveTooLarge() }),
     asyncRoute(async (request, response) => {
-      const { accountId, ...reading } = fileSchema.parse(request.query);
+      const { accountId, ...reading } = exportedChatSchema.parse(request.query);
       const sourceName = fileNameOf(request);
       const upload = Buffer.isBuffer(request.body) ? request.body : Buffer.alloc(0);
       const { text: content, attachments } = await historyArchive(upload, sourceName);
@@ -93,14 +79,14 @@ export function phoneHistoryRoutes(needs: {
   router.post(
     '/identity',
     asyncRoute(async (request, response) => {
-      const { previewId, selfName } = identitySchema.parse(request.body);
+      const { previewId, selfName } = importIdentitySchema.parse(request.body);
       response.json(phoneHistory.identity(ownerOf(request), previewId, selfName));
     }),
   );
   router.post(
     '/mapping',
     asyncRoute(async (request, response) => {
-      const { previewId, targetConversationId, duplicatePolicy } = mappingSchema.parse(request.body);
+      const { previewId, targetConversationId, duplicatePolicy } = importMappingSchema.parse(request.body);
       response.json(
         await phoneHistory.mapping(ownerOf(request), previewId, targetConversationId, duplicatePolicy),
       );
@@ -109,7 +95,7 @@ export function phoneHistoryRoutes(needs: {
   router.post(
     '/cancel',
     asyncRoute(async (request, response) => {
-      const { previewId } = cancelSchema.parse(request.body);
+      const { previewId } = importCancelSchema.parse(request.body);
       response.json(phoneHistory.cancel(ownerOf(request), previewId));
     }),
   );
@@ -118,7 +104,7 @@ export function phoneHistoryRoutes(needs: {
     // It runs to its end even when nobody waits for the answer any more.
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { accountId, previewId } = confirmSchema.parse(request.body);
+      const { accountId, previewId } = importConfirmSchema.parse(request.body);
       const batch = await phoneHistory.confirm(owner, accountId, previewId);
       for (const { id } of batch.conversations) {
         const conversation = await repository.getConversation(id, owner);

@@ -1,8 +1,10 @@
 import { Router } from 'express';
-import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { idSchema } from '../../../shared/ids.ts';
-import { messageSchema, templateMessageSchema } from '../../../shared/messages/message-inputs.ts';
+import {
+  messageSchema,
+  revocationSchema,
+  templateMessageSchema,
+} from '../../../shared/messages/message-inputs.ts';
 import type { AiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -11,8 +13,6 @@ import type { ProviderManager } from '../../providers/provider-manager.ts';
 import type { MediaStorageService } from '../../services/messages/media-storage.ts';
 import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
 import { ownedConversation } from './owned-conversation.ts';
-
-const revokeSchema = z.object({ accountId: idSchema });
 
 export function messageRoutes(
   needs: {
@@ -51,7 +51,7 @@ export function messageRoutes(
   router.post(
     '/messages/:id/revoke',
     asyncRoute(async (request, response) => {
-      const { accountId } = revokeSchema.parse(request.body);
+      const { accountId } = revocationSchema.parse(request.body);
       await ownedAccount(needs, request, accountId);
       const message = await repository.getMessage(routeParam(request.params.id), ownerOf(request));
       if (message?.accountId !== accountId) {

@@ -1,6 +1,7 @@
 import { Router } from 'express';
 import { z } from 'zod';
 import { currencySchema } from '../../../shared/currencies.ts';
+import { exchangeRateOverrideSchema } from '../../../shared/pricing/source-inputs.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 import type { ExchangeRateService } from '../../services/pricing/exchange-rate-service.ts';
@@ -8,11 +9,6 @@ import type { ExchangeRateService } from '../../services/pricing/exchange-rate-s
 const snapshotSchema = z.object({
   base: currencySchema.default('USD'),
   refresh: z.enum(['true', 'false']).default('false'),
-});
-const overrideSchema = z.strictObject({
-  base: currencySchema.default('USD'),
-  quote: currencySchema,
-  rate: z.number().min(1e-12).max(1e12).nullable(),
 });
 
 export function exchangeRateRoutes({ exchange }: { exchange: ExchangeRateService }): Router {
@@ -28,7 +24,7 @@ export function exchangeRateRoutes({ exchange }: { exchange: ExchangeRateService
     '/exchange-rates/override',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { base, quote, rate } = overrideSchema.parse(request.body);
+      const { base, quote, rate } = exchangeRateOverrideSchema.parse(request.body);
       await exchange.override(owner, base, quote, rate);
       response.json({ saved: true });
     }),

@@ -1,12 +1,9 @@
 import { Router } from 'express';
-import { z } from 'zod';
 import { idSchema } from '../../../shared/ids.ts';
-import { laneRateInputSchema } from '../../../shared/pricing/lane-rates.ts';
+import { laneRateImportSchema, laneRateInputSchema } from '../../../shared/pricing/lane-rates.ts';
 import type { LaneRateStore } from '../../db/pricing/lane-rates.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
-
-const importSchema = z.strictObject({ rows: z.array(laneRateInputSchema).min(1).max(200) });
 
 export function laneRateRoutes({ lanes }: { lanes: LaneRateStore }): Router {
   const router = Router();
@@ -27,7 +24,7 @@ export function laneRateRoutes({ lanes }: { lanes: LaneRateStore }): Router {
   router.post(
     '/import',
     asyncRoute(async (request, response) => {
-      const { rows } = importSchema.parse(request.body);
+      const { rows } = laneRateImportSchema.parse(request.body);
       response.status(201).json(await lanes.addLaneRates(ownerOf(request), rows));
     }),
   );

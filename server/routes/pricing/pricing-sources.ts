@@ -1,48 +1,27 @@
 import { type Request, Router } from 'express';
-import { z } from 'zod';
-import { requiredText, text } from '../../../shared/field-schemas.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import { freightConfigSchema } from '../../../shared/pricing/freight-config.ts';
 import { freightInputSchema } from '../../../shared/pricing/freight-input.ts';
 import { sourceKeysSchema } from '../../../shared/pricing/freight-settings.ts';
 import { shipmentFeesInputSchema } from '../../../shared/pricing/shipment-fees.ts';
+import {
+  freightCalibrationSchema,
+  hsSearchSchema,
+  hsVerificationSchema,
+  rebateLookupSchema,
+  routeQuestionSchema,
+  savedRouteSchema,
+  sourceTestSchema,
+} from '../../../shared/pricing/source-inputs.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 import type { FreightSettingsService } from '../../services/pricing/freight-settings-service.ts';
 import {
   findRebate,
-  hsCodeSchema,
   type RebateNeeds,
   searchHsCodes,
   verifyHsCode,
 } from '../../services/pricing/hs-lookup.ts';
-
-/** Half an emoji can be in no address. */
-const place = requiredText(1000).refine((value) => value.isWellFormed());
-const calibrationSchema = z.strictObject({
-  freight: freightInputSchema,
-  actual: z.number().gt(0).max(1e9),
-});
-const routeSchema = z.strictObject({
-  origin: text(1000),
-  destination: text(1000),
-  refresh: z.boolean().optional(),
-});
-const savedRouteSchema = z.strictObject({
-  origin: place,
-  destination: place,
-  distanceKm: z.number().gt(0).max(1e6),
-});
-const sourceTestSchema = z.strictObject({
-  kind: z.enum(['amap', 'hsciq']),
-  keys: sourceKeysSchema.optional(),
-});
-const searchSchema = z.strictObject({ query: place });
-const verificationSchema = z.strictObject({
-  code: hsCodeSchema,
-  candidateRate: z.number().min(0).max(100).nullish(),
-});
-const rebateSchema = z.strictObject({ query: place, code: hsCodeSchema.optional() });
 
 export function pricingSourceRoutes(needs: RebateNeeds & { freight: FreightSettingsService }): Router {
   const { freight } = needs;
@@ -70,12 +49,12 @@ export function pricingSourceRoutes(needs: RebateNeeds & { freight: FreightSetti
     freight.estimate(owner, freightInputSchema.parse(body)),
   );
   on('post', '/freight/calibrate', (owner, { body }) => {
-    const { freight: input, actual } = calibrationSchema.parse(body);
+    const { freight: input, actual } = freightCalibrationSchema.parse(body);
     return freight.calibrate(owner, input, actual);
   });
 
   on('post', '/pricing/route', (owner, { body }) => {
-    const { origin, destination, refresh } = routeSchema.parse(body);
+    const { origin, destination, refresh } = routeQuestionSchema.parse(body);
     return freight.route(owner, origin, destination, refresh);
   });
   on('put', '/pricing/route', (owner, { body }) => {
@@ -91,14 +70,14 @@ export function pricingSourceRoutes(needs: RebateNeeds & { freight: FreightSetti
   });
 
   on('post', '/pricing/hs/search', (owner, { body }) =>
-    searchHsCodes(freight.sources(owner), searchSchema.parse(body).query),
+    searchHsCodes(freight.sources(owner), hsSearchSchema.parse(body).query),
   );
   on('post', '/pricing/hs/verify', (owner, { body }) => {
-    const { code, candidateRate } = verificationSchema.parse(body);
+    const { code, candidateRate } = hsVerificationSchema.parse(body);
     return verifyHsCode(freight.sources(owner), code, candidateRate);
   });
   on('post', '/pricing/rebate', (owner, { body }) =>
-    findRebate(needs, freight.sources(owner), owner, rebateSchema.parse(body)),
+    findRebate(needs, freight.sources(owner), owner, rebateLookupSchema.parse(body)),
   );
   return router;
 }

@@ -1,8 +1,7 @@
 import { type Request, Router } from 'express';
-import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
-import { landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
+import { landedQuoteRequestSchema, quotePreviewSchema } from '../../../shared/pricing/quote-request.ts';
 import { type Product, productInputSchema } from '../../../shared/products/product.ts';
 import { negotiationInputSchema } from '../../../shared/quotation/negotiation-input.ts';
 import { quantityPlanInputSchema } from '../../../shared/quotation/quantity-tiers.ts';
@@ -16,12 +15,6 @@ import {
   quoteProduct,
   safeQuoteOf,
 } from '../../services/quotation/product-pricing.ts';
-
-const previewSchema = z.strictObject({
-  product: z.unknown(),
-  productId: idSchema.optional(),
-  request: landedQuoteRequestSchema,
-});
 
 /** A page may send back a product as it got it. */
 const serverFields = ['id', 'createdAt', 'updatedAt', 'ownerUserId', 'owner_user_id'];
@@ -47,7 +40,7 @@ export function productQuoteRoutes(needs: ProductPricingNeeds): Router {
     '/products/quote-preview',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { product, productId, request: asked } = previewSchema.parse(request.body);
+      const { product, productId, request: asked } = quotePreviewSchema.parse(request.body);
       if (productId) await findProduct(owner, productId);
       const input = productInputSchema.parse(withoutServerFields(product));
       const priced = { ...input, ...(productId && { id: productId }) };

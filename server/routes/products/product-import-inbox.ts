@@ -1,8 +1,7 @@
 import { extname } from 'node:path';
 import { Router } from 'express';
-import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { httpUrlSchema } from '../../../shared/settings/workbench-settings.ts';
+import { productAddressSchema } from '../../../shared/products/product-import.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { rawBody } from '../../http/raw-body.ts';
@@ -12,7 +11,6 @@ import { readUploadName, storeOwnerUpload } from '../../services/products/owner-
 const MAX_FILE = 25 * 1024 * 1024;
 const FILE_TYPE = 'application/octet-stream';
 const readable = ['.pdf', '.doc', '.docx', '.xls', '.xlsx', '.ppt', '.pptx', '.txt', '.csv'];
-const addressSchema = z.strictObject({ url: httpUrlSchema });
 
 export function productImportInboxRoutes(needs: {
   workbench: WorkbenchRepository;
@@ -29,7 +27,7 @@ export function productImportInboxRoutes(needs: {
   router.post(
     '/product-imports/url',
     asyncRoute(async (request, response) => {
-      const { url } = addressSchema.parse(request.body);
+      const { url } = productAddressSchema.parse(request.body);
       response.status(201).json(await workbench.createImport(ownerOf(request), { sourceUrl: url }));
     }),
   );

@@ -1,10 +1,8 @@
 import { Router } from 'express';
-import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import { productInputSchema } from '../../../shared/products/product.ts';
-import { mappingSchema } from '../../../shared/products/product-import.ts';
-import { httpUrlSchema } from '../../../shared/settings/workbench-settings.ts';
+import { mappingSchema, productAddressSchema } from '../../../shared/products/product-import.ts';
 import type { ProductIntakeRepository } from '../../db/products/product-intake-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { rawBody } from '../../http/raw-body.ts';
@@ -14,7 +12,6 @@ import type { ProductIntakeService } from '../../services/products/product-intak
 import type { ProductModelExtractor } from '../../services/products/product-model-extractor.ts';
 
 const MAX_FILE = 10 * 1024 * 1024;
-const addressSchema = z.strictObject({ url: httpUrlSchema });
 
 export function productIntakeRoutes(needs: {
   intakes: ProductIntakeRepository;
@@ -61,7 +58,7 @@ export function productIntakeRoutes(needs: {
   router.post(
     '/product-intakes/website',
     asyncRoute(async (request, response) => {
-      const { url } = addressSchema.parse(request.body);
+      const { url } = productAddressSchema.parse(request.body);
       response.status(201).json(await intake.receiveWebsite(ownerOf(request), url));
     }),
   );

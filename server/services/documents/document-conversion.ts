@@ -4,7 +4,6 @@ import type { DocumentSettings } from '../../../shared/documents/document-defaul
 import { type DocumentPayload, normalizeDocument } from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
-  conversionSources,
   isConvertible,
   type TradeDocument,
 } from '../../../shared/documents/document-types.ts';
@@ -24,8 +23,6 @@ export interface DocumentConversionNeeds extends PricingReviewNeeds {
   documents: DocumentRepository;
   documentToday: () => string;
 }
-
-export const convertedTypes = Object.keys(conversionSources) as [ConvertedType, ...ConvertedType[]];
 
 /** The owner's defaults fill these in where the source has nothing, and places where its terms ask for them. */
 const filledFields = [
