@@ -1,6 +1,7 @@
+import type { exportedChatSchema } from '../../shared/history/history-inputs.ts';
 import type { DateOrder, HistoryImportPreview } from '../../shared/history/history-records.ts';
 import { refusalWords } from './refusal-words.ts';
-import { apiRoot, request, withFile } from './request.ts';
+import { apiRoot, type InputOf, request, withFile } from './request.ts';
 
 /** Uploads a chat that a phone exported. For files with one of the two usual endings the server reports no progress. */
 export async function previewWhatsAppHistory(
@@ -11,7 +12,8 @@ export async function previewWhatsAppHistory(
   onProgress: (processed: number, total: number) => void,
   timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone,
 ): Promise<HistoryImportPreview> {
-  const query = new URLSearchParams({ accountId, dateOrder, timeZone });
+  const reading = { accountId, dateOrder, timeZone } satisfies InputOf<typeof exportedChatSchema>;
+  const query = new URLSearchParams(reading);
   if (/\.(txt|zip)$/i.test(file.name)) {
     return request(`/v1/imports/whatsapp-text/file?${query}`, { ...withFile(file), signal });
   }

@@ -90,7 +90,7 @@ export const queries = {
   runtime: query('workbench-runtime', apiClient.runtimeInfo),
   network: query('network-settings', apiClient.networkSettings),
   loginNetworkCheck: query('login-network-check', () => apiClient.testNetworkProxy({ target: 'whatsapp' })),
-  sendQueue: query('send-queue', apiClient.sendQueue, {
+  sendQueue: query('send-queue', apiClient.operationStatus, {
     events: {
       'account.*': 'again',
       'message.accepted': 'again',

@@ -1,3 +1,4 @@
+import type { z } from 'zod';
 import type { RefusalCode } from '../../shared/refusal-code.ts';
 import { webBasePath } from '../../shared/web-paths.ts';
 import { refusalWords } from './refusal-words.ts';
@@ -110,7 +111,15 @@ async function refusal(response: Response): Promise<ApiError> {
   return new ApiError(message, { code: body?.code, status, accepted: body?.details?.accepted });
 }
 
-export function withJson(method: 'POST' | 'PUT' | 'PATCH', body: unknown): RequestOptions {
+declare const schema: unique symbol;
+/** What a route takes, by the schema that the server reads it with. */
+export type InputOf<Schema extends z.ZodType> = z.input<Schema> & { readonly [schema]?: Schema };
+
+/** The body is an `InputOf`, or names its schema: `withJson<typeof pairingSchema>('POST', { phone })`. */
+export function withJson<Schema extends z.ZodType = never>(
+  method: 'POST' | 'PUT' | 'PATCH',
+  body: InputOf<Schema>,
+): RequestOptions {
   return { method, body: JSON.stringify(body) };
 }
 

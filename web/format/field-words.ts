@@ -1,5 +1,8 @@
 import type { z } from 'zod';
 
+/** A form that the schema is about to check: it has every field that the schema asks for, whatever was typed there. */
+export type TypedFor<Schema extends z.ZodType> = { [Field in keyof z.input<Schema>]: unknown };
+
 /**
  * What a schema has no words of its own for, said to the user. Given to the check:
  * `schema.safeParse(input, { error: fieldWords })`.

@@ -6,25 +6,31 @@ import { LatinText } from './latin-text.tsx';
 import styles from './menu.module.css';
 import { useLayer } from './modal-stack.ts';
 
-interface Option {
-  value: string;
+interface Option<Value = string> {
+  value: Value;
   label: string;
   /** Short for the label, behind it. */
   code: string;
 }
 
-interface ListPickerProps {
+interface ListPickerProps<Value> {
   /** Names the button and the list. */
   label: string;
   /** May be one that the list lacks. */
   current: Option;
-  options: readonly Option[];
-  onChange: (value: string) => void;
+  options: readonly Option<Value>[];
+  onChange: (value: Value) => void;
   disabled?: boolean | undefined;
 }
 
 /** A small button that opens a list to choose from, for values that have a code beside their name. */
-export function ListPicker({ label, current, options, onChange, disabled }: ListPickerProps) {
+export function ListPicker<Value extends string>({
+  label,
+  current,
+  options,
+  onChange,
+  disabled,
+}: ListPickerProps<Value>) {
   const id = useId();
   /** The option that the keys are at; none while the list is closed. */
   const [active, setActive] = useState<number>();
@@ -39,7 +45,7 @@ export function ListPicker({ label, current, options, onChange, disabled }: List
     open();
   }
 
-  function choose(option: Option | undefined) {
+  function choose(option: Option<Value> | undefined) {
     close();
     if (option) onChange(option.value);
   }

@@ -1,8 +1,11 @@
-import type { z } from 'zod';
-import type { AiDraftSnapshot, AiDraftStats, DraftPreference } from '../../../shared/ai-drafts/draft.ts';
-import type { insertDraftSchema } from '../../../shared/ai-drafts/draft-schema.ts';
+import type { AiDraftSnapshot, AiDraftStats } from '../../../shared/ai-drafts/draft.ts';
+import type {
+  draftPreferenceSchema,
+  generateDraftSchema,
+  insertDraftSchema,
+} from '../../../shared/ai-drafts/draft-schema.ts';
 import type { KnowledgeCapture } from '../../../shared/knowledge/knowledge.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 const draftOf = (conversationId: string) => `/v1/conversations/${conversationId}/ai-draft`;
 
@@ -10,12 +13,15 @@ export const aiDraftRoutes = {
   aiDraft: (conversationId: string) => request<AiDraftSnapshot>(draftOf(conversationId)),
   /** Is answered when the draft is there. */
   generateAiDraft: (conversationId: string, signal: AbortSignal) =>
-    request<AiDraftSnapshot>(draftOf(conversationId), { ...withJson('POST', { trigger: 'manual' }), signal }),
+    request<AiDraftSnapshot>(draftOf(conversationId), {
+      ...withJson<typeof generateDraftSchema>('POST', { trigger: 'manual' }),
+      signal,
+    }),
   cancelAiDraft: (conversationId: string) =>
-    request<AiDraftSnapshot>(`${draftOf(conversationId)}/cancel`, withJson('POST', {})),
-  saveDraftPreference: (conversationId: string, preference: DraftPreference) =>
+    request<AiDraftSnapshot>(`${draftOf(conversationId)}/cancel`, { method: 'POST', body: '{}' }),
+  saveDraftPreference: (conversationId: string, preference: InputOf<typeof draftPreferenceSchema>) =>
     request<AiDraftSnapshot>(`${draftOf(conversationId)}/preferences`, withJson('PATCH', preference)),
-  insertAiDraft: (conversationId: string, runId: string, input: z.input<typeof insertDraftSchema>) =>
+  insertAiDraft: (conversationId: string, runId: string, input: InputOf<typeof insertDraftSchema>) =>
     request<{ capture: KnowledgeCapture | null }>(
       `${draftOf(conversationId)}/${runId}/insert`,
       withJson('POST', input),

@@ -1,26 +1,32 @@
 import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import type {
   AiEndpointAccess,
-  ModelCredentials,
-  ModelEdit,
-  ModelSetup,
+  defaultModelSchema,
+  endpointAccessSchema,
+  modelCredentialsSchema,
+  modelEditSchema,
+  modelSetupSchema,
 } from '../../../shared/ai-models/model-inputs.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 /** A test that fails is a refusal, with what went wrong as its message. */
 export const aiModelRoutes = {
   aiProviders: () => request<AiProfile[]>('/v1/ai/providers'),
-  testAiCredentials: (credentials: ModelCredentials) =>
+  testAiCredentials: (credentials: InputOf<typeof modelCredentialsSchema>) =>
     request<{ receipt: string }>('/v1/ai/providers/test', withJson('POST', credentials)),
-  setupAiProvider: (input: ModelSetup) => request<AiProfile>('/v1/ai/setup', withJson('POST', input)),
-  editAiProvider: (id: string, input: ModelEdit) =>
+  setupAiProvider: (input: InputOf<typeof modelSetupSchema>) =>
+    request<AiProfile>('/v1/ai/setup', withJson('POST', input)),
+  editAiProvider: (id: string, input: InputOf<typeof modelEditSchema>) =>
     request<AiProfile>(`/v1/ai/providers/${id}`, withJson('PUT', input)),
   testAiProvider: (id: string) => request(`/v1/ai/providers/${id}/test`, { method: 'POST' }),
   deleteAiProvider: (id: string) => request(`/v1/ai/providers/${id}`, { method: 'DELETE' }),
   defaultAiProvider: () => request<{ providerId: string | null }>('/v1/ai/default-provider'),
   setDefaultAiProvider: (providerId: string) =>
-    request('/v1/ai/default-provider', withJson('PUT', { providerId })),
+    request('/v1/ai/default-provider', withJson<typeof defaultModelSchema>('PUT', { providerId })),
   aiEndpointAccess: () => request<AiEndpointAccess>('/v1/ai/endpoint-access'),
   saveAiEndpointAccess: (allowPrivateAiEndpoints: boolean) =>
-    request<AiEndpointAccess>('/v1/ai/endpoint-access', withJson('PUT', { allowPrivateAiEndpoints })),
+    request<AiEndpointAccess>(
+      '/v1/ai/endpoint-access',
+      withJson<typeof endpointAccessSchema>('PUT', { allowPrivateAiEndpoints }),
+    ),
 };

@@ -1,14 +1,14 @@
-import type { z } from 'zod';
 import type { CatalogueProduct, ClientPanelSnapshot } from '../../../shared/crm/client-panel.ts';
 import type {
-  ClientOpportunity,
+  classificationSchema,
+  clientOpportunitySchema,
   clientTaskControlSchema,
   clientTaskPatchSchema,
   clientTaskSchema,
 } from '../../../shared/crm/client-panel-inputs.ts';
 import type { CustomerKind } from '../../../shared/crm/crm-workflow.ts';
 import type { RequirementRecord } from '../../../shared/crm/requirement-state.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 const chat = (id: string) => `/v1/conversations/${id}`;
 const task = (conversationId: string, id: string) => `${chat(conversationId)}/client-tasks/${id}`;
@@ -16,17 +16,20 @@ const task = (conversationId: string, id: string) => `${chat(conversationId)}/cl
 /** What stands beside an open chat. Every change gives all of it as it is then. */
 export const clientPanelRoutes = {
   clientPanel: (id: string) => request<ClientPanelSnapshot>(`${chat(id)}/client-panel`),
-  saveClientOpportunity: (id: string, change: ClientOpportunity) =>
+  saveClientOpportunity: (id: string, change: InputOf<typeof clientOpportunitySchema>) =>
     request<ClientPanelSnapshot>(`${chat(id)}/client-panel`, withJson('PATCH', change)),
   classifyClient: (id: string, kind: CustomerKind) =>
-    request<ClientPanelSnapshot>(`${chat(id)}/classification`, withJson('PATCH', { kind })),
-  createClientTask: (id: string, input: z.input<typeof clientTaskSchema>) =>
+    request<ClientPanelSnapshot>(
+      `${chat(id)}/classification`,
+      withJson<typeof classificationSchema>('PATCH', { kind }),
+    ),
+  createClientTask: (id: string, input: InputOf<typeof clientTaskSchema>) =>
     request<ClientPanelSnapshot>(`${chat(id)}/client-tasks`, withJson('POST', input)),
-  updateClientTask: (id: string, taskId: string, change: z.input<typeof clientTaskPatchSchema>) =>
+  updateClientTask: (id: string, taskId: string, change: InputOf<typeof clientTaskPatchSchema>) =>
     request<ClientPanelSnapshot>(task(id, taskId), withJson('PATCH', change)),
   deleteClientTask: (id: string, taskId: string) =>
     request<ClientPanelSnapshot>(task(id, taskId), { method: 'DELETE' }),
-  controlClientTask: (id: string, taskId: string, input: z.input<typeof clientTaskControlSchema>) =>
+  controlClientTask: (id: string, taskId: string, input: InputOf<typeof clientTaskControlSchema>) =>
     request<ClientPanelSnapshot>(`${task(id, taskId)}/control`, withJson('POST', input)),
   /** Null where nothing was written down yet. */
   conversationRequirements: (id: string) =>

@@ -1,13 +1,11 @@
-import type { z } from 'zod';
-import type { ExternalContact, manualContactSchema } from '../../../shared/contacts/contact-inputs.ts';
+import type {
+  contactAliasSchema,
+  contactDetailsSchema,
+  crmContactImportSchema,
+  manualContactSchema,
+} from '../../../shared/contacts/contact-inputs.ts';
 import type { Contact, Conversation, CrmContact, ProvisionedContact } from '../../../shared/types.ts';
-import { request, withJson } from '../request.ts';
-
-interface CrmContactImport {
-  crmContactId: string;
-  accountId: string;
-  externalContact?: ExternalContact;
-}
+import { type InputOf, request, withJson } from '../request.ts';
 
 export const contactRoutes = {
   /** Of all accounts unless one is named. */
@@ -15,18 +13,21 @@ export const contactRoutes = {
     request<Contact[]>(
       accountId ? `/v1/contacts?accountId=${encodeURIComponent(accountId)}` : '/v1/contacts',
     ),
-  createContact: (input: z.input<typeof manualContactSchema>) =>
+  createContact: (input: InputOf<typeof manualContactSchema>) =>
     request<ProvisionedContact>('/v1/contacts', withJson('POST', input)),
-  saveContactDetails: (id: string, input: { phone: string; company: string }) =>
+  saveContactDetails: (id: string, input: InputOf<typeof contactDetailsSchema>) =>
     request<Contact>(`/v1/contacts/${id}/details`, withJson('PATCH', input)),
   updateContactAlias: (id: string, alias: string) =>
-    request<Contact>(`/v1/contacts/${id}/alias`, withJson('PATCH', { alias })),
+    request<Contact>(`/v1/contacts/${id}/alias`, withJson<typeof contactAliasSchema>('PATCH', { alias })),
   createContactConversation: (id: string) =>
     request<Conversation>(`/v1/contacts/${id}/conversation`, { method: 'POST' }),
 
   createCrmContact: (id: string) => request<CrmContact>(`/v1/contacts/${id}/crm-create`, { method: 'POST' }),
   crmContacts: () => request<CrmContact[]>('/v1/crm/contacts'),
-  importCrmContact: ({ crmContactId, ...input }: CrmContactImport) =>
+  importCrmContact: ({
+    crmContactId,
+    ...input
+  }: InputOf<typeof crmContactImportSchema> & { crmContactId: string }) =>
     request<ProvisionedContact>(
       `/v1/crm/contacts/${encodeURIComponent(crmContactId)}/import`,
       withJson('POST', input),

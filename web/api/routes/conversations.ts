@@ -1,8 +1,9 @@
-import type { z } from 'zod';
 import type { ConversationChoice } from '../../../shared/conversations/conversation-choice.ts';
 import type {
   ConversationListAction,
-  WorkflowPatch,
+  conversationListChangeSchema,
+  readMarksSchema,
+  workflowPatchSchema,
 } from '../../../shared/conversations/conversation-inputs.ts';
 import type {
   AnalysisResult,
@@ -10,7 +11,7 @@ import type {
 } from '../../../shared/intelligence/conversation-analysis.ts';
 import type { traitFeedbackSchema } from '../../../shared/intelligence/intelligence-inputs.ts';
 import type { Conversation, ConversationView, Message } from '../../../shared/types.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 const intelligenceOf = (conversationId: string) => `/v1/conversations/${conversationId}/intelligence`;
 
@@ -21,18 +22,24 @@ export const conversationRoutes = {
   },
   conversationChoices: () => request<ConversationChoice[]>('/v1/conversation-choices'),
   conversationListAction: (id: string, action: ConversationListAction) =>
-    request<Conversation>(`/v1/conversations/${id}/list`, withJson('PATCH', { action })),
+    request<Conversation>(
+      `/v1/conversations/${id}/list`,
+      withJson<typeof conversationListChangeSchema>('PATCH', { action }),
+    ),
   removeConversationRecord: (id: string) => request(`/v1/conversations/${id}`, { method: 'DELETE' }),
   readMessages: (id: string, messageIds: string[]) =>
-    request<{ ok: true }>(`/v1/conversations/${id}/read`, withJson('POST', { messageIds })),
+    request<{ ok: true }>(
+      `/v1/conversations/${id}/read`,
+      withJson<typeof readMarksSchema>('POST', { messageIds }),
+    ),
   messages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages`),
   newestMessages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages?part=newest`),
   conversationIntelligence: (id: string) => request<ConversationIntelligence>(intelligenceOf(id)),
-  updateConversationWorkflow: (id: string, input: WorkflowPatch) =>
+  updateConversationWorkflow: (id: string, input: InputOf<typeof workflowPatchSchema>) =>
     request<ConversationIntelligence>(intelligenceOf(id), withJson('PATCH', input)),
   analyzeConversation: (id: string) =>
     request<AnalysisResult>(`${intelligenceOf(id)}/analyze`, { method: 'POST' }),
-  saveTraitFeedback: (id: string, input: z.input<typeof traitFeedbackSchema>) =>
+  saveTraitFeedback: (id: string, input: InputOf<typeof traitFeedbackSchema>) =>
     request<ConversationIntelligence>(`${intelligenceOf(id)}/feedback`, withJson('PUT', input)),
   deleteTraitFeedback: (id: string, traitKey: string) =>
     request<ConversationIntelligence>(`${intelligenceOf(id)}/feedback/${encodeURIComponent(traitKey)}`, {

@@ -1,9 +1,8 @@
-import type { z } from 'zod';
 import type { requirementActionSchema } from '../../../shared/crm/customer-requirements.ts';
 import type { salesCreateSchema, salesRevisionSchema } from '../../../shared/crm/customer-sales.ts';
 import type { RequirementEvidence, RequirementRecord } from '../../../shared/crm/requirement-state.ts';
 import type { CustomerSalesRecord, SalesSum } from '../../../shared/crm/sales-records.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 interface RecordPage<Item> {
   items: Item[];
@@ -21,14 +20,14 @@ export const customerRecordRoutes = {
     request<RecordPage<CustomerSalesRecord> & { summary: SalesSum[] }>(
       `${customer(customerId)}/sales${cursorQuery(cursor)}`,
     ),
-  createCustomerSale: (customerId: string, input: z.input<typeof salesCreateSchema>) =>
+  createCustomerSale: (customerId: string, input: InputOf<typeof salesCreateSchema>) =>
     request<CustomerSalesRecord>(`${customer(customerId)}/sales`, withJson('POST', input)),
-  reviseCustomerSale: (customerId: string, id: string, input: z.input<typeof salesRevisionSchema>) =>
+  reviseCustomerSale: (customerId: string, id: string, input: InputOf<typeof salesRevisionSchema>) =>
     request<CustomerSalesRecord>(`${customer(customerId)}/sales/${id}/revisions`, withJson('POST', input)),
 
   customerRequirements: (customerId: string, cursor?: string) =>
     request<RecordPage<RequirementRecord>>(`${customer(customerId)}/requirements${cursorQuery(cursor)}`),
-  customerRequirementAction: (customerId: string, action: z.input<typeof requirementActionSchema>) =>
+  customerRequirementAction: (customerId: string, action: InputOf<typeof requirementActionSchema>) =>
     request<RequirementRecord>(`${customer(customerId)}/requirements`, withJson('POST', action)),
   /** Messages that a value may be taken from, the newest first. */
   customerRequirementMessages: (

@@ -1,6 +1,19 @@
-import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import type {
+  DocumentSettings,
+  documentDefaultsPatchSchema,
+  documentDefaultsSchema,
+} from '../../../shared/documents/document-defaults.ts';
+import type {
+  conversionPreviewSchema,
+  conversionSchema,
+  documentSendSchema,
+  notSentSchema,
+  pricingReviewSchema,
+  revisionSchema,
+} from '../../../shared/documents/document-inputs.ts';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type {
+  ConvertedType,
   DocumentFilter,
   DocumentProduct,
   DocumentType,
@@ -33,43 +46,63 @@ export const documentRoutes = {
   saveDocumentDefaults: (value: DocumentSettings, expected?: DocumentSettings) =>
     request<DocumentSettings>(
       `${documents}/defaults`,
-      expected ? withJson('PATCH', changedSettings(value, expected)) : withJson('PUT', value),
+      expected
+        ? withJson<typeof documentDefaultsPatchSchema>('PATCH', changedSettings(value, expected))
+        : withJson<typeof documentDefaultsSchema>('PUT', value),
     ),
 
   /** What a document would say as one of another type. */
-  documentConversion: (id: string, type: DocumentType) =>
+  documentConversion: (id: string, type: ConvertedType) =>
     request<{ type: DocumentType; payload: DocumentPayload }>(
       `${documents}/${id}/convert-preview`,
-      withJson('POST', { type }),
+      withJson<typeof conversionPreviewSchema>('POST', { type }),
     ),
   /** Repeated with the same `requestId` it makes no second document. */
   convertDocument: (
     id: string,
-    type: DocumentType,
+    type: ConvertedType,
     payload: DocumentPayload,
     confirmation: EditConfirmation | undefined,
     requestId: string,
   ) =>
     request<TradeDocument>(
       `${documents}/${id}/convert`,
-      withJson('POST', { type, payload, confirmation, requestId }),
+      withJson<typeof conversionSchema>('POST', {
+        type,
+        payload,
+        requestId,
+        ...(confirmation && { confirmation }),
+      }),
     ),
   /** What an edit does to the prices. */
   documentPricingReview: (id: string, payload: DocumentPayload) =>
-    request<PricingReviewSummary>(`${documents}/${id}/pricing-review`, withJson('POST', { payload })),
+    request<PricingReviewSummary>(
+      `${documents}/${id}/pricing-review`,
+      withJson<typeof pricingReviewSchema>('POST', { payload }),
+    ),
   reviseDocument: (id: string, payload: DocumentPayload, confirmation?: EditConfirmation) =>
-    request<TradeDocument>(`${documents}/${id}/revise`, withJson('POST', { payload, confirmation })),
+    request<TradeDocument>(
+      `${documents}/${id}/revise`,
+      withJson<typeof revisionSchema>('POST', { payload, ...(confirmation && { confirmation }) }),
+    ),
   copyDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/copy`, { method: 'POST' }),
-  renewDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/renew`, withJson('POST', {})),
+  renewDocument: (id: string) =>
+    request<TradeDocument>(`${documents}/${id}/renew`, { method: 'POST', body: '{}' }),
   voidDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/void`, { method: 'POST' }),
   deleteDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`, { method: 'DELETE' }),
   restoreDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/restore`, { method: 'POST' }),
 
   /** Answered when the send has settled, however long the queue takes. */
   sendDocument: (id: string) =>
-    request<TradeDocument>(`${documents}/${id}/send`, withJson('POST', { confirmed: true })),
+    request<TradeDocument>(
+      `${documents}/${id}/send`,
+      withJson<typeof documentSendSchema>('POST', { confirmed: true }),
+    ),
   verifyDocumentNotSent: (id: string, note: string) =>
-    request<TradeDocument>(`${documents}/${id}/verify-not-sent`, withJson('POST', { confirmed: true, note })),
+    request<TradeDocument>(
+      `${documents}/${id}/verify-not-sent`,
+      withJson<typeof notSentSchema>('POST', { confirmed: true, note }),
+    ),
   documentPdfUrl: (id: string) => `${apiRoot}${documents}/${id}/pdf`,
   documentXlsxUrl: (id: string) => `${apiRoot}${documents}/${id}/xlsx`,
 };

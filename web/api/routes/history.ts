@@ -1,4 +1,10 @@
 import type {
+  importCancelSchema,
+  importConfirmSchema,
+  importIdentitySchema,
+  importMappingSchema,
+} from '../../../shared/history/history-inputs.ts';
+import type {
   DuplicatePolicy,
   HistoryImportBatch,
   HistoryImportPreview,
@@ -6,7 +12,7 @@ import type {
   HistoryTasks,
 } from '../../../shared/history/history-records.ts';
 import { previewWhatsAppHistory } from '../history-preview.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 interface HistoryRequested {
   requested: true;
@@ -29,7 +35,7 @@ export const historyRoutes = {
   /** `selfName` is the participant who is the user, or null when the file holds none of their messages. */
   identifyWhatsAppHistory: (previewId: string, selfName: string | null, signal?: AbortSignal) =>
     request<HistoryImportPreview>(`${imports}/identity`, {
-      ...withJson('POST', { previewId, selfName }),
+      ...withJson<typeof importIdentitySchema>('POST', { previewId, selfName }),
       ...(signal && { signal }),
     }),
   /** Without a target the import makes a conversation of its own. */
@@ -40,12 +46,13 @@ export const historyRoutes = {
   ) =>
     request<HistoryImportPreview>(
       `${imports}/mapping`,
-      withJson('POST', { previewId, targetConversationId, duplicatePolicy }),
+      withJson<typeof importMappingSchema>('POST', { previewId, targetConversationId, duplicatePolicy }),
     ),
-  importWhatsAppHistory: (
-    input: { accountId: string; previewId: string; outboundTo?: string },
-    signal: AbortSignal,
-  ) => request<HistoryImportBatch>(imports, { ...withJson('POST', input), signal }),
+  importWhatsAppHistory: (input: InputOf<typeof importConfirmSchema>, signal: AbortSignal) =>
+    request<HistoryImportBatch>(imports, { ...withJson('POST', input), signal }),
   cancelWhatsAppHistory: (previewId: string) =>
-    request<{ cancelled: true }>(`${imports}/cancel`, withJson('POST', { previewId })),
+    request<{ cancelled: true }>(
+      `${imports}/cancel`,
+      withJson<typeof importCancelSchema>('POST', { previewId }),
+    ),
 };

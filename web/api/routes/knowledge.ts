@@ -1,7 +1,13 @@
-import type { KnowledgeBatch, KnowledgeEntry, StoredCapture } from '../../../shared/knowledge/knowledge.ts';
+import type { KnowledgeEntry, StoredCapture } from '../../../shared/knowledge/knowledge.ts';
 import type { KnowledgeExport, KnowledgePreview } from '../../../shared/knowledge/knowledge-import.ts';
-import type { KnowledgeInput } from '../../../shared/knowledge/knowledge-schema.ts';
-import { request, withJson } from '../request.ts';
+import type {
+  knowledgeBatchSchema,
+  knowledgeImportSchema,
+  knowledgeInputSchema,
+  knowledgePatchSchema,
+  knowledgeSearchSchema,
+} from '../../../shared/knowledge/knowledge-schema.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 const knowledge = '/v1/knowledge';
 
@@ -10,24 +16,33 @@ export const knowledgeRoutes = {
   /** A shared entry's id gives the owner's own version, once there is one. */
   knowledgeEntry: (id: string) => request<KnowledgeEntry>(`${knowledge}/${id}`),
   /** Without an id it is a new one. */
-  saveKnowledge: (input: KnowledgeInput, id?: string) =>
+  saveKnowledge: (input: InputOf<typeof knowledgeInputSchema>, id?: string) =>
     id
       ? request<KnowledgeEntry>(`${knowledge}/${id}`, withJson('PUT', input))
       : request<KnowledgeEntry>(knowledge, withJson('POST', input)),
-  patchKnowledge: (id: string, changes: Partial<Pick<KnowledgeEntry, 'active' | 'favorite'>>) =>
+  patchKnowledge: (id: string, changes: InputOf<typeof knowledgePatchSchema>) =>
     request<KnowledgeEntry>(`${knowledge}/${id}`, withJson('PATCH', changes)),
-  batchKnowledge: (batch: KnowledgeBatch) =>
+  batchKnowledge: (batch: InputOf<typeof knowledgeBatchSchema>) =>
     request<{ ok: true; entryId?: string }>(`${knowledge}/batch`, withJson('POST', batch)),
   searchKnowledge: (query: string, limit?: number) =>
-    request<{ items: KnowledgeEntry[] }>(`${knowledge}/search`, withJson('POST', { query, limit })),
+    request<{ items: KnowledgeEntry[] }>(
+      `${knowledge}/search`,
+      withJson<typeof knowledgeSearchSchema>('POST', { query, limit }),
+    ),
 
   exportKnowledge: () => request<KnowledgeExport>(`${knowledge}/export`),
-  previewKnowledge: (rows: readonly unknown[]) =>
-    request<KnowledgePreview>(`${knowledge}/import/preview`, withJson('POST', { rows })),
-  importKnowledge: (rows: readonly unknown[]) =>
-    request<KnowledgeEntry[]>(`${knowledge}/import/confirm`, withJson('POST', { rows })),
+  previewKnowledge: (rows: unknown[]) =>
+    request<KnowledgePreview>(
+      `${knowledge}/import/preview`,
+      withJson<typeof knowledgeImportSchema>('POST', { rows }),
+    ),
+  importKnowledge: (rows: unknown[]) =>
+    request<KnowledgeEntry[]>(
+      `${knowledge}/import/confirm`,
+      withJson<typeof knowledgeImportSchema>('POST', { rows }),
+    ),
 
   knowledgeCapture: (captureId: string) => request<StoredCapture>(`${knowledge}/captures/${captureId}`),
   undoKnowledgeCapture: (captureId: string) =>
-    request(`${knowledge}/captures/${captureId}/undo`, withJson('POST', {})),
+    request(`${knowledge}/captures/${captureId}/undo`, { method: 'POST', body: '{}' }),
 };

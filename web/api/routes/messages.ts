@@ -1,26 +1,27 @@
-import type { z } from 'zod';
 import type {
   explainMessageSchema,
   MessageExplanation,
 } from '../../../shared/explanations/message-explanation.ts';
 import type {
+  demoMessageSchema,
   mediaRetentionSchema,
   mediaUploadSchema,
   messageSchema,
+  revocationSchema,
   templateMessageSchema,
 } from '../../../shared/messages/message-inputs.ts';
 import type { MediaRetentionPolicy, Message } from '../../../shared/types.ts';
-import { apiRoot, request, withJson } from '../request.ts';
+import { apiRoot, type InputOf, request, withJson } from '../request.ts';
 import { inTurn } from '../send-turns.ts';
 
-type Upload = Omit<z.input<typeof mediaUploadSchema>, 'fileName' | 'mimeType'> & { file: File };
+type Upload = Omit<InputOf<typeof mediaUploadSchema>, 'fileName' | 'mimeType'> & { file: File };
 
 /** A send is answered when it has settled, so it waits for as long as the connection lasts. */
 const send = (path: string, options: Parameters<typeof request>[1]) =>
   inTurn((signal) => request<Message>(path, { ...options, signal }));
 
 export const messageRoutes = {
-  sendMessage: (conversationId: string, input: z.input<typeof messageSchema>) =>
+  sendMessage: (conversationId: string, input: InputOf<typeof messageSchema>) =>
     send(`/v1/conversations/${conversationId}/messages`, withJson('POST', input)),
   sendMedia: (conversationId: string, { file, caption = '', aiDraftRunId, ...target }: Upload) => {
     const mimeType = file.type || 'application/octet-stream';
@@ -32,12 +33,12 @@ export const messageRoutes = {
       body: file,
     });
   },
-  sendTemplateMessage: (conversationId: string, input: z.input<typeof templateMessageSchema>) =>
+  sendTemplateMessage: (conversationId: string, input: InputOf<typeof templateMessageSchema>) =>
     send(`/v1/conversations/${conversationId}/template-messages`, withJson('POST', input)),
   revokeMessage: (id: string, accountId: string) =>
-    request<Message>(`/v1/messages/${id}/revoke`, withJson('POST', { accountId })),
+    request<Message>(`/v1/messages/${id}/revoke`, withJson<typeof revocationSchema>('POST', { accountId })),
   /** Asks the owner's model, or gives what it said before. */
-  explainMessage: (id: string, input: z.input<typeof explainMessageSchema>) =>
+  explainMessage: (id: string, input: InputOf<typeof explainMessageSchema>) =>
     request<MessageExplanation>(`/v1/messages/${id}/explain`, withJson('POST', input)),
 
   /** An address for pictures, players and downloads; it asks for nothing itself. */
@@ -45,10 +46,10 @@ export const messageRoutes = {
   recoverMessageMedia: (id: string) =>
     request<{ requested: true }>(`/v1/messages/${id}/media/retry`, { method: 'POST' }),
   mediaRetention: () => request<MediaRetentionPolicy>('/v1/media-retention'),
-  updateMediaRetention: (input: z.input<typeof mediaRetentionSchema>) =>
+  updateMediaRetention: (input: InputOf<typeof mediaRetentionSchema>) =>
     request<MediaRetentionPolicy>('/v1/media-retention', withJson('PUT', input)),
 
   /** Lets the user of a demo account play a customer. */
-  simulateInbound: (input: { accountId: string; displayName: string; phone: string; body: string }) =>
+  simulateInbound: (input: InputOf<typeof demoMessageSchema>) =>
     request<Message>('/v1/demo/inbound', withJson('POST', input)),
 };

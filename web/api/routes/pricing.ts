@@ -1,8 +1,7 @@
-import type { z } from 'zod';
 import type { Currency } from '../../../shared/currencies.ts';
 import type { ExchangeRateSnapshot } from '../../../shared/pricing/exchange-rate.ts';
-import type { FreightConfig } from '../../../shared/pricing/freight-config.ts';
-import type { FreightInput } from '../../../shared/pricing/freight-input.ts';
+import type { freightConfigSchema } from '../../../shared/pricing/freight-config.ts';
+import type { freightInputSchema } from '../../../shared/pricing/freight-input.ts';
 import type {
   DataSourceStatus,
   DataSourceTest,
@@ -11,18 +10,37 @@ import type {
   RouteDistance,
   SourceKeys,
   SourceKind,
+  sourceKeysSchema,
 } from '../../../shared/pricing/freight-settings.ts';
-import type { LaneRate, LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import type {
+  LaneRate,
+  laneRateImportSchema,
+  laneRateInputSchema,
+} from '../../../shared/pricing/lane-rates.ts';
 import type { ReceiptedQuote } from '../../../shared/pricing/owner-quote.ts';
-import type { LandedQuoteInput } from '../../../shared/pricing/quote-request.ts';
+import type { landedQuoteRequestSchema, quotePreviewSchema } from '../../../shared/pricing/quote-request.ts';
 import type { SafeQuote } from '../../../shared/pricing/safe-quote.ts';
-import type { ShipmentFees, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
+import type {
+  ShipmentFees,
+  ShipmentFeeTemplate,
+  shipmentFeesInputSchema,
+} from '../../../shared/pricing/shipment-fees.ts';
+import type {
+  exchangeRateOverrideSchema,
+  freightCalibrationSchema,
+  hsSearchSchema,
+  hsVerificationSchema,
+  rebateLookupSchema,
+  routeQuestionSchema,
+  savedRouteSchema,
+  sourceTestSchema,
+} from '../../../shared/pricing/source-inputs.ts';
 import type {
   HsSearch,
   HsVerification,
   RebateLookup,
 } from '../../../shared/pricing/sources/hs-candidates.ts';
-import type { Product, ProductInput } from '../../../shared/products/product.ts';
+import type { Product, productInputSchema } from '../../../shared/products/product.ts';
 import type {
   NegotiationPlans,
   negotiationInputSchema,
@@ -31,90 +49,124 @@ import type {
   QuantityBand,
   QuantityPricingContext,
   QuantityTierRow,
+  quantityPlanInputSchema,
 } from '../../../shared/quotation/quantity-tiers.ts';
-import type { WorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
-import { request, withJson } from '../request.ts';
+import type {
+  pricingSettingsSchema,
+  WorkbenchSettings,
+} from '../../../shared/settings/workbench-settings.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 const workbench = '/v1/workbench';
 
 const product = (id: string) => `${workbench}/products/${id}`;
 
 export const pricingRoutes = {
-  savePricingSettings: (input: WorkbenchSettings['pricing']) =>
+  savePricingSettings: (input: InputOf<typeof pricingSettingsSchema>) =>
     request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`, withJson('PUT', input)),
 
   feeTemplates: () => request<ShipmentFeeTemplate>(`${workbench}/fee-templates`),
   saveFeeTemplates: (fees: ShipmentFees) =>
-    request<ShipmentFeeTemplate>(`${workbench}/fee-templates`, withJson('PUT', { fees })),
-  acknowledgeFeeMigration: (productId: string) =>
     request<ShipmentFeeTemplate>(
-      `${workbench}/fee-templates/migration/${productId}/ack`,
-      withJson('POST', {}),
+      `${workbench}/fee-templates`,
+      withJson<typeof shipmentFeesInputSchema>('PUT', { fees }),
     ),
+  acknowledgeFeeMigration: (productId: string) =>
+    request<ShipmentFeeTemplate>(`${workbench}/fee-templates/migration/${productId}/ack`, {
+      method: 'POST',
+      body: '{}',
+    }),
 
   freightSettings: () => request<FreightSettings>(`${workbench}/freight`),
-  saveFreight: (config: FreightConfig) =>
+  saveFreight: (config: InputOf<typeof freightConfigSchema>) =>
     request<FreightSettings>(`${workbench}/freight`, withJson('PUT', config)),
-  freightEstimate: (input: Partial<FreightInput>) =>
+  freightEstimate: (input: InputOf<typeof freightInputSchema>) =>
     request<FreightEstimate>(`${workbench}/freight/estimate`, withJson('POST', input)),
-  calibrateFreight: (freight: Partial<FreightInput>, actual: number) =>
-    request<FreightEstimate>(`${workbench}/freight/calibrate`, withJson('POST', { freight, actual })),
+  calibrateFreight: (freight: InputOf<typeof freightInputSchema>, actual: number) =>
+    request<FreightEstimate>(
+      `${workbench}/freight/calibrate`,
+      withJson<typeof freightCalibrationSchema>('POST', { freight, actual }),
+    ),
   pricingRoute: (origin: string, destination: string, refresh = false) =>
-    request<RouteDistance>(`${workbench}/pricing/route`, withJson('POST', { origin, destination, refresh })),
+    request<RouteDistance>(
+      `${workbench}/pricing/route`,
+      withJson<typeof routeQuestionSchema>('POST', { origin, destination, refresh }),
+    ),
   savePricingRoute: (origin: string, destination: string, distanceKm: number) =>
     request<RouteDistance>(
       `${workbench}/pricing/route`,
-      withJson('PUT', { origin, destination, distanceKm }),
+      withJson<typeof savedRouteSchema>('PUT', { origin, destination, distanceKm }),
     ),
 
   laneRates: () => request<LaneRate[]>(`${workbench}/lane-rates`),
-  saveLaneRate: (input: LaneRateInput, id?: string) =>
+  saveLaneRate: (input: InputOf<typeof laneRateInputSchema>, id?: string) =>
     request<LaneRate>(
       id ? `${workbench}/lane-rates/${id}` : `${workbench}/lane-rates`,
       withJson(id ? 'PUT' : 'POST', input),
     ),
   deleteLaneRate: (id: string) => request(`${workbench}/lane-rates/${id}`, { method: 'DELETE' }),
-  importLaneRates: (rows: LaneRateInput[]) =>
-    request<LaneRate[]>(`${workbench}/lane-rates/import`, withJson('POST', { rows })),
+  importLaneRates: (rows: InputOf<typeof laneRateInputSchema>[]) =>
+    request<LaneRate[]>(
+      `${workbench}/lane-rates/import`,
+      withJson<typeof laneRateImportSchema>('POST', { rows }),
+    ),
 
   dataSources: () => request<DataSourceStatus>(`${workbench}/data-sources`),
-  saveDataSources: (keys: SourceKeys) =>
+  saveDataSources: (keys: InputOf<typeof sourceKeysSchema>) =>
     request<DataSourceStatus>(`${workbench}/data-sources`, withJson('PUT', keys)),
   testDataSource: (kind: SourceKind, keys?: SourceKeys) =>
-    request<DataSourceTest>(`${workbench}/data-sources/test`, withJson('POST', { kind, keys })),
+    request<DataSourceTest>(
+      `${workbench}/data-sources/test`,
+      withJson<typeof sourceTestSchema>('POST', { kind, keys }),
+    ),
   lookupRebate: (query: string, code?: string) =>
-    request<RebateLookup>(`${workbench}/pricing/rebate`, withJson('POST', { query, code })),
+    request<RebateLookup>(
+      `${workbench}/pricing/rebate`,
+      withJson<typeof rebateLookupSchema>('POST', { query, code }),
+    ),
   searchHs: (query: string) =>
-    request<HsSearch>(`${workbench}/pricing/hs/search`, withJson('POST', { query })),
+    request<HsSearch>(`${workbench}/pricing/hs/search`, withJson<typeof hsSearchSchema>('POST', { query })),
   verifyHs: (code: string, candidateRate?: number | null) =>
-    request<HsVerification>(`${workbench}/pricing/hs/verify`, withJson('POST', { code, candidateRate })),
+    request<HsVerification>(
+      `${workbench}/pricing/hs/verify`,
+      withJson<typeof hsVerificationSchema>('POST', { code, candidateRate }),
+    ),
 
   exchangeRates: (base: Currency = 'USD', refresh = false) =>
     request<ExchangeRateSnapshot>(`/v1/exchange-rates?base=${base}${refresh ? '&refresh=true' : ''}`),
   /** One `base` is worth `rate` of `quote`; null gives the fetched rate its place again. */
-  overrideExchangeRate: (input: { base: Currency; quote: Currency; rate: number | null }) =>
+  overrideExchangeRate: (input: InputOf<typeof exchangeRateOverrideSchema>) =>
     request<{ saved: true }>('/v1/exchange-rates/override', withJson('PUT', input)),
 
   /** Of a product as it stands in a form. With the id of a saved one its cost tiers count. */
-  landedPreview: (input: ProductInput, asked: LandedQuoteInput, productId?: string) =>
+  landedPreview: (
+    input: InputOf<typeof productInputSchema>,
+    asked: InputOf<typeof landedQuoteRequestSchema>,
+    productId?: string,
+  ) =>
     request<ReceiptedQuote>(
       `${workbench}/products/quote-preview`,
-      withJson('POST', { product: input, request: asked, productId }),
+      withJson<typeof quotePreviewSchema>('POST', { product: input, request: asked, productId }),
     ),
-  landedQuote: (productId: string, asked: LandedQuoteInput) =>
+  landedQuote: (productId: string, asked: InputOf<typeof landedQuoteRequestSchema>) =>
     request<ReceiptedQuote>(`${product(productId)}/quote-calculation`, withJson('POST', asked)),
   /** Nothing but what a customer may see. */
-  productQuote: (productId: string, asked: LandedQuoteInput) =>
+  productQuote: (productId: string, asked: InputOf<typeof landedQuoteRequestSchema>) =>
     request<SafeQuote>(`${product(productId)}/quote`, withJson('POST', asked)),
   quantityPricing: (productId: string) =>
     request<QuantityPricingContext | null>(`${product(productId)}/quantity-pricing`),
   deleteQuantityPricing: (productId: string) =>
     request<Product>(`${product(productId)}/quantity-pricing`, { method: 'DELETE' }),
-  quantityTiers: (productId: string, asked: LandedQuoteInput, bands: QuantityBand[], save = false) =>
+  quantityTiers: (
+    productId: string,
+    asked: InputOf<typeof landedQuoteRequestSchema>,
+    bands: QuantityBand[],
+    save = false,
+  ) =>
     request<{ rows: QuantityTierRow[]; saved: boolean; product?: Product }>(
       `${product(productId)}/quantity-tiers${save ? '/save' : ''}`,
-      withJson('POST', { request: asked, bands }),
+      withJson<typeof quantityPlanInputSchema>('POST', { request: asked, bands }),
     ),
-  negotiationPlans: (productId: string, input: z.input<typeof negotiationInputSchema>) =>
+  negotiationPlans: (productId: string, input: InputOf<typeof negotiationInputSchema>) =>
     request<NegotiationPlans>(`${product(productId)}/negotiation-plans`, withJson('POST', input)),
 };

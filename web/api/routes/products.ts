@@ -1,22 +1,28 @@
-import type { Product, ProductInput } from '../../../shared/products/product.ts';
+import type { Product, productInputSchema } from '../../../shared/products/product.ts';
 import type {
   ColumnMapping,
+  mappingSchema,
   ProductDraft,
   ProductIntakeProviders,
+  productAddressSchema,
   StagedProducts,
 } from '../../../shared/products/product-import.ts';
 import type { StoredProductImage } from '../../../shared/products/product-media.ts';
 import type { ProductImport } from '../../../shared/products/product-source.ts';
 import { webBasePath } from '../../../shared/web-paths.ts';
-import { request, withFile, withJson } from '../request.ts';
+import { type InputOf, request, withFile, withJson } from '../request.ts';
 
 const workbench = '/v1/workbench';
 
 export const productRoutes = {
   products: () => request<Product[]>(`${workbench}/products`),
-  createProduct: (input: ProductInput) => request<Product>(`${workbench}/products`, withJson('POST', input)),
+  createProduct: (input: InputOf<typeof productInputSchema>) =>
+    request<Product>(`${workbench}/products`, withJson('POST', input)),
   /** Refused when somebody has changed it since it was read. */
-  updateProduct: ({ id, updatedAt }: Pick<Product, 'id' | 'updatedAt'>, input: ProductInput) =>
+  updateProduct: (
+    { id, updatedAt }: Pick<Product, 'id' | 'updatedAt'>,
+    input: InputOf<typeof productInputSchema>,
+  ) =>
     request<Product>(`${workbench}/products/${id}`, {
       ...withJson('PUT', input),
       headers: { 'x-product-updated-at': updatedAt },
@@ -32,7 +38,10 @@ export const productRoutes = {
   /** Sources that somebody put aside: nothing reads them yet. */
   productImports: () => request<ProductImport[]>(`${workbench}/product-imports`),
   importProductUrl: (url: string) =>
-    request<ProductImport>(`${workbench}/product-imports/url`, withJson('POST', { url })),
+    request<ProductImport>(
+      `${workbench}/product-imports/url`,
+      withJson<typeof productAddressSchema>('POST', { url }),
+    ),
   importProductFile: (file: File) =>
     request<ProductImport>(`${workbench}/product-imports/file`, withFile(file)),
 
@@ -41,11 +50,17 @@ export const productRoutes = {
   uploadProductIntake: (file: File) =>
     request<StagedProducts>(`${workbench}/product-intakes/file`, withFile(file)),
   mapProductIntake: (intakeId: string, mapping: ColumnMapping) =>
-    request<StagedProducts>(`${workbench}/product-intakes/${intakeId}/map`, withJson('POST', { mapping })),
+    request<StagedProducts>(
+      `${workbench}/product-intakes/${intakeId}/map`,
+      withJson<typeof mappingSchema>('POST', { mapping }),
+    ),
   fetchProductWebsite: (url: string) =>
-    request<StagedProducts>(`${workbench}/product-intakes/website`, withJson('POST', { url })),
+    request<StagedProducts>(
+      `${workbench}/product-intakes/website`,
+      withJson<typeof productAddressSchema>('POST', { url }),
+    ),
   productDrafts: () => request<ProductDraft[]>(`${workbench}/product-drafts`),
-  confirmProductDraft: (draftId: string, reviewed: ProductInput) =>
+  confirmProductDraft: (draftId: string, reviewed: InputOf<typeof productInputSchema>) =>
     request<{ productId: string }>(
       `${workbench}/product-drafts/${draftId}/confirm`,
       withJson('POST', reviewed),

@@ -1,22 +1,32 @@
 import type {
+  receptionApprovalSchema,
+  receptionPauseSchema,
+} from '../../../shared/reception/reception-inputs.ts';
+import type {
   ReceptionConversationState,
   ReceptionJob,
   ReceptionOverview,
 } from '../../../shared/reception/reception-records.ts';
-import type { ReceptionInput, ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
-import { request, withJson } from '../request.ts';
+import type { ReceptionSettings, receptionInput } from '../../../shared/reception/settings-schema.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
 const ofConversation = (id: string) => `/v1/conversations/${id}/reception`;
 
 export const receptionRoutes = {
   reception: () => request<ReceptionOverview>('/v1/reception'),
-  saveReception: (input: ReceptionInput) =>
+  saveReception: (input: InputOf<typeof receptionInput>) =>
     request<ReceptionSettings>('/v1/reception/settings', withJson('PUT', input)),
   /** Is answered when the reply has left. Asked again, it would only say that nothing is left to confirm. */
   approveReception: ({ id, reply }: Pick<ReceptionJob, 'id' | 'reply'>) =>
-    request<ReceptionJob>(`/v1/reception/jobs/${id}/approve`, withJson('POST', { reply })),
+    request<ReceptionJob>(
+      `/v1/reception/jobs/${id}/approve`,
+      withJson<typeof receptionApprovalSchema>('POST', { reply }),
+    ),
   receptionState: (conversationId: string) =>
     request<ReceptionConversationState>(ofConversation(conversationId)),
   pauseReception: (conversationId: string, paused: boolean) =>
-    request<ReceptionConversationState>(ofConversation(conversationId), withJson('PATCH', { paused })),
+    request<ReceptionConversationState>(
+      ofConversation(conversationId),
+      withJson<typeof receptionPauseSchema>('PATCH', { paused }),
+    ),
 };

@@ -1,21 +1,29 @@
-import type { z } from 'zod';
 import type {
-  BusinessPricing,
+  appearanceInputSchema,
+  businessPricingSchema,
+  identitySchema,
+  privacySchema,
   settingsInputSchema,
   ThemePreference,
   WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
-import { request, withJson } from '../request.ts';
+import { type InputOf, request, withJson } from '../request.ts';
 
-const saveSection = (section: string, value: unknown) =>
-  request<WorkbenchSettings>(`/v1/workbench/settings/${section}`, withJson('PATCH', value));
+const settings = '/v1/workbench/settings';
 
 export const settingsRoutes = {
-  workbenchSettings: () => request<WorkbenchSettings>('/v1/workbench/settings'),
-  saveIdentity: (identity: WorkbenchSettings['identity']) => saveSection('identity', identity),
-  savePrivacy: (privacy: WorkbenchSettings['privacy']) => saveSection('privacy', privacy),
-  saveBusinessPricing: (business: BusinessPricing) => saveSection('business', business),
-  saveAppearance: (theme: ThemePreference) => saveSection('appearance', { theme }),
-  saveWorkbenchSettings: (settings: z.input<typeof settingsInputSchema>) =>
-    request<WorkbenchSettings>('/v1/workbench/settings', withJson('PUT', settings)),
+  workbenchSettings: () => request<WorkbenchSettings>(settings),
+  saveIdentity: (identity: InputOf<typeof identitySchema>) =>
+    request<WorkbenchSettings>(`${settings}/identity`, withJson('PATCH', identity)),
+  savePrivacy: (privacy: InputOf<typeof privacySchema>) =>
+    request<WorkbenchSettings>(`${settings}/privacy`, withJson('PATCH', privacy)),
+  saveBusinessPricing: (business: InputOf<typeof businessPricingSchema>) =>
+    request<WorkbenchSettings>(`${settings}/business`, withJson('PATCH', business)),
+  saveAppearance: (theme: ThemePreference) =>
+    request<WorkbenchSettings>(
+      `${settings}/appearance`,
+      withJson<typeof appearanceInputSchema>('PATCH', { theme }),
+    ),
+  saveWorkbenchSettings: (input: InputOf<typeof settingsInputSchema>) =>
+    request<WorkbenchSettings>(settings, withJson('PUT', input)),
 };

@@ -1,16 +1,16 @@
-import type { DraftTranslation } from '../../../shared/translation/translation-inputs.ts';
-import type { TranslationPreferencePatch } from '../../../shared/translation/translation-preference.ts';
+import type {
+  DraftTranslation,
+  draftTranslationSchema,
+  messageTranslationSchema,
+  translationCorrectionSchema,
+} from '../../../shared/translation/translation-inputs.ts';
+import type { translationPreferencePatchSchema } from '../../../shared/translation/translation-preference.ts';
 import type { Translation, TranslationPreference } from '../../../shared/types.ts';
-import { request, withJson } from '../request.ts';
-
-interface Translator {
-  targetLanguage: string;
-  providerId: string;
-}
+import { type InputOf, request, withJson } from '../request.ts';
 
 export const translationRoutes = {
   /** Gives nothing for a message that needs no translation. */
-  translateMessage: (id: string, input: Translator, signal: AbortSignal) =>
+  translateMessage: (id: string, input: InputOf<typeof messageTranslationSchema>, signal: AbortSignal) =>
     request<Translation | undefined>(`/v1/messages/${id}/translations`, {
       ...withJson('POST', input),
       signal,
@@ -18,11 +18,11 @@ export const translationRoutes = {
   editTranslation: (messageId: string, id: string, translatedText: string) =>
     request<Translation>(
       `/v1/messages/${messageId}/translations/${id}`,
-      withJson('PATCH', { translatedText }),
+      withJson<typeof translationCorrectionSchema>('PATCH', { translatedText }),
     ),
-  translateDraft: (input: Translator & { text: string }, signal: AbortSignal) =>
+  translateDraft: (input: InputOf<typeof draftTranslationSchema>, signal: AbortSignal) =>
     request<DraftTranslation>('/v1/translation/draft', { ...withJson('POST', input), signal }),
   translationPreference: () => request<TranslationPreference>('/v1/translation/preferences'),
-  updateTranslationPreference: (input: TranslationPreferencePatch) =>
+  updateTranslationPreference: (input: InputOf<typeof translationPreferencePatchSchema>) =>
     request<TranslationPreference>('/v1/translation/preferences', withJson('PUT', input)),
 };

@@ -1,4 +1,4 @@
-import { languageDisplay } from '../../../shared/translation/languages.ts';
+import { type AnswerLanguage, languageDisplay } from '../../../shared/translation/languages.ts';
 import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
 import { LanguagePicker } from '../../panels/translation/language-picker.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -7,8 +7,8 @@ import { LatinText } from '../../ui/latin-text.tsx';
 const own = languageDisplay('zh-CN');
 
 interface ComposerToolbarProps {
-  language: string;
-  onLanguage: (language: string) => void;
+  language: AnswerLanguage;
+  onLanguage: (language: AnswerLanguage) => void;
   onNewDocument: () => void;
 }
 

@@ -1,7 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type SubmitEvent, useEffect, useRef } from 'react';
-import { languageDisplay } from '../../../shared/translation/languages.ts';
+import {
+  type AnswerLanguage,
+  answerLanguage,
+  languageDisplay,
+} from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
@@ -31,7 +35,7 @@ interface ComposerProps {
   conversation: Conversation;
   /** A new one each time that the user opens the conversation to type in it. */
   choice: object | undefined;
-  customerLanguage: string | undefined;
+  customerLanguage: AnswerLanguage | undefined;
   onNewDocument: () => void;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
@@ -59,7 +63,7 @@ export function Composer({
     accountId: account.id,
     conversationId: conversation.id,
     text: textInWriting(state),
-    customerLanguage: preference?.language ?? customerLanguage,
+    customerLanguage: (preference && answerLanguage(preference.language)) ?? customerLanguage,
     onTake: (taken) => outbox.rewrite(taken),
   });
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;

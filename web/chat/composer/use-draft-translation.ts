@@ -1,5 +1,6 @@
 import { hashKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
+import type { AnswerLanguage } from '../../../shared/translation/languages.ts';
 import type { DraftTranslation as Answer } from '../../../shared/translation/translation-inputs.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
@@ -9,7 +10,7 @@ import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
 
 interface DraftRequest {
   text: string;
-  targetLanguage: string;
+  targetLanguage: AnswerLanguage;
   providerId: string;
 }
 
@@ -40,7 +41,7 @@ interface DraftTranslationNeeds {
   /** The unsent text. */
   text: string;
   /** What the customer writes in, as far as it is known. */
-  customerLanguage: string | undefined;
+  customerLanguage: AnswerLanguage | undefined;
   /** Puts a text in the place of the unsent one. */
   onTake: (text: string) => void;
 }
@@ -54,10 +55,10 @@ export function useDraftTranslation({
   onTake,
 }: DraftTranslationNeeds) {
   const { translationProviderId: providerId, open: openModels } = useModelReadiness();
-  const [chosenLanguage, chooseLanguage] = useState<string>();
+  const [chosenLanguage, chooseLanguage] = useState<AnswerLanguage>();
   const [isOriginalChosen, setIsOriginalChosen] = useState(false);
   /** Of the text in the field, after a translation took its place. */
-  const [sendLanguage, setSendLanguage] = useState<string>();
+  const [sendLanguage, setSendLanguage] = useState<AnswerLanguage>();
   const [request, setRequest] = useState(() => openRequests.get(conversationId));
   const queryOf = (wanted?: DraftRequest) =>
     queryOptions<Answer>({

@@ -1,10 +1,10 @@
-import { languageDisplay, languages } from '../../../shared/translation/languages.ts';
+import { type AnswerLanguage, languageDisplay, languages } from '../../../shared/translation/languages.ts';
 import { ListPicker } from '../../ui/list-picker.tsx';
 
 interface LanguagePickerProps {
   label: string;
   value: string;
-  onChange: (language: string) => void;
+  onChange: (language: AnswerLanguage) => void;
   disabled?: boolean;
 }
 

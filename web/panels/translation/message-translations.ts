@@ -1,5 +1,6 @@
 import type { QueryKey } from '@tanstack/react-query';
 import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
+import { languages } from '../../../shared/translation/languages.ts';
 import { TRANSLATION_LEASE_MS } from '../../../shared/translation/translation-lease.ts';
 import type { Message, Translation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
@@ -42,7 +43,9 @@ export async function requestTranslation(message: Message, target: TranslationTa
     retry: false,
     async queryFn({ signal }) {
       if (!providerId) throw new Error(AI_MODEL_REQUIRED);
-      const input = { targetLanguage, providerId };
+      // One that the list lacks can only be the user's preference, which holds where none is named.
+      const listed = languages.find(({ value }) => value === targetLanguage);
+      const input = { targetLanguage: listed?.value, providerId };
       const translation = await apiClient.translateMessage(message.id, input, signal);
       if (translation?.status === 'failed') throw new Error(failureText(translation));
       if (translation) keepWithMessage(message, translation);

@@ -15,6 +15,7 @@ import {
 import { knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
+import type { TypedFor } from '../../format/field-words.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
@@ -40,7 +41,7 @@ export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorD
         favorite: entry?.favorite ?? false,
         reviewStatus: entry?.review.status,
         tags: entry?.review.tags,
-      });
+      } satisfies TypedFor<typeof knowledgeInputSchema>);
       if (!input.success) {
         throw new Error('请填写必填字段，并检查词条一句话≤40字、详细说明≤300字及来源链接。');
       }

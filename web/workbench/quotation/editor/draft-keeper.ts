@@ -56,15 +56,15 @@ export class DraftKeeper {
 
   async #send(input: QuotationDraftInput): Promise<QuotationDraft> {
     const { stored } = this;
-    if (!stored) return apiClient.saveQuotationDraft(input, undefined, undefined, this.#creationId);
+    if (!stored) return apiClient.saveQuotationDraft(input, undefined, this.#creationId);
     try {
-      return await apiClient.saveQuotationDraft(input, stored.id, stored.revision);
+      return await apiClient.saveQuotationDraft(input, stored);
     } catch (error) {
       if (!isDraftConflict(error) || this.#unanswered.size === 0) throw error;
       // The other window may be this one: an earlier save arrived, and only its answer was lost.
       const latest = await apiClient.quotationDraft(stored.id);
       if (!this.#unanswered.has(quotationDraftFingerprint(latest))) throw error;
-      return apiClient.saveQuotationDraft(input, latest.id, latest.revision);
+      return apiClient.saveQuotationDraft(input, latest);
     }
   }
 

@@ -12,7 +12,7 @@ import {
   type PriceLevel,
   type PricingWorkbenchState,
 } from '../../../../shared/quotation/pricing-state.ts';
-import { fieldWords } from '../../../format/field-words.ts';
+import { fieldWords, type TypedFor } from '../../../format/field-words.ts';
 
 /** While it is typed. */
 export interface TypedPricing
@@ -106,7 +106,7 @@ export function requestOf(
         lastMilePerOrder: amountOf(state.lastMilePerOrder),
         dutyRatePercent: amountOf(state.dutyRatePercent),
       }),
-    }),
+    } satisfies TypedFor<typeof landedQuoteRequestSchema>),
     { error: fieldWords },
   );
   if (data) return { request: data };
