@@ -40,6 +40,8 @@ export const accountRoutes = {
   accountRemovalImpact: (id: string) => request<AccountRemovalImpact>(`/v1/accounts/${id}/removal-impact`),
   removeLocalAccount: (id: string, input: InputOf<typeof accountRemovalSchema>) =>
     request<AccountRemovalResult>(`/v1/accounts/${id}/delete-local`, withJson('POST', input)),
+  /** Only for one on which nothing hangs. */
+  deleteAccount: (id: string) => request(`/v1/accounts/${id}`, { method: 'DELETE' }),
   syncContacts: (id: string) =>
     request<{ count: number; note?: string }>(`/v1/accounts/${id}/sync/contacts`, { method: 'POST' }),
 
@@ -50,6 +52,7 @@ export const accountRoutes = {
   createMetaApp: (input: InputOf<typeof metaAppSchema>) =>
     request<MetaApp>('/v1/meta/apps', withJson('POST', input)),
   metaConfigurations: () => request<MetaConfiguration[]>('/v1/meta/configurations'),
+  metaAccountConfiguration: (id: string) => request<MetaConfiguration>(`/v1/accounts/${id}/meta`),
   updateMetaAccountConfiguration: (id: string, input: InputOf<typeof metaConfigurationSchema>) =>
     request<MetaConfiguration>(`/v1/accounts/${id}/meta`, withJson('PUT', input)),
 };

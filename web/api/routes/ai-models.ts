@@ -6,6 +6,7 @@ import type {
   modelCredentialsSchema,
   modelEditSchema,
   modelSetupSchema,
+  newModelSchema,
 } from '../../../shared/ai-models/model-inputs.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
@@ -16,6 +17,9 @@ export const aiModelRoutes = {
     request<{ receipt: string }>('/v1/ai/providers/test', withJson('POST', credentials)),
   setupAiProvider: (input: InputOf<typeof modelSetupSchema>) =>
     request<AiProfile>('/v1/ai/setup', withJson('POST', input)),
+  /** Without a test. */
+  createAiProvider: (input: InputOf<typeof newModelSchema>) =>
+    request<AiProfile>('/v1/ai/providers', withJson('POST', input)),
   editAiProvider: (id: string, input: InputOf<typeof modelEditSchema>) =>
     request<AiProfile>(`/v1/ai/providers/${id}`, withJson('PUT', input)),
   testAiProvider: (id: string) => request(`/v1/ai/providers/${id}/test`, { method: 'POST' }),

@@ -24,6 +24,8 @@ const imports = '/v1/imports/whatsapp-text';
 /** Earlier chats: asked of the phone, or taken from a file that it exported. */
 export const historyRoutes = {
   historyTasks: () => request<HistoryTasks>('/v1/history-tasks'),
+  historySync: (accountId: string) =>
+    request<HistorySyncSummary | null>(`/v1/accounts/${accountId}/history-sync`),
   requestInitialHistory: (accountId: string) =>
     request<HistoryRequested>(`/v1/accounts/${accountId}/history-sync`, { method: 'POST' }),
   requestEarlierHistory: (conversationId: string) =>
@@ -32,6 +34,7 @@ export const historyRoutes = {
     request<HistorySyncSummary | null>(`/v1/accounts/${accountId}/history-sync/cancel`, { method: 'POST' }),
 
   previewWhatsAppHistory,
+  historyImportBatches: () => request<HistoryImportBatch[]>(`${imports}/batches`),
   /** `selfName` is the participant who is the user, or null when the file holds none of their messages. */
   identifyWhatsAppHistory: (previewId: string, selfName: string | null, signal?: AbortSignal) =>
     request<HistoryImportPreview>(`${imports}/identity`, {

@@ -62,6 +62,7 @@ const workbench = '/v1/workbench';
 const product = (id: string) => `${workbench}/products/${id}`;
 
 export const pricingRoutes = {
+  pricingSettings: () => request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`),
   savePricingSettings: (input: InputOf<typeof pricingSettingsSchema>) =>
     request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`, withJson('PUT', input)),
 
