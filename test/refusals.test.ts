@@ -61,8 +61,10 @@ test('the user reads every refusal in Chinese', () => {
     .filter(needsWords)
     .filter(({ code }) => !(code in wordsOfCodes));
   expect(silent, 'English texts whose codes have no words in web/api/refusal-words.ts').toEqual([]);
+  // The login answers by itself, without a `DomainError`.
+  const server = files.filter((file) => file.startsWith('server')).map((file) => readFileSync(file, 'utf8'));
   const unused = Object.keys(wordsOfCodes).filter(
-    (code) => !refusals.some((refusal) => refusal.code === code),
+    (code) => !server.some((source) => source.includes(`'${code}'`)),
   );
   expect(unused, 'Words for codes that nobody refuses with').toEqual([]);
 });
