@@ -111,6 +111,12 @@ test('a translation is shown though the page’s own request for it was lost on 
   expect(shownTranslation(later, target)).toEqual({ status: 'translated', translation: machine });
 });
 
+test('the server is named no language that it refuses: the user’s preference holds by itself', async () => {
+  const fetched = vi.spyOn(window, 'fetch').mockResolvedValue(Response.json(machine));
+  await requestTranslation(message({}), { ...target, targetLanguage: 'en-GB' });
+  expect(JSON.parse(String(fetched.mock.calls[0]?.[1]?.body))).toEqual({ providerId: 'p' });
+});
+
 test('only text in another language needs a translation', () => {
   const needing = (given: Partial<Message>, language = 'zh-CN') => needsTranslation(message(given), language);
   expect(needing({})).toBe(true);
