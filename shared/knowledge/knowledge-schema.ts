@@ -56,7 +56,7 @@ const caseSchema = z.strictObject({
 });
 
 export const knowledgeDataSchema = z.discriminatedUnion('kind', [termSchema, sopSchema, caseSchema]);
-export const knowledgeTagsSchema = z.array(text(40)).max(20);
+const knowledgeTagsSchema = z.array(text(40)).max(20);
 
 export const knowledgeInputSchema = z.strictObject({
   data: knowledgeDataSchema,
