@@ -4,7 +4,7 @@ import type {
   TimelineCursor,
 } from '../../../shared/crm/customer-timeline.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import type { SqlValue } from '../engine/parameter-values.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, requireOwner, type Stored, toBoolean } from '../records.ts';
 
 /** One customer's messages, documents and newest analysis, on all accounts of the owner. */
@@ -35,7 +35,7 @@ function readCustomerMessages(
   owner: string,
   customerId: string,
 ): Promise<StoredMessage[]> {
-  return selectMessages(handle, [owner, customerId], 'ORDER BY m.occurred_at DESC, m.id DESC');
+  return selectMessages(handle, owner, customerId, { order: 'DESC' });
 }
 
 /** In the order of the timeline, from the entry on that the last page ended with. */
@@ -45,29 +45,41 @@ function readTimelineMessages(
   customerId: string,
   cursor: TimelineCursor | null,
 ): Promise<StoredMessage[]> {
-  const order = 'ORDER BY m.occurred_at DESC, m.id';
-  if (!cursor) return selectMessages(handle, [owner, customerId], order);
+  if (!cursor) return selectMessages(handle, owner, customerId, { order: 'ASC' });
   const { at, id } = cursor;
-  const given = [owner, customerId, dbTime(at)];
   if (id.startsWith('message:')) {
-    const after = 'AND (m.occurred_at < $3 OR (m.occurred_at = $3 AND m.id > $4))';
-    return selectMessages(handle, [...given, id.slice('message:'.length)], `${after} ${order}`);
+    const after = '(m.occurred_at < $1 OR (m.occurred_at = $1 AND m.id > $2))';
+    const place = [dbTime(at), id.slice('message:'.length)];
+    return selectMessages(handle, owner, customerId, { order: 'ASC', after, place });
   }
   // At one time notes stand before messages, and messages before documents.
-  return selectMessages(handle, given, `AND m.occurred_at ${id < 'message:' ? '<=' : '<'} $3 ${order}`);
+  const after = `m.occurred_at ${id < 'message:' ? '<=' : '<'} $1`;
+  return selectMessages(handle, owner, customerId, { order: 'ASC', after, place: [dbTime(at)] });
+}
+
+interface MessageChoice {
+  /** Of the ids of messages from the same moment. */
+  order: 'ASC' | 'DESC';
+  after?: string;
+  /** What `after` names. */
+  place?: readonly SqlValue[];
 }
 
 async function selectMessages(
   handle: DatabaseTransaction,
-  params: readonly SqlValue[],
-  conditionAndOrder: string,
+  owner: string,
+  customerId: string,
+  { order, after = 'true', place = [] }: MessageChoice,
 ): Promise<StoredMessage[]> {
-  requireOwner(String(params[0]));
+  const chats = await readChats(handle, owner, customerId);
+  if (chats.length === 0) return [];
   const { rows } = await handle.query<MessageRow>(
     `SELECT m.id, m.account_id AS "accountId", m.conversation_id AS "conversationId", m.direction, m.body,
        m.message_type AS type, m.status, m.occurred_at AS at, m.imported
-     FROM messages m ${ofCustomer('m')} AND m.revoked_at IS NULL ${conditionAndOrder} LIMIT ${MESSAGES_READ}`,
-    params,
+     FROM messages m
+     WHERE ${after} AND m.conversation_id IN (${parameterList(chats, place.length + 1)}) AND m.revoked_at IS NULL
+     ORDER BY m.occurred_at DESC, m.id ${order} LIMIT ${MESSAGES_READ}`,
+    [...place, ...chats],
   );
   return rows.map(({ type, ...row }) => ({
     ...row,
@@ -81,12 +93,27 @@ async function countCustomerMessages(
   owner: string,
   customerId: string,
 ): Promise<number> {
-  requireOwner(owner);
+  const chats = await readChats(handle, owner, customerId);
+  if (chats.length === 0) return 0;
   const { rows } = await handle.query<{ total: number | string }>(
-    `SELECT COUNT(*) AS total FROM messages m ${ofCustomer('m')} AND m.revoked_at IS NULL`,
-    [owner, customerId],
+    `SELECT COUNT(*) AS total FROM messages
+     WHERE conversation_id IN (${parameterList(chats, 1)}) AND revoked_at IS NULL`,
+    chats,
   );
   return Number(rows[0]?.total);
+}
+
+/** Messages are looked for in these: joined to all of it, a table that was never counted may be read for each chat. */
+async function readChats(handle: DatabaseTransaction, owner: string, customerId: string): Promise<string[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{ id: string }>(
+    `SELECT c.id FROM contacts p
+     JOIN conversations c ON c.contact_id = p.id AND c.account_id = p.account_id
+     JOIN channel_accounts a ON a.id = c.account_id
+     WHERE p.customer_id = $2 AND a.owner_user_id = $1`,
+    [owner, customerId],
+  );
+  return rows.map(({ id }) => id);
 }
 
 export type StoredDocument = Omit<CustomerDocument, 'accountName'> & { rootId: string; revision: number };

@@ -3,7 +3,7 @@ import { systemNotice } from '../../../shared/crm/crm-workflow.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { effectiveMessage } from '../messages/message-filters.ts';
-import { dbTime, requireOwner } from '../records.ts';
+import { requireOwner } from '../records.ts';
 
 /**
  * What the overview reads besides customers and conversations. Each is one statement for all of an owner's conversations:
@@ -70,21 +70,17 @@ async function readRecentNotices(
   accountId: string | null,
 ): Promise<SaidText[]> {
   requireOwner(owner);
-  // Without its limit PostgreSQL would join the chats first, and look for the oldest message again for each message.
   const { rows } = await handle.query<SaidText>(
     `SELECT m.conversation_id AS "conversationId", m.body
-     FROM (
-       SELECT c.id, (
-         SELECT n.id FROM messages n WHERE n.conversation_id = c.id AND n.imported = false
-         ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1 OFFSET 19) AS oldest_id
-       FROM conversations c JOIN channel_accounts a ON a.id = c.account_id
-       WHERE ${ownAccounts} LIMIT 1000000000) recent
-     LEFT JOIN messages oldest ON oldest.id = recent.oldest_id
-     JOIN messages m ON m.conversation_id = recent.id AND m.imported = false
-       AND m.occurred_at >= COALESCE(oldest.occurred_at, $3)
-       AND (oldest.id IS NULL OR m.occurred_at > oldest.occurred_at OR m.id >= oldest.id)
-     WHERE ${mentions(handle, 'm.body', tellingTexts)} AND ${mentions(handle, 'm.body', loosely(systemNotice))}`,
-    [owner, accountId, dbTime(new Date(0))],
+     FROM messages m JOIN channel_accounts a ON a.id = m.account_id
+     WHERE ${ownAccounts} AND m.imported = false
+       AND ${mentions(handle, 'm.body', tellingTexts)} AND ${mentions(handle, 'm.body', loosely(systemNotice))}
+       AND (
+         SELECT n.id FROM messages n
+         WHERE n.conversation_id = m.conversation_id AND n.imported = false AND n.occurred_at >= m.occurred_at
+           AND (n.occurred_at > m.occurred_at OR n.id > m.id)
+         ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1 OFFSET 19) IS NULL`,
+    [owner, accountId],
   );
   return rows;
 }
