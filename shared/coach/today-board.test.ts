@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { visibleTodayTasks } from './today.ts';
+import { partOfBoard, visibleTodayTasks } from './today.ts';
 import {
   type TodayBoardInput,
   type TodayConversation,
@@ -102,5 +102,7 @@ test('the most urgent comes first, five are shown, and what was put aside today 
   expect(shown(['expired:q6'])[0]).toBe('no-reply:chat');
   expect(shown(['expired:q6'], '2026-03-09', 9)).toHaveLength(5);
   expect(shown([], today.day, -1)).toEqual([]);
+  const part = partOfBoard(today, 2, { day: today.day, ids: ['expired:q6'] });
+  expect([part.count, part.tasks.map(({ id }) => id)]).toEqual([7, ['no-reply:chat', 'expiring:q0']]);
   expect(today.stats).toEqual({ customers: 1, monthlyQuotes: 7 });
 });

@@ -95,11 +95,28 @@ export function todayBoard(
   const customers = new Set(conversations.flatMap((chat) => (chat.lastMessage ? chat.contactId : [])));
   return {
     day,
-    tasks: tasks.sort(
-      (a, b) => a.priority - b.priority || compareCodeUnits(a.since, b.since) || compareCodeUnits(a.id, b.id),
-    ),
+    tasks: tasks.sort(mostUrgentFirst),
     stats: { customers: customers.size, monthlyQuotes: quotesOfMonth.length },
   };
+}
+
+/** The board of all of them, where each is about other contacts and products. */
+export function joinBoards(
+  boards: readonly TodayBoard[],
+  now = Date.now(),
+  zone = 'Asia/Shanghai',
+): TodayBoard {
+  const sum = (name: keyof TodayBoard['stats']) =>
+    boards.reduce((total, { stats }) => total + stats[name], 0);
+  return {
+    day: calendarDay(new Date(now), zone),
+    tasks: boards.flatMap(({ tasks }) => tasks).sort(mostUrgentFirst),
+    stats: { customers: sum('customers'), monthlyQuotes: sum('monthlyQuotes') },
+  };
+}
+
+function mostUrgentFirst(a: TodayTask, b: TodayTask): number {
+  return a.priority - b.priority || compareCodeUnits(a.since, b.since) || compareCodeUnits(a.id, b.id);
 }
 
 function task(

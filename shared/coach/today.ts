@@ -24,12 +24,37 @@ export interface TodayBoard {
   stats: { customers: number; monthlyQuotes: number };
 }
 
-/** The tasks of the day without those that the user put aside on it. */
-export function visibleTodayTasks(
+/** The tasks that the user put aside on a day. */
+export interface Dismissals {
+  day: string;
+  ids: readonly string[];
+}
+
+/** What a page shows of the board. */
+export interface TodayBoardPart extends TodayBoard {
+  /** All tasks that were not put aside. */
+  count: number;
+}
+
+/** The first tasks, and how many there are. */
+export function partOfBoard(board: TodayBoard, first: number, dismissed: Dismissals | null): TodayBoardPart {
+  const standing = standingTasks(board, dismissed);
+  return { ...board, tasks: standing.slice(0, first), count: standing.length };
+}
+
+export function standingTasks(
   { day, tasks }: Pick<TodayBoard, 'day' | 'tasks'>,
-  dismissed: { day: string; ids: readonly string[] } | null,
+  dismissed: Dismissals | null,
+): TodayTask[] {
+  const hidden = new Set(dismissed?.day === day ? dismissed.ids : []);
+  return tasks.filter(({ id }) => !hidden.has(id));
+}
+
+/** The most urgent tasks of the day without those that the user put aside on it. */
+export function visibleTodayTasks(
+  board: Pick<TodayBoard, 'day' | 'tasks'>,
+  dismissed: Dismissals | null,
   limit = 5,
 ): TodayTask[] {
-  const hidden = dismissed?.day === day ? dismissed.ids : [];
-  return tasks.filter(({ id }) => !hidden.includes(id)).slice(0, Math.min(5, Math.max(0, limit)));
+  return standingTasks(board, dismissed).slice(0, Math.min(5, Math.max(0, limit)));
 }

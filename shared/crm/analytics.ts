@@ -80,6 +80,14 @@ export function shanghaiPeriod(kind: PeriodKind, time: Date | string | number = 
   return { start: new Date(start).toISOString(), end: new Date(end).toISOString() };
 }
 
+export function oldestFirst(a: CountedEvent, b: CountedEvent): number {
+  return (
+    compareCodeUnits(a.occurredAt, b.occurredAt) ||
+    compareCodeUnits(a.createdAt, b.createdAt) ||
+    compareCodeUnits(a.id, b.id)
+  );
+}
+
 /** The range in UTC, or a refusal. */
 export function checkedRange({ start, end }: TimeRange): TimeRange {
   const [from, to] = [Date.parse(start), Date.parse(end)];
@@ -99,12 +107,7 @@ export function customerAnalytics(input: AnalyticsInput, range: TimeRange, now =
   const newCustomers = unique(input.customers).filter(({ firstSeenAt }) => isInRange(firstSeenAt));
   const from = (...sources: (string | null)[]) =>
     newCustomers.filter(({ createdSource }) => sources.includes(createdSource)).length;
-  const events = unique(input.events).sort(
-    (a, b) =>
-      compareCodeUnits(a.occurredAt, b.occurredAt) ||
-      compareCodeUnits(a.createdAt, b.createdAt) ||
-      compareCodeUnits(a.id, b.id),
-  );
+  const events = unique(input.events).sort(oldestFirst);
   const inRange = events.filter(({ occurredAt }) => isInRange(occurredAt));
   const quotes = countQuotes(events, isInRange);
   const waiting = newestMessages(events, asOf).filter(({ kind }) => kind === 'message_in');

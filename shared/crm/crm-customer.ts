@@ -31,6 +31,7 @@ export interface CustomerTask {
   kind: 'client-task' | 'followup' | 'workflow';
   /** For the next step of a conversation the conversation's own id. */
   taskId: string;
+  contactId: string;
   customerId: string | null;
   conversationId: string;
   text: string;

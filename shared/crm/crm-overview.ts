@@ -104,11 +104,21 @@ export interface CrmWorkList {
   stages: { stage: string; customers: StagedCustomer[] }[];
 }
 
-export interface OverviewActivity {
+/** Some of the work list. */
+export interface CrmWorkPage {
+  updatedAt: string;
+  rows: CrmWorkItem[];
+  total: number;
+}
+
+export interface StageCount {
+  stage: string;
+  count: number;
+}
+
+export interface ActivityFigures {
   metric: ActivityMetric;
   count: number;
-  details: OverviewDetail[];
-  previousDetails: OverviewDetail[];
   previous: number;
   change: number | null;
   range: TimeRange;
@@ -118,20 +128,42 @@ export interface OverviewActivity {
   sources?: { leads: number; imported: number; history: number; unknown: number };
 }
 
-export interface OverviewCurrent {
+export interface OverviewActivity extends ActivityFigures {
+  details: OverviewDetail[];
+  previousDetails: OverviewDetail[];
+}
+
+export interface CurrentFigure {
   metric: CurrentMetric;
   count: number;
   updatedAt: string;
+}
+
+export interface OverviewCurrent extends CurrentFigure {
   details: (OverviewDetail | CrmWorkItem)[];
+}
+
+/** A week's customers, or how many there are. */
+interface TrendWeek<Customers> {
+  range: TimeRange;
+  followed: Customers;
+  replied: Customers;
 }
 
 export interface OverviewTrend {
   updatedAt: string;
   /** The oldest first. */
-  weeks: { range: TimeRange; followed: OverviewDetail[]; replied: OverviewDetail[] }[];
+  weeks: TrendWeek<OverviewDetail[]>[];
 }
 
-export type WorkTab = 'all' | 'quotes' | 'unplanned' | 'overdue' | 'today' | 'week';
+export interface TrendFigures {
+  updatedAt: string;
+  weeks: TrendWeek<number>[];
+}
+
+/** "due" is what is due today, and all that is overdue. */
+export const workTabs = ['all', 'quotes', 'unplanned', 'overdue', 'today', 'due', 'week'] as const;
+export type WorkTab = (typeof workTabs)[number];
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
@@ -177,7 +209,9 @@ export function workInTab({ kind, dueAt, verification }: DueWork, tab: WorkTab, 
   if (dueAt === null) return false;
   if (tab === 'week') return isWithin(dueAt, shanghaiPeriod('week', now));
   if (kind === 'quote' || verification === 'unverified') return false;
-  return tab === 'today' ? isWithin(dueAt, shanghaiPeriod('day', now)) : Date.parse(dueAt) < now;
+  const isOverdue = Date.parse(dueAt) < now;
+  if (tab === 'overdue' || (tab === 'due' && isOverdue)) return isOverdue;
+  return isWithin(dueAt, shanghaiPeriod('day', now));
 }
 
 /** What was only suggested, and nobody has taken up: it is neither due nor overdue. */

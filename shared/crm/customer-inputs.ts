@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { idSchema, instantSchema } from '../ids.ts';
 import { type CustomerView, customerViews } from './crm-customer.ts';
-import { activityMetrics, currentMetrics, overviewPeriods } from './crm-overview.ts';
+import { activityMetrics, currentMetrics, overviewPeriods, workTabs } from './crm-overview.ts';
 
 // What the page asks of customers.
 
@@ -36,7 +36,32 @@ export const analyticsQuerySchema = z
 /** Without an account the records of all count. */
 export const overviewScopeSchema = z.strictObject({ accountId: idSchema.optional() });
 
-export const currentQuerySchema = overviewScopeSchema.extend({ metric: z.enum(currentMetrics) });
+/** "figures" leaves out who stands behind them. */
+const figuresPart = { part: z.enum(['all', 'figures']).default('all') };
+
+export const currentQuerySchema = overviewScopeSchema.extend({
+  metric: z.enum(currentMetrics),
+  ...figuresPart,
+});
+export const trendQuerySchema = overviewScopeSchema.extend(figuresPart);
+
+/** Of one tab only its first rows; without a tab everything. */
+export const workQuerySchema = overviewScopeSchema.extend({
+  tab: z.enum(workTabs).optional(),
+  first: z.coerce.number<number>().int().min(1).optional(),
+});
+
+/** How many customers there are in each stage, or who is in one. */
+export const stagesQuerySchema = overviewScopeSchema.extend({ stage: z.string().max(100).optional() });
+
+/** With a number only so many of the day's tasks, without those that were put aside on that day. */
+export const todayQuerySchema = z.object({
+  accountId: z.union([z.literal(''), idSchema]).optional(),
+  first: z.coerce.number<number>().int().min(0).optional(),
+  day: z.string().optional(),
+  /** Ids with commas between them. */
+  dismissed: z.string().optional(),
+});
 
 export const overviewRangeSchema = overviewScopeSchema.extend({
   period: z.enum(overviewPeriods).default('week'),
@@ -45,7 +70,10 @@ export const overviewRangeSchema = overviewScopeSchema.extend({
 });
 export type OverviewRangeQuery = z.infer<typeof overviewRangeSchema>;
 
-export const activityQuerySchema = overviewRangeSchema.extend({ metric: z.enum(activityMetrics) });
+export const activityQuerySchema = overviewRangeSchema.extend({
+  metric: z.enum(activityMetrics),
+  ...figuresPart,
+});
 
 export const customerListSchema = z.strictObject({
   q: z.string().max(200).default(''),

@@ -50,6 +50,7 @@ export async function rows({
     ['GET', '/crm/overview/sales-export', undefined, 200, 200],
     ['GET', '/crm/overview/current?metric=waitingForMeCustomers', undefined, 200, 200],
     ['GET', `/crm/overview/work?accountId=${account.id}`, undefined, 200, 200],
+    ['GET', '/crm/overview/stages', undefined, 200, 'nothing'],
     ['GET', '/crm/overview/trend', undefined, 200, 200],
     ['GET', requirements, undefined, 200, 404],
     ['GET', `${requirements}/messages?${new URLSearchParams(place)}`, undefined, 200, 404],

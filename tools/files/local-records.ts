@@ -22,6 +22,11 @@ export class LocalRecords<Value> {
     return this.#records;
   }
 
+  /** The record as it is at this moment; whoever asks has waited for `all` before. */
+  known(id: string): Value | undefined {
+    return this.#records.get(id);
+  }
+
   /** Replaces the record by what `change` makes of it; it counts, also in memory, only once the file holds it. */
   update(id: string, change: (record: Value | undefined) => Value): Promise<void> {
     return this.#changes.run('file', async () => {

@@ -159,21 +159,22 @@ export const queries = {
   ),
   overviewActivity: queryOf('overview-activity', apiClient.overviewActivity, whatHappened),
   overviewCurrent: queryOf('overview-current', apiClient.overviewCurrent, customerWork),
+  /** The first rows of a tab. */
+  overviewWork: queryOf('overview-work', apiClient.overviewWork, customerWork),
   /** Of one account, or of all. */
-  overviewWork: queryOf(
-    'overview-work',
-    (accountId: string) => apiClient.overviewWork(accountId === 'all' ? undefined : accountId),
+  overviewStages: queryOf(
+    'overview-stages',
+    (accountId: string) => apiClient.overviewStages(accountId === 'all' ? undefined : accountId),
     customerWork,
   ),
-  todayBoard: queryOf(
-    'today-coach',
-    (accountId: string) => apiClient.todayBoard(accountId === 'all' ? undefined : accountId),
-    {
-      events: { 'message.*': 'again', 'message.status.changed': unlessSeen },
-      groups: ['customerWork', 'products', 'documents'],
-      isSlow: true,
-    },
-  ),
+  /** Who stands behind a figure when it is opened. */
+  customersBehind: queryOf('customers-behind', apiClient.customersBehind),
+  /** Without what was put away. */
+  todayBoard: queryOf('today-coach', apiClient.todayBoard, {
+    events: { 'message.*': 'again', 'message.status.changed': unlessSeen },
+    groups: ['customerWork', 'products', 'documents'],
+    isSlow: true,
+  }),
   overviewTrend: queryOf(
     'overview-trend',
     (accountId: string) => apiClient.overviewTrend(accountId === 'all' ? undefined : accountId),

@@ -1,13 +1,11 @@
 import type { TodayConversation, TodayDocument } from '../../../shared/coach/today-board.ts';
 import type { DocumentOffer } from '../documents/document-facts.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
 import { boardMessage } from '../messages/message-filters.ts';
 import { requireOwner } from '../records.ts';
 
-/** What the list for the day is worked out from. */
-export const todayRows = { readTodayConversations, readTodayDocuments };
-
-const ownAccounts = 'a.owner_user_id = $1 AND ($2::text IS NULL OR a.id = $2)';
+// What the list for the day is worked out from.
 
 /** Without COALESCE, PostgreSQL may take such messages for so rare that it sorts the whole chat instead of walking back. */
 const newest = (condition: string) => `(SELECT n.id FROM messages n
@@ -25,12 +23,13 @@ interface ConversationRow {
   lastInboundAt: string | null;
 }
 
-async function readTodayConversations(
+export async function readTodayConversations(
   handle: DatabaseTransaction,
   owner: string,
-  accountId: string | null,
+  contactIds: readonly string[],
 ): Promise<TodayConversation[]> {
   requireOwner(owner);
+  if (contactIds.length === 0) return [];
   const { rows } = await handle.query<ConversationRow>(
     `SELECT c.id, c.account_id AS "accountId", c.contact_id AS "contactId",
        COALESCE(NULLIF(p.alias, ''), NULLIF(p.display_name, ''), p.phone, '') AS name,
@@ -40,9 +39,9 @@ async function readTodayConversations(
      JOIN channel_accounts a ON a.id = c.account_id
      LEFT JOIN messages l ON l.id = ${newest('true')}
      LEFT JOIN messages i ON i.id = ${newest("n.direction = 'inbound'")}
-     WHERE ${ownAccounts}
+     WHERE a.owner_user_id = $1 AND c.contact_id IN (${parameterList(contactIds, 2)})
      ORDER BY c.id`,
-    [owner, accountId],
+    [owner, ...contactIds],
   );
   return rows.map(({ messageId, direction, at, ...chat }) => ({
     ...chat,
@@ -50,14 +49,15 @@ async function readTodayConversations(
   }));
 }
 
-type TodayDocumentRow = Omit<TodayDocument, 'manuallyResolved' | 'manuallyResolvedAt'>;
+export type TodayDocumentRow = Omit<TodayDocument, 'manuallyResolved' | 'manuallyResolvedAt'>;
 
-async function readTodayDocuments(
+export async function readTodayDocuments(
   handle: DatabaseTransaction,
   owner: string,
-  accountId: string | null,
+  contactIds: readonly string[],
 ): Promise<TodayDocumentRow[]> {
   requireOwner(owner);
+  if (contactIds.length === 0) return [];
   const { rows } = await handle.query<TodayDocumentRow & { deletedAt: string | null; offer: string }>(
     `SELECT d.id, d.root_id AS "rootId", d.revision, d.number, d.type, d.status,
        d.conversation_id AS "conversationId", d.contact_id AS "contactId", d.created_at AS "createdAt",
@@ -68,8 +68,8 @@ async function readTodayDocuments(
        AND c.account_id = d.account_id
      JOIN channel_accounts a ON a.id = c.account_id
      LEFT JOIN messages m ON m.id = d.message_id AND m.direction = 'outbound' AND ${boardMessage('m')}
-     WHERE ${ownAccounts} AND d.owner_user_id = $1`,
-    [owner, accountId],
+     WHERE a.owner_user_id = $1 AND d.owner_user_id = $1 AND d.contact_id IN (${parameterList(contactIds, 2)})`,
+    [owner, ...contactIds],
   );
   return rows.map(({ deletedAt, offer, ...row }) => ({
     ...row,

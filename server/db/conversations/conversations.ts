@@ -11,11 +11,11 @@ import type {
 import { contacts } from '../contacts/contacts.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
-import type { SqlValue } from '../engine/parameter-values.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { liveMessage } from '../messages/message-filters.ts';
-import { dbTime, now, toBoolean } from '../records.ts';
+import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
 
 export const conversations = {
   listConversations,
@@ -155,6 +155,18 @@ function listConversations(
        OR ($3 = 'active' AND c.hidden_at IS NULL AND c.archived_at IS NULL))`,
     [accountId, owner, view],
   );
+}
+
+/** All chats with these contacts. */
+export async function listContactConversations(
+  handle: DatabaseTransaction,
+  owner: string,
+  contactIds: readonly string[],
+): Promise<Conversation[]> {
+  requireOwner(owner);
+  if (contactIds.length === 0) return [];
+  const condition = `a.owner_user_id = $1 AND c.contact_id IN (${parameterList(contactIds, 2)})`;
+  return selectConversations(handle, condition, [owner, ...contactIds]);
 }
 
 async function getConversation(

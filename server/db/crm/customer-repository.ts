@@ -4,6 +4,7 @@ import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts
 import type { ManualFollowup } from '../../../shared/crm/customer-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { requireOwner } from '../records.ts';
@@ -26,13 +27,17 @@ export const customerReads = {
 export const customerNotFound = () => new DomainError('CUSTOMER_NOT_FOUND', 404, '客户不存在或无权访问');
 const conversationNotFound = () => new DomainError('CONVERSATION_NOT_FOUND', 404, '客户会话不存在或无权访问');
 
-interface CustomerContactRow {
+/** A contact, and the customer that it is. */
+export interface CustomerContactRow {
   id: string;
   account_id: string;
   customer_id: string;
   alias: string;
   display_name: string;
   company: string;
+  client_stage_override: string | null;
+  client_blocker: string | null;
+  updated_at: string;
   phone_e164: string;
   first_seen_at: string;
   last_seen_at: string;
@@ -40,23 +45,36 @@ interface CustomerContactRow {
 }
 
 /** Those with the contact that changed last come first, and that contact names them. */
-export async function listCustomers(
+async function listCustomers(handle: DatabaseTransaction, owner: string): Promise<Customer[]> {
+  return customersOf(await selectContacts(handle, owner, null));
+}
+
+/** The contact that changed last first. Of those who are no customer, everything about one is null. */
+export async function selectContacts(
   handle: DatabaseTransaction,
   owner: string,
-  accountId?: string | null,
-): Promise<Customer[]> {
+  accountId: string | null,
+  ids?: readonly string[],
+): Promise<CustomerContactRow[]> {
   requireOwner(owner);
+  const those = ids && parameterList(ids, 3);
   const { rows } = await handle.query<CustomerContactRow>(
-    `SELECT p.id, p.account_id, p.customer_id, p.alias, p.display_name, p.company,
-       k.phone_e164, k.first_seen_at, k.last_seen_at, k.created_source
+    `SELECT p.id, p.account_id, p.customer_id, p.alias, p.display_name, p.company, p.client_stage_override,
+       p.client_blocker, p.updated_at, k.phone_e164, k.first_seen_at, k.last_seen_at, k.created_source
      FROM contacts p
      JOIN channel_accounts a ON a.id = p.account_id
-     JOIN customers k ON k.id = p.customer_id
+     LEFT JOIN customers k ON k.id = p.customer_id
      WHERE a.owner_user_id = $1 AND ($2::text IS NULL OR p.account_id = $2)
+       ${those ? `AND (p.id IN (${those}) OR p.customer_id IN (${those}))` : ''}
      ORDER BY p.updated_at DESC, p.id`,
-    [owner, accountId],
+    [owner, accountId, ...(ids ?? [])],
   );
-  return Array.from(Map.groupBy(rows, (row) => row.customer_id).values(), customerOf);
+  return rows;
+}
+
+export function customersOf(contacts: readonly CustomerContactRow[]): Customer[] {
+  const known = contacts.filter(({ customer_id }) => customer_id);
+  return Array.from(Map.groupBy(known, ({ customer_id }) => customer_id).values(), customerOf);
 }
 
 function customerOf(contacts: CustomerContactRow[]): Customer {

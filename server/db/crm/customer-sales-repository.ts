@@ -13,6 +13,7 @@ import {
 } from '../../../shared/crm/sales-records.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now, requireOwner } from '../records.ts';
 import {
@@ -59,30 +60,33 @@ async function listSales(
     [owner, customerId, ...(from ? [from.created_at, from.id] : [])],
   );
   const { items, nextCursor } = pageOf(rows);
-  const summary = summarizeCustomerSales(await latestSales(handle, owner, { customerId }));
+  const summary = summarizeCustomerSales(await latestSales(handle, owner, { customerIds: [customerId] }));
   return { items: await salesSnapshots(handle, items), nextCursor, summary };
 }
 
 /** Each record as it stands now. */
-async function latestSales(
+export async function latestSales(
   handle: DatabaseTransaction,
   owner: string,
-  { accountId = null, customerId = null }: { accountId?: string | null; customerId?: string | null } = {},
+  { accountId = null, customerIds }: { accountId?: string | null; customerIds?: readonly string[] } = {},
 ): Promise<CurrentSalesRecord[]> {
   requireOwner(owner);
+  if (customerIds?.length === 0) return [];
   const { rows } = await handle.query<SalesRow>(
-    `${selectSales} WHERE record.owner_user_id = $1
-       ${accountId ? 'AND record.account_id = $2' : ''}
-       ${customerId ? `AND contacts.customer_id = $${accountId ? 3 : 2}` : ''}
+    `${selectSales} WHERE record.owner_user_id = $1 AND ($2::text IS NULL OR record.account_id = $2)
+       ${customerIds ? `AND contacts.customer_id IN (${parameterList(customerIds, 3)})` : ''}
      ORDER BY record.id`,
-    [owner, ...(accountId ? [accountId] : []), ...(customerId ? [customerId] : [])],
+    [owner, accountId, ...(customerIds ?? [])],
   );
+  if (rows.length === 0) return [];
+  const those = customerIds && rows.map(({ id }) => id);
   const { rows: revisions } = await handle.query<SalesRevisionRow>(
     `SELECT revision.* FROM customer_sales_revisions revision
-     WHERE revision.owner_user_id = $1 AND NOT EXISTS (
-       SELECT 1 FROM customer_sales_revisions later
-       WHERE later.record_id = revision.record_id AND later.version > revision.version)`,
-    [owner],
+     WHERE revision.owner_user_id = $1 ${those ? `AND revision.record_id IN (${parameterList(those, 2)})` : ''}
+       AND NOT EXISTS (
+         SELECT 1 FROM customer_sales_revisions later
+         WHERE later.record_id = revision.record_id AND later.version > revision.version)`,
+    [owner, ...(those ?? [])],
   );
   const newest = new Map(revisions.map((revision) => [revision.record_id, revisionEntry(revision)]));
   return rows.flatMap((row) => {

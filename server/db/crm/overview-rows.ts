@@ -2,21 +2,11 @@ import { saleSignals } from '../../../shared/conversations/sales-stage.ts';
 import { systemNotice } from '../../../shared/crm/crm-workflow.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
+import { parameterList } from '../engine/parameter-values.ts';
 import { effectiveMessage } from '../messages/message-filters.ts';
 import { requireOwner } from '../records.ts';
 
-/**
- * What the overview reads besides customers and conversations. Each is one statement for all of an owner's conversations:
- * the embedded engine serves one at a time, and messages that come in wait meanwhile.
- */
-export const overviewRows = {
-  readAccountNames,
-  readContactNotes,
-  readRecentNotices,
-  readTellingMessages,
-  readSentQuotations,
-  readUnansweredMessages,
-};
+export const overviewRows = { readAccountNames, readUnansweredMessages };
 
 /** The owner's accounts under the alias `a`, or one of them. */
 const ownAccounts = 'a.owner_user_id = $1 AND ($2::text IS NULL OR a.id = $2)';
@@ -34,53 +24,27 @@ async function readAccountNames(
   return new Map(rows.map(({ id, name }) => [id, name]));
 }
 
-export interface ContactNotes {
-  id: string;
-  accountId: string;
-  customerId: string | null;
-  stage: string | null;
-  blocker: string | null;
-  name: string;
-  alias: string;
-}
-
-/** What a person noted on contacts; the one changed last comes first. */
-async function readContactNotes(
-  handle: DatabaseTransaction,
-  owner: string,
-  accountId: string | null,
-): Promise<Map<string, ContactNotes>> {
-  requireOwner(owner);
-  const { rows } = await handle.query<ContactNotes>(
-    `SELECT p.id, p.account_id AS "accountId", p.customer_id AS "customerId", p.client_stage_override AS stage,
-       p.client_blocker AS blocker, p.display_name AS name, p.alias
-     FROM contacts p JOIN channel_accounts a ON a.id = p.account_id
-     WHERE ${ownAccounts} ORDER BY p.updated_at DESC, p.id`,
-    [owner, accountId],
-  );
-  return new Map(rows.map((row) => [row.id, row]));
-}
-
 type SaidText = Pick<Message, 'conversationId' | 'body'>;
 
 /** Those of each conversation's 20 newest messages that may be automatic notices. */
-async function readRecentNotices(
+export async function readRecentNotices(
   handle: DatabaseTransaction,
   owner: string,
-  accountId: string | null,
+  conversationIds: readonly string[],
 ): Promise<SaidText[]> {
   requireOwner(owner);
+  if (conversationIds.length === 0) return [];
   const { rows } = await handle.query<SaidText>(
     `SELECT m.conversation_id AS "conversationId", m.body
      FROM messages m JOIN channel_accounts a ON a.id = m.account_id
-     WHERE ${ownAccounts} AND m.imported = false
+     WHERE a.owner_user_id = $1 AND m.conversation_id IN (${parameterList(conversationIds, 2)}) AND m.imported = false
        AND ${mentions(handle, 'm.body', tellingTexts)} AND ${mentions(handle, 'm.body', loosely(systemNotice))}
        AND (
          SELECT n.id FROM messages n
          WHERE n.conversation_id = m.conversation_id AND n.imported = false AND n.occurred_at >= m.occurred_at
            AND (n.occurred_at > m.occurred_at OR n.id > m.id)
          ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1 OFFSET 19) IS NULL`,
-    [owner, accountId],
+    [owner, ...conversationIds],
   );
   return rows;
 }
@@ -88,18 +52,20 @@ async function readRecentNotices(
 export type TellingMessage = Pick<Message, 'id' | 'conversationId' | 'body' | 'direction' | 'occurredAt'>;
 
 /** The messages of all time that may tell how far a sale has come, or that nobody stands behind a contact. */
-async function readTellingMessages(
+export async function readTellingMessages(
   handle: DatabaseTransaction,
   owner: string,
-  accountId: string | null,
+  conversationIds: readonly string[],
 ): Promise<TellingMessage[]> {
   requireOwner(owner);
+  if (conversationIds.length === 0) return [];
   const { rows } = await handle.query<TellingMessage>(
     `SELECT m.id, m.conversation_id AS "conversationId", m.body, m.direction, m.occurred_at AS "occurredAt"
      FROM messages m JOIN channel_accounts a ON a.id = m.account_id
-     WHERE ${ownAccounts} AND ${effectiveMessage('m')} AND ${mentions(handle, 'm.body', tellingTexts)}
+     WHERE a.owner_user_id = $1 AND m.conversation_id IN (${parameterList(conversationIds, 2)})
+       AND ${effectiveMessage('m')} AND ${mentions(handle, 'm.body', tellingTexts)}
      ORDER BY m.occurred_at, m.id`,
-    [owner, accountId],
+    [owner, ...conversationIds],
   );
   return rows;
 }
@@ -132,24 +98,26 @@ export interface SentQuotation {
   number: string;
   rootId: string;
   revision: number;
+  contactId: string;
   conversationId: string;
   validUntil: string | null;
 }
 
-/** Those that were not deleted since. */
-async function readSentQuotations(
+/** What was offered to these contacts, and not deleted since. */
+export async function readSentQuotations(
   handle: DatabaseTransaction,
   owner: string,
-  accountId: string | null,
+  contactIds: readonly string[],
 ): Promise<SentQuotation[]> {
   requireOwner(owner);
+  if (contactIds.length === 0) return [];
   const { rows } = await handle.query<SentQuotation>(
-    `SELECT d.id, d.number, d.root_id AS "rootId", d.revision, d.conversation_id AS "conversationId",
-       d.valid_until AS "validUntil"
-     FROM workbench_documents d JOIN channel_accounts a ON a.id = d.account_id
-     WHERE ${ownAccounts} AND d.owner_user_id = $1 AND d.type = 'QUOTATION' AND d.status = 'sent'
-       AND d.deleted_at IS NULL`,
-    [owner, accountId],
+    `SELECT d.id, d.number, d.root_id AS "rootId", d.revision, d.contact_id AS "contactId",
+       d.conversation_id AS "conversationId", d.valid_until AS "validUntil"
+     FROM workbench_documents d
+     WHERE d.owner_user_id = $1 AND d.contact_id IN (${parameterList(contactIds, 2)}) AND d.type = 'QUOTATION'
+       AND d.status = 'sent' AND d.deleted_at IS NULL`,
+    [owner, ...contactIds],
   );
   return rows.map((quotation) => ({ ...quotation, revision: Number(quotation.revision) }));
 }

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { folderContent } from './database-folder.ts';
 import type { SqlValue } from './parameter-values.ts';
+import { type CommitListener, ToldDatabase } from './told-database.ts';
 
 type DatabaseKind = 'embedded' | 'postgres' | 'mysql';
 
@@ -30,6 +31,11 @@ export interface DatabaseTransaction {
 export interface Database extends DatabaseTransaction {
   /** Commits when the callback has succeeded, else rolls back and fails with the callback's error. */
   transaction<Result>(callback: (transaction: DatabaseTransaction) => Promise<Result>): Promise<Result>;
+  /**
+   * Hears of each commit before its writer goes on; gives what ends it. Whoever wraps a handle and has no such member is
+   * asked anew each time.
+   */
+  onCommit?(listener: CommitListener): () => void;
   /** Gives the reason once an engine inside this process can only be brought back by a new process. */
   readonly breakdown?: Promise<Error>;
   close(): Promise<void>;
@@ -51,11 +57,11 @@ const folderRefusals = {
 export async function createDatabase(settings: DatabaseSettings): Promise<Database> {
   if (settings.databaseClient === 'mysql') {
     const { createMysqlPool, MysqlDatabase } = await import('./mysql-database.ts');
-    return new MysqlDatabase(createMysqlPool(settings.databaseUrl ?? ''));
+    return new ToldDatabase(new MysqlDatabase(createMysqlPool(settings.databaseUrl ?? '')));
   }
   if (settings.databaseClient === 'postgres') {
     const { createPostgresPool, PostgresDatabase } = await import('./postgres-database.ts');
-    return new PostgresDatabase(createPostgresPool(settings.databaseUrl ?? ''));
+    return new ToldDatabase(new PostgresDatabase(createPostgresPool(settings.databaseUrl ?? '')));
   }
   const content = await folderContent(settings.embeddedDbPath);
   if (content === 'other files' || content === 'other version') throw new Error(folderRefusals[content]);
@@ -63,5 +69,5 @@ export async function createDatabase(settings: DatabaseSettings): Promise<Databa
   const { EmbeddedDatabase } = await import('./embedded-database.ts');
   const database = new EmbeddedDatabase(settings.embeddedDbPath);
   await database.ready();
-  return database;
+  return new ToldDatabase(database);
 }

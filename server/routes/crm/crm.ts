@@ -14,7 +14,6 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import { bindStores } from '../../db/bind-stores.ts';
-import { customerFacts } from '../../db/crm/customer-facts.ts';
 import { customerReads } from '../../db/crm/customer-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -34,7 +33,7 @@ const CLOCK_TOLERANCE_MS = 60_000;
 
 export function crmRoutes(needs: CustomerNeeds): Router {
   const { repository, publish, now, customers } = needs;
-  const store = bindStores(repository.database, customerReads, customerFacts);
+  const store = bindStores(repository.database, customerReads);
   const router = Router();
   router.post(
     '/customers/from-contact',
@@ -118,9 +117,7 @@ export function crmRoutes(needs: CustomerNeeds): Router {
       const { period, start, end } = analyticsQuerySchema.parse(request.query);
       const time = now();
       const range = start && end ? checkedRange({ start, end }) : shanghaiPeriod(period, time);
-      const window = { since: range.start, now: time };
-      const facts = await store.loadCustomerFacts(ownerOf(request), null, window);
-      response.json(customerAnalytics(facts, range, time));
+      response.json(customerAnalytics(await customers.facts(ownerOf(request), range.start), range, time));
     }),
   );
   return router;

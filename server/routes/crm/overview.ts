@@ -5,7 +5,9 @@ import {
   currentQuerySchema,
   type OverviewRangeQuery,
   overviewRangeSchema,
-  overviewScopeSchema,
+  stagesQuerySchema,
+  trendQuerySchema,
+  workQuerySchema,
 } from '../../../shared/crm/customer-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -30,9 +32,13 @@ export function overviewRoutes({
     '/overview/activity',
     asyncRoute(async (request, response) => {
       const query = activityQuerySchema.parse(request.query);
-      const { metric, period, accountId } = query;
-      const range = rangeOf(query, now());
-      response.json(await overview.activity(scopeOf(request, accountId), { metric, range, period }));
+      const { metric, period, accountId, part } = query;
+      const [scope, wanted] = [scopeOf(request, accountId), { metric, range: rangeOf(query, now()), period }];
+      response.json(
+        await (part === 'figures'
+          ? overview.activityFigures(scope, wanted)
+          : overview.activity(scope, wanted)),
+      );
     }),
   );
   router.get(
@@ -46,22 +52,35 @@ export function overviewRoutes({
   router.get(
     '/overview/current',
     asyncRoute(async (request, response) => {
-      const { accountId, metric } = currentQuerySchema.parse(request.query);
-      response.json(await overview.current(scopeOf(request, accountId), metric));
+      const { accountId, metric, part } = currentQuerySchema.parse(request.query);
+      const { details, ...figure } = await overview.current(scopeOf(request, accountId), metric);
+      response.json(part === 'figures' ? figure : { ...figure, details });
     }),
   );
   router.get(
     '/overview/work',
     asyncRoute(async (request, response) => {
-      const { accountId } = overviewScopeSchema.parse(request.query);
-      response.json(await overview.work(scopeOf(request, accountId)));
+      const { accountId, tab, first } = workQuerySchema.parse(request.query);
+      const scope = scopeOf(request, accountId);
+      response.json(await (tab ? overview.workPage(scope, tab, first) : overview.work(scope)));
+    }),
+  );
+  router.get(
+    '/overview/stages',
+    asyncRoute(async (request, response) => {
+      const { accountId, stage } = stagesQuerySchema.parse(request.query);
+      const scope = scopeOf(request, accountId);
+      response.json(
+        await (stage === undefined ? overview.stages(scope) : overview.customersIn(scope, stage)),
+      );
     }),
   );
   router.get(
     '/overview/trend',
     asyncRoute(async (request, response) => {
-      const { accountId } = overviewScopeSchema.parse(request.query);
-      response.json(await overview.trend(scopeOf(request, accountId)));
+      const { accountId, part } = trendQuerySchema.parse(request.query);
+      const scope = scopeOf(request, accountId);
+      response.json(await (part === 'figures' ? overview.trendFigures(scope) : overview.trend(scope)));
     }),
   );
   return router;

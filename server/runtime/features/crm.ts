@@ -5,6 +5,7 @@ import { customerRequirementsRoutes } from '../../routes/crm/customer-requiremen
 import { customerSalesRoutes } from '../../routes/crm/customer-sales.ts';
 import { overviewRoutes } from '../../routes/crm/overview.ts';
 import { reminderRoutes } from '../../routes/crm/reminders.ts';
+import { TodayBoards } from '../../services/coach/today-board.ts';
 import { CrmCustomerService } from '../../services/crm/crm-customer-service.ts';
 import { CrmOverviewService } from '../../services/crm/crm-overview-service.ts';
 import { CrmReminders } from '../../services/crm/crm-reminders.ts';
@@ -23,7 +24,7 @@ export function crmFeature(
     name: 'crm',
     routes: {
       '/api/v1': clientPanelRoutes({ ...base, lookupsOf }),
-      '/api/v1/workbench/coach': coachRoutes(base),
+      '/api/v1/workbench/coach': coachRoutes({ boards: new TodayBoards({ ...base, overview }) }),
       '/api/v1/crm': [
         crmRoutes({ ...base, customers }),
         overviewRoutes({ ...base, overview }),

@@ -7,11 +7,14 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
-import { workbenchRepository } from '../../db/settings/workbench-repository.ts';
-import { loadTodayBoard } from './today-board.ts';
+import { CrmOverviewService } from '../crm/crm-overview-service.ts';
+import { crmWorkflow } from '../crm/crm-workflow-store.ts';
+import { TodayBoards } from './today-board.ts';
 
 const database = await testDatabase();
-const needs = { database, workbench: workbenchRepository(database), now: () => Date.now() };
+const workflow = crmWorkflow(database);
+const overview = new CrmOverviewService({ database, workflow, now: () => Date.now() });
+const boards = new TodayBoards({ database, overview });
 
 test('quotations stand on the day’s list until somebody notes how the customer answered', async () => {
   const owner = randomUUID();
@@ -27,8 +30,8 @@ test('quotations stand on the day’s list until somebody notes how the customer
       pricingDecisions: [{ productId, marginPercent: 11, businessSnapshot: { marginTiers: { floor: 10 } } }],
     },
   });
-  const rules = async (account?: string) =>
-    (await loadTodayBoard(needs, owner, account)).tasks.map(({ rule }) => rule);
+  const rules = async (account: string | null = null) =>
+    (await boards.load(owner, account)).tasks.map(({ rule }) => rule);
   expect(await rules()).toEqual(['expired', 'no-reply', 'margin']);
   expect(await rules(randomUUID())).toEqual([]);
 

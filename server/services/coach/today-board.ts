@@ -1,43 +1,54 @@
 import type { TodayBoard } from '../../../shared/coach/today.ts';
-import { type TodayProduct, todayBoard } from '../../../shared/coach/today-board.ts';
+import { joinBoards, type TodayProduct, todayBoard } from '../../../shared/coach/today-board.ts';
 import { type CurrentSalesRecord, newestFeedback } from '../../../shared/crm/sales-records.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { bindStores } from '../../db/bind-stores.ts';
-import { todayRows } from '../../db/coach/today-rows.ts';
-import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import type { Database } from '../../db/engine/database.ts';
-import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
+import { products } from '../../db/products/product-rows.ts';
+import type { CrmOverviewService } from '../crm/crm-overview-service.ts';
+import type { OpenCustomer } from '../crm/customer-books.ts';
 
-export interface TodayNeeds {
+interface TodayNeeds {
   database: Database;
-  workbench: Pick<WorkbenchRepository, 'listProducts'>;
-  now: () => number;
+  overview: CrmOverviewService;
 }
 
-/** The day's list for an owner. Neither texts of messages nor costs leave the server with it. */
-export async function loadTodayBoard(
-  { database, workbench, now }: TodayNeeds,
-  owner: string,
-  accountId: string | null | undefined,
-): Promise<TodayBoard & { ownerScope: string }> {
-  const store = bindStores(database, todayRows, customerSales);
-  const account = accountId ?? null;
-  // One after the other: messages that come in get their turn between them.
-  const conversations = await store.readTodayConversations(owner, account);
-  const documents = await store.readTodayDocuments(owner, account);
-  const products = await workbench.listProducts(owner);
-  const sales = await store.latestSales(owner, { accountId: account });
-  const time = now();
-  const settledAt = settledQuotations(sales, time);
-  const input = {
-    conversations,
-    documents: documents.map((document) => {
-      const manuallyResolvedAt = settledAt.get(document.id) ?? null;
-      return { ...document, manuallyResolved: manuallyResolvedAt !== null, manuallyResolvedAt };
-    }),
-    products: products.map(productOf),
-  };
-  return { ...todayBoard(input, time), ownerScope: owner };
+/** The day's list of each owner. Neither texts of messages nor costs leave the server with it. */
+export class TodayBoards {
+  readonly #overview: CrmOverviewService;
+  readonly #store;
+  /** By owner, as long as none of them has changed. */
+  readonly #products = new Map<string, { version: string; products: TodayProduct[] }>();
+
+  constructor({ database, overview }: TodayNeeds) {
+    this.#overview = overview;
+    this.#store = bindStores(database, products);
+  }
+
+  async load(owner: string, accountId: string | null): Promise<TodayBoard & { ownerScope: string }> {
+    const ofProducts = { conversations: [], documents: [], products: await this.#productsOf(owner) };
+    const { customers, now } = await this.#overview.open({ owner, accountId });
+    const boards = customers.map((customer) => customer.recall('today', () => customerBoard(customer)));
+    return { ...joinBoards([...boards, todayBoard(ofProducts, now)], now), ownerScope: owner };
+  }
+
+  async #productsOf(owner: string): Promise<TodayProduct[]> {
+    const version = await this.#store.productsVersion(owner);
+    const known = this.#products.get(owner);
+    if (known?.version === version) return known.products;
+    const all = (await this.#store.listProducts(owner)).map(productOf);
+    this.#products.set(owner, { version, products: all });
+    return all;
+  }
+}
+
+function customerBoard({ records: { today, sales }, now }: OpenCustomer): TodayBoard {
+  const settledAt = settledQuotations(sales, now);
+  const documents = today.documents.map((document) => {
+    const manuallyResolvedAt = settledAt.get(document.id) ?? null;
+    return { ...document, manuallyResolved: manuallyResolvedAt !== null, manuallyResolvedAt };
+  });
+  return todayBoard({ conversations: today.conversations, documents, products: [] }, now);
 }
 
 /** When it was known how each quotation ended: by the outcome that somebody noted, else by the last feedback. */

@@ -26,7 +26,7 @@ export async function loadClientPanel(
   const { customerId = null, stageOverride = null, blocker } = notes ?? {};
   const tasks = await store.listConversationTasks(owner, id);
   const ledger = await store.readLedger(owner, contactId);
-  const sales = customerId ? await store.latestSales(owner, { customerId }) : [];
+  const sales = customerId ? await store.latestSales(owner, { customerIds: [customerId] }) : [];
   const salesSummary = summarizeCustomerSales(sales);
   const workflowOf = await workflow.ofOwner(owner);
 

@@ -2,20 +2,21 @@ import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
 import { conversationInteraction } from '../../../shared/conversations/conversation-workflow.ts';
 import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
-import {
-  type Customer,
-  type CustomerRow,
-  type CustomerWaiting,
-  dedupeCustomerList,
-} from '../../../shared/crm/crm-customer.ts';
+import type { Customer, CustomerRow, CustomerWaiting } from '../../../shared/crm/crm-customer.ts';
 import type { CrmWorkList, StagedCustomer } from '../../../shared/crm/crm-overview.ts';
 import { compareCodeUnits } from '../../../shared/text.ts';
 import type { OverviewContext } from './crm-overview-context.ts';
+import { groupByStage } from './crm-stage-groups.ts';
+import { type CustomerWork, workOf } from './crm-work-list.ts';
+import type { OpenCustomer } from './customer-books.ts';
 
-/** The customers as the list shows them. */
-export function customerRows(context: OverviewContext, work: CrmWorkList, now: number): CustomerRow[] {
+/** Each of them as the list shows them. */
+export const rowsOf = (customer: OpenCustomer): CustomerRow[] =>
+  customer.recall('rows', () => customerRows(customer.context, workOf(customer), customer.now));
+
+function customerRows(context: OverviewContext, work: CustomerWork, now: number): CustomerRow[] {
   const { facts, contacts, accountNames } = context;
-  const staged = stagesOf(work);
+  const staged = stagesOf(groupByStage(work.staged, []));
   const workOf = Map.groupBy(work.rows, ({ customerId }) => customerId);
   const chatsOf = Map.groupBy(context.conversations, ({ contactId }) => contactId);
   const analytics = customerAnalytics(facts, shanghaiPeriod('week', now), now);
@@ -49,7 +50,7 @@ export function customerRows(context: OverviewContext, work: CrmWorkList, now: n
       work: items,
     };
   };
-  return dedupeCustomerList(facts.customers.map(rowOf));
+  return facts.customers.map(rowOf);
 }
 
 type Stage = Pick<CustomerRow, 'stage' | 'salesProgress' | 'interaction'>;
@@ -61,7 +62,7 @@ export const unstaged: Stage = {
   interaction: conversationInteraction(null),
 };
 
-function stagesOf({ stages }: CrmWorkList): Map<string, Stage> {
+function stagesOf({ stages }: Pick<CrmWorkList, 'stages'>): Map<string, Stage> {
   const entry = (stage: string, { id, salesProgress, interaction }: StagedCustomer) =>
     [id, { stage, salesProgress, interaction }] as const;
   return new Map(

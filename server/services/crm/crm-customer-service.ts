@@ -1,13 +1,15 @@
+import type { AnalyticsInput } from '../../../shared/crm/analytics.ts';
 import {
   type CustomerPage,
   type CustomerRow,
   customerInRange,
   customerInView,
+  dedupeCustomerList,
   matchesCustomerSearch,
   sortCustomersByDue,
   workTabOf,
 } from '../../../shared/crm/crm-customer.ts';
-import { type CrmWorkList, workInTab } from '../../../shared/crm/crm-overview.ts';
+import { workInTab } from '../../../shared/crm/crm-overview.ts';
 import type { CustomerListQuery } from '../../../shared/crm/customer-inputs.ts';
 import {
   type CustomerMessagePage,
@@ -28,9 +30,14 @@ import { customerHistory } from '../../db/crm/customer-history-rows.ts';
 import { customerNotFound, customerReads } from '../../db/crm/customer-repository.ts';
 import { overviewRows } from '../../db/crm/overview-rows.ts';
 import type { Database } from '../../db/engine/database.ts';
-import { customerRows, unstaged } from './crm-customer-rows.ts';
-import type { OverviewContext, OverviewScope } from './crm-overview-context.ts';
+import { rowsOf, unstaged } from './crm-customer-rows.ts';
+import { factsSince } from './crm-figures.ts';
+import type { OverviewContext } from './crm-overview-context.ts';
 import type { CrmOverviewService } from './crm-overview-service.ts';
+import { groupByStage } from './crm-stage-groups.ts';
+import { workOf } from './crm-work-list.ts';
+import type { CustomerScope } from './customer-book.ts';
+import type { OpenCustomer } from './customer-books.ts';
 
 interface CustomerServiceNeeds {
   database: Database;
@@ -50,17 +57,19 @@ export class CrmCustomerService {
     this.#store = bindStores(needs.database, customerReads, customerHistory, overviewRows);
   }
 
-  async listProjection(
-    scope: OverviewScope,
-  ): Promise<{ items: CustomerRow[]; context: OverviewContext; work: CrmWorkList }> {
-    const { overview, now } = this.#needs;
-    const context = await overview.context(scope);
-    const work = await overview.workOf(context);
-    return { items: customerRows(context, work, now()), context, work };
+  /** All that is counted of them, from that time on. */
+  async facts(owner: string, since: string): Promise<AnalyticsInput> {
+    return factsSince(await this.#needs.overview.open({ owner, accountId: null }, since), since);
   }
 
-  async page(scope: OverviewScope, query: CustomerListQuery): Promise<CustomerPage> {
-    const { items } = await this.listProjection(scope);
+  /** Everybody, the latest first. */
+  async list(scope: CustomerScope): Promise<CustomerRow[]> {
+    const { customers } = await this.#needs.overview.open(scope);
+    return dedupeCustomerList(customers.flatMap(rowsOf));
+  }
+
+  async page(scope: CustomerScope, query: CustomerListQuery): Promise<CustomerPage> {
+    const items = await this.list(scope);
     const now = this.#needs.now();
     const { q, stage, view, page, pageSize, start, end } = query;
     const range = start && end ? { start, end } : undefined;
@@ -83,13 +92,14 @@ export class CrmCustomerService {
   }
 
   async profile(owner: string, customerId: string): Promise<CustomerProfile> {
-    const { items, context, work } = await this.listProjection({ owner, accountId: null });
-    const own = context.facts.customers.find(({ id }) => id === customerId);
-    const customer = items.find(({ id }) => id === customerId);
+    const { customers, accountNames } = await this.#needs.overview.open({ owner, accountId: null });
+    const found = customers.find(({ keys }) => keys.has(customerId));
+    const own = found?.context.facts.customers.find(({ id }) => id === customerId);
+    const customer = found && rowsOf(found).find(({ id }) => id === customerId);
     if (!own || !customer) throw customerNotFound();
     const [history, messagePage, analysis] = await Promise.all([
-      this.#history(owner, customerId, context.accountNames),
-      this.#messagePage(owner, customerId, context.accountNames),
+      this.#history(owner, customerId, accountNames),
+      this.#messagePage(owner, customerId, accountNames),
       this.#store.readLatestAnalysis(owner, customerId),
     ]);
     return {
@@ -97,7 +107,7 @@ export class CrmCustomerService {
       country: null,
       source: own.createdSource,
       firstSeenAt: own.firstSeenAt,
-      ...contactsAndChats(own.contactIds, context, work),
+      ...contactsAndChats(own.contactIds, found),
       ...history,
       messagePage,
       quotedAmounts: groupCustomerQuoteAmounts(history.documents),
@@ -170,9 +180,11 @@ function named(accountNames: OverviewContext['accountNames']) {
 
 function contactsAndChats(
   contactIds: readonly string[],
-  { contacts, conversations, accountNames }: OverviewContext,
-  { contactStages }: CrmWorkList,
+  customer: OpenCustomer,
 ): Pick<CustomerProfile, 'contacts' | 'conversations'> {
+  const { contacts, conversations, accountNames } = customer.context;
+  const { staged, chats } = workOf(customer);
+  const { contactStages } = groupByStage(staged, chats);
   const stages = new Map(contactStages.map((stage) => [stage.contactId, stage]));
   return {
     contacts: contactIds.flatMap((contactId) => {

@@ -2,56 +2,38 @@ import type { CustomerFacts } from '../../../shared/crm/crm-customer.ts';
 import type { OverviewDetail } from '../../../shared/crm/crm-overview.ts';
 import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { conversations } from '../../db/conversations/conversations.ts';
-import { customerFacts, type MessageWindow } from '../../db/crm/customer-facts.ts';
-import { type ContactNotes, overviewRows } from '../../db/crm/overview-rows.ts';
-import type { Database } from '../../db/engine/database.ts';
-import type { CrmWorkflowStore, WorkflowRecord } from './crm-workflow-store.ts';
+import type { ContactNotes, CustomerRecords } from '../../db/crm/customer-records.ts';
+import type { WorkflowRecord } from './crm-workflow-store.ts';
 
-export interface OverviewNeeds {
-  database: Database;
-  workflow: CrmWorkflowStore;
-}
-
-/** Whose customers, and on which account; on all of them without one. */
-export interface OverviewScope {
+/** What all customers of an owner have in common. */
+export interface OwnerContext {
   owner: string;
-  accountId: string | null;
+  accountNames: ReadonlyMap<string, string>;
+  workflowOf: (id: string) => WorkflowRecord;
 }
 
-/** What every reading of the overview starts from. It is loaded once for each request and passed on. */
-export interface OverviewContext extends OverviewScope {
+/** What everything that is worked out of some customers' records starts from. */
+export interface OverviewContext extends OwnerContext {
   /** Without the events of conversations that only bring automatic notices. */
   facts: CustomerFacts;
-  conversations: Conversation[];
-  accountNames: ReadonlyMap<string, string>;
+  conversations: readonly Conversation[];
   /** By the contact's id, the one changed last first. */
   contacts: ReadonlyMap<string, ContactNotes>;
-  workflowOf: (id: string) => WorkflowRecord;
   detail: (customerId: string) => OverviewDetail;
 }
 
-export async function loadOverviewContext(
-  { database, workflow }: OverviewNeeds,
-  { owner, accountId }: OverviewScope,
-  window: MessageWindow,
-): Promise<OverviewContext> {
-  const store = bindStores(database, customerFacts, conversations, overviewRows);
-  // One after the other: messages that come in get their turn between them.
-  const facts = await store.loadCustomerFacts(owner, accountId, window);
-  const chats = await store.listConversations(accountId, owner, 'all');
-  const accountNames = await store.readAccountNames(owner, accountId);
-  const contacts = await store.readContactNotes(owner, accountId);
-  const notices = await store.readRecentNotices(owner, accountId);
-  const workflowOf = await workflow.ofOwner(owner);
+export function overviewContext(ofOwner: OwnerContext, records: CustomerRecords): OverviewContext {
+  const { facts, conversations, notices } = records;
+  const contacts = new Map(records.contacts.map((contact) => [contact.id, contact]));
   const noticesOf = Map.groupBy(notices, ({ conversationId }) => conversationId);
   const suppressed = new Set(
-    chats
+    conversations
       .filter((chat) => {
         const messages = noticesOf.get(chat.id) ?? [];
         const stage = manualStage(chat, contacts);
-        return classifyCustomer({ manual: workflowOf(chat.id).kind, stage, messages }).kind === 'system';
+        return (
+          classifyCustomer({ manual: ofOwner.workflowOf(chat.id).kind, stage, messages }).kind === 'system'
+        );
       })
       .map(({ id }) => id),
   );
@@ -59,14 +41,11 @@ export async function loadOverviewContext(
     ({ conversationId }) => conversationId === null || !suppressed.has(conversationId),
   );
   return {
-    owner,
-    accountId,
+    ...ofOwner,
     facts: { ...facts, events },
-    conversations: chats,
-    accountNames,
+    conversations,
     contacts,
-    workflowOf,
-    detail: customerDetails(facts, chats, accountNames, contacts),
+    detail: customerDetails(facts, conversations, ofOwner.accountNames, contacts),
   };
 }
 

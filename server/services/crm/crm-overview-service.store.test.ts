@@ -52,6 +52,7 @@ test('a next step shows until it is done, and is overdue only while a person sta
   expect(await overdue()).toMatchObject({ count: 0, details: [] });
   clock.aheadMs = 2 * HOUR_MS;
   expect(await overdue()).toMatchObject({ count: 1, details: [{ conversationId: chat.id }] });
+  expect(await overview.workPage(scope, 'due', 0)).toMatchObject({ total: 1, rows: [] });
   // Moved by something else than a person.
   await database.query('UPDATE conversations SET due_at = $2 WHERE id = $1', [chat.id, hours(-1)]);
   expect(await overdue()).toMatchObject({ count: 0 });
@@ -172,6 +173,8 @@ test('a customer with two accounts and one number counts once, and each figure i
   const { weeks } = await overview.trend(scope);
   expect(weeks).toHaveLength(8);
   expect(weeks.flatMap(({ replied }) => replied)).toHaveLength(2);
+  const figures = (await overview.trendFigures(scope)).weeks;
+  expect(figures.map(({ replied }) => replied)).toEqual(weeks.map(({ replied }) => replied.length));
   expect((await overview.trend({ owner: 'ben', accountId: null })).weeks.at(-1)?.replied).toEqual([]);
 });
 
@@ -191,6 +194,8 @@ test('each customer stands under one stage, the one that a person set before the
     ['已报价', [silent.phone]],
     ['样品评估', [phone]],
   ]);
+  expect(await overview.stages(scope)).toEqual(placed.map(([stage]) => ({ stage, count: 1 })));
+  expect(await overview.customersIn(scope, '样品评估')).toMatchObject([{ phone }]);
   expect(contactStages).toHaveLength(3);
   const stageOf = (id: string) =>
     rows.find(({ conversationId }: CrmWorkItem) => conversationId === id)?.stage;
@@ -198,7 +203,7 @@ test('each customer stands under one stage, the one that a person set before the
 });
 
 test('whoever wrote weeks ago still waits, unless that message was taken back', async () => {
-  const { chat, overview, scope } = await start();
+  const { chat, clock, overview, scope, rows } = await start();
   const waiting = async () => (await overview.current(scope, 'waitingForMeCustomers')).count;
   const day = 24;
   await buildMessage(database, chat, { occurredAt: hours(-30 * day) });
@@ -206,6 +211,10 @@ test('whoever wrote weeks ago still waits, unless that message was taken back', 
   expect(await waiting()).toBe(0);
   const { id } = await buildMessage(database, chat, { occurredAt: hours(-20 * day) });
   expect(await waiting()).toBe(1);
+  const silence = async () => (await rows())[0]?.interaction.silenceDays;
+  expect(await silence()).toBe(20);
+  clock.aheadMs = day * HOUR_MS;
+  expect(await silence()).toBe(21);
   await database.query('UPDATE messages SET revoked_at = created_at WHERE id = $1', [id]);
   expect(await waiting()).toBe(0);
 });

@@ -1,167 +1,148 @@
-import {
-  type CustomerAnalytics,
-  type CustomerEvent,
-  customerAnalytics,
-  isBusinessFollowup,
-  shanghaiPeriod,
-  type TimeRange,
-} from '../../../shared/crm/analytics.ts';
+import { shanghaiPeriod, type TimeRange } from '../../../shared/crm/analytics.ts';
 import { csvDocument } from '../../../shared/crm/crm-export.ts';
 import {
+  type ActivityFigures,
   type ActivityMetric,
   activityChange,
+  type CrmWorkItem,
   type CrmWorkList,
+  type CrmWorkPage,
   type CurrentMetric,
   type OverviewActivity,
   type OverviewCurrent,
-  type OverviewDetail,
   type OverviewPeriod,
   type OverviewTrend,
   previousOverviewRange,
+  type StageCount,
+  type StagedCustomer,
+  sortOverviewWork,
+  type TrendFigures,
+  type WorkTab,
+  workInTab,
 } from '../../../shared/crm/crm-overview.ts';
-import { compareCodeUnits } from '../../../shared/text.ts';
-import { bindStores } from '../../db/bind-stores.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
-import { overviewRows } from '../../db/crm/overview-rows.ts';
-import { SharedLoad } from '../shared-load.ts';
 import {
-  loadOverviewContext,
-  type OverviewContext,
-  type OverviewNeeds,
-  type OverviewScope,
-} from './crm-overview-context.ts';
-import { projectWorkList } from './crm-work-list.ts';
+  activityCount,
+  activityDetails,
+  customersBehind,
+  newCustomerSources,
+  waitingDetails,
+} from './crm-figures.ts';
+import { countStages } from './crm-stage-groups.ts';
+import { workList, workOf } from './crm-work-list.ts';
+import type { CustomerScope } from './customer-book.ts';
+import { type BooksNeeds, CustomerBooks, type OpenBook } from './customer-books.ts';
+
+interface ActivityRequest {
+  metric: ActivityMetric;
+  range: TimeRange;
+  period: OverviewPeriod;
+}
+
+type TrendReading<Customers> = (
+  book: OpenBook,
+  range: TimeRange,
+  metric: 'followedCustomers' | 'repliedCustomers',
+) => Customers;
 
 const WEEK_MS = 7 * 86_400_000;
 
-const sourceLabels = new Map([
-  ['chat', '聊天'],
-  ['manual', '手动添加'],
-  ['import', '导入'],
-  ['history_sync', '历史同步'],
-]);
-
-/** The figures of the overview and the lists behind them, worked out anew for all who ask at the same time. */
+/** The figures of the overview and the lists behind them. */
 export class CrmOverviewService {
-  readonly #needs: OverviewNeeds & { now: () => number };
-  /** By owner and account. */
-  readonly #contexts = new Map<string, SharedLoad<string, OverviewContext>>();
-  readonly #workLists = new WeakMap<OverviewContext, Promise<CrmWorkList>>();
+  readonly #needs: BooksNeeds;
+  readonly #books: CustomerBooks;
 
-  constructor(needs: OverviewNeeds & { now: () => number }) {
+  constructor(needs: BooksNeeds) {
     this.#needs = needs;
+    this.#books = new CustomerBooks(needs);
   }
 
-  /** With the messages of this week, unless more are to be counted. */
-  context(scope: OverviewScope, since?: string): Promise<OverviewContext> {
-    const key = JSON.stringify([scope.owner, scope.accountId]);
-    let contexts = this.#contexts.get(key);
-    if (!contexts) {
-      contexts = new SharedLoad((times) => this.#load(scope, times));
-      this.#contexts.set(key, contexts);
-    }
-    return contexts.ask(since ?? shanghaiPeriod('week', this.#needs.now()).start);
+  /** All customers as they are now, with the messages of some weeks, or of more. */
+  open(scope: CustomerScope, since?: string): Promise<OpenBook> {
+    return this.#books.open(scope, since);
   }
 
-  /** Further messages change no figure: each counts those of its own time only. */
-  #load(scope: OverviewScope, times: readonly string[]): Promise<OverviewContext> {
-    const since = new Date(Math.min(...times.map((time) => Date.parse(time)))).toISOString();
-    return loadOverviewContext(this.#needs, scope, { since, now: this.#needs.now() });
+  /** What happened in a period, beside the period before it. */
+  async activityFigures(scope: CustomerScope, request: ActivityRequest): Promise<ActivityFigures> {
+    const previousRange = previousOverviewRange(request.range, request.period);
+    return figuresOf(await this.open(scope, previousRange.start), request, previousRange);
   }
 
-  async activity(
-    scope: OverviewScope,
-    { metric, range, period }: { metric: ActivityMetric; range: TimeRange; period: OverviewPeriod },
-  ): Promise<OverviewActivity> {
+  /** With the customers behind it. */
+  async activity(scope: CustomerScope, request: ActivityRequest): Promise<OverviewActivity> {
+    const { metric, range, period } = request;
     const previousRange = previousOverviewRange(range, period);
-    const context = await this.context(scope, previousRange.start);
-    const now = this.#needs.now();
-    const current = customerAnalytics(context.facts, range, now);
-    const details = activityDetails(context, current, metric);
-    const previousDetails = activityDetails(
-      context,
-      customerAnalytics(context.facts, previousRange, now),
-      metric,
-    );
-    const { newLeads, importedCustomers, historySyncCustomers, unknownSourceCustomers } = current.period;
+    const book = await this.open(scope, previousRange.start);
     return {
-      metric,
-      count: details.length,
-      details,
-      previousDetails,
-      previous: previousDetails.length,
-      change: activityChange(details.length, previousDetails.length),
-      range,
-      previousRange,
-      updatedAt: new Date(now).toISOString(),
-      ...(metric === 'newCustomers' && {
-        sources: {
-          leads: newLeads,
-          imported: importedCustomers,
-          history: historySyncCustomers,
-          unknown: unknownSourceCustomers,
-        },
-      }),
+      ...figuresOf(book, request, previousRange),
+      details: activityDetails(book, range, metric),
+      previousDetails: activityDetails(book, previousRange, metric),
     };
   }
 
-  async current(scope: OverviewScope, metric: CurrentMetric): Promise<OverviewCurrent> {
-    const context = await this.context(scope);
-    const now = this.#needs.now();
-    const details =
-      metric === 'waitingForMeCustomers'
-        ? waitingDetails(context, customerAnalytics(context.facts, shanghaiPeriod('week', now), now))
-        : (await this.workOf(context)).rows.filter(
-            ({ kind, verification, dueAt }) =>
-              kind !== 'quote' && verification === 'confirmed' && dueAt !== null && Date.parse(dueAt) < now,
-          );
+  async current(scope: CustomerScope, metric: CurrentMetric): Promise<OverviewCurrent> {
+    const book = await this.open(scope);
+    const { now } = book;
+    const details = metric === 'waitingForMeCustomers' ? waitingDetails(book) : this.workIn(book, 'overdue');
     return { metric, count: details.length, updatedAt: new Date(now).toISOString(), details };
   }
 
-  async work(scope: OverviewScope): Promise<CrmWorkList> {
-    return this.workOf(await this.context(scope));
+  async work(scope: CustomerScope): Promise<CrmWorkList> {
+    return this.workOf(await this.open(scope));
   }
 
-  /** The same for a caller who has the context already. */
-  workOf(context: OverviewContext): Promise<CrmWorkList> {
-    const known = this.#workLists.get(context) ?? this.#projectWork(context);
-    this.#workLists.set(context, known);
-    return known;
+  /** Everything that is to do, and the stage of each customer. */
+  workOf({ customers, now }: OpenBook): CrmWorkList {
+    return workList(customers.map(workOf), now);
   }
 
-  async #projectWork(context: OverviewContext): Promise<CrmWorkList> {
-    const { owner, accountId } = context;
-    const store = bindStores(this.#needs.database, overviewRows, customerSales);
-    const records = {
-      messages: await store.readTellingMessages(owner, accountId),
-      quotations: await store.readSentQuotations(owner, accountId),
-      sales: await store.latestSales(owner, { accountId }),
-    };
-    return projectWorkList(context, records, this.#needs.now());
+  /** The most urgent rows of a tab. */
+  async workPage(scope: CustomerScope, tab: WorkTab, first = Number.POSITIVE_INFINITY): Promise<CrmWorkPage> {
+    const book = await this.open(scope);
+    const rows = this.workIn(book, tab);
+    return { updatedAt: new Date(book.now).toISOString(), rows: rows.slice(0, first), total: rows.length };
+  }
+
+  workIn({ customers, now }: OpenBook, tab: WorkTab): CrmWorkItem[] {
+    const rows = customers.flatMap((customer) => workOf(customer).rows);
+    return sortOverviewWork(rows.filter((row) => workInTab(row, tab, now)));
+  }
+
+  async stages(scope: CustomerScope): Promise<StageCount[]> {
+    const { customers } = await this.open(scope);
+    return countStages(customers.map(workOf));
+  }
+
+  async customersIn(scope: CustomerScope, stage: string): Promise<StagedCustomer[]> {
+    const { stages } = await this.work(scope);
+    return stages.find((group) => group.stage === stage)?.customers ?? [];
   }
 
   /** The current week and the seven before it. */
-  async trend(scope: OverviewScope): Promise<OverviewTrend> {
-    const now = this.#needs.now();
-    const monday = Date.parse(shanghaiPeriod('week', now).start);
-    const { facts, detail } = await this.context(scope, new Date(monday - 7 * WEEK_MS).toISOString());
+  async trend(scope: CustomerScope): Promise<OverviewTrend> {
+    return this.#trend(scope, customersBehind);
+  }
+
+  async trendFigures(scope: CustomerScope): Promise<TrendFigures> {
+    return this.#trend(scope, activityCount);
+  }
+
+  async #trend<Customers>(scope: CustomerScope, customersOf: TrendReading<Customers>) {
+    const book = await this.open(scope);
+    const monday = Date.parse(shanghaiPeriod('week', book.now).start);
     const weeks = [7, 6, 5, 4, 3, 2, 1, 0].map((weeksAgo) => {
       const range = shanghaiPeriod('week', monday - weeksAgo * WEEK_MS);
-      const events = facts.events.filter(
-        ({ occurredAt }) => occurredAt >= range.start && occurredAt < range.end,
-      );
-      const { detailIds } = customerAnalytics({ customers: [], events, tasks: [] }, range, now);
       return {
         range,
-        followed: detailIds.followedCustomers.map(detail),
-        replied: detailIds.repliedCustomers.map(detail),
+        followed: customersOf(book, range, 'followedCustomers'),
+        replied: customersOf(book, range, 'repliedCustomers'),
       };
     });
-    return { updatedAt: new Date(now).toISOString(), weeks };
+    return { updatedAt: new Date(book.now).toISOString(), weeks };
   }
 
   /** The deals that were won, as a person noted them. */
-  async salesCsv({ owner, accountId }: OverviewScope, range: TimeRange): Promise<string> {
+  async salesCsv({ owner, accountId }: CustomerScope, range: TimeRange): Promise<string> {
     const records = await customerSales.latestSales(this.#needs.database, owner, { accountId });
     const [start, end] = [Date.parse(range.start), Date.parse(range.end)];
     const won = records.filter(({ kind, current }) => {
@@ -179,6 +160,20 @@ export class CrmOverviewService {
   }
 }
 
+function figuresOf(
+  book: OpenBook,
+  { metric, range }: ActivityRequest,
+  previousRange: TimeRange,
+): ActivityFigures {
+  const [count, previous] = [activityCount(book, range, metric), activityCount(book, previousRange, metric)];
+  return {
+    ...{ metric, count, previous, range, previousRange },
+    change: activityChange(count, previous),
+    updatedAt: new Date(book.now).toISOString(),
+    ...(metric === 'newCustomers' && { sources: newCustomerSources(book, range) }),
+  };
+}
+
 const salesHeader = [
   '销售记录ID',
   '客户ID',
@@ -191,88 +186,3 @@ const salesHeader = [
   '人工成交金额（非实收；空白为未知）',
   '说明',
 ];
-
-function activityDetails(
-  { facts, conversations, detail }: OverviewContext,
-  analytics: CustomerAnalytics,
-  metric: ActivityMetric,
-): OverviewDetail[] {
-  const ids = analytics.detailIds[metric];
-  if (metric === 'newCustomers') {
-    const firstSeen = new Map(facts.customers.map(({ id, firstSeenAt }) => [id, firstSeenAt]));
-    return ids.map((id) => {
-      const customer = detail(id);
-      const source = sourceLabels.get(customer.source ?? '') ?? '来源未知';
-      return { ...customer, at: firstSeen.get(id) ?? null, evidence: `首次出现 · ${source}` };
-    });
-  }
-  const counted = Map.groupBy(countedEvents(facts.events, analytics, metric), ({ customerId }) => customerId);
-  const contactOf = new Map(conversations.map(({ id, contactId }) => [id, contactId]));
-  return ids.map((id) => {
-    const events = counted.get(id) ?? [];
-    const newest = events.at(-1);
-    const evidence = {
-      followedCustomers: `成功联系 / 人工记录 · ${events.length} 次`,
-      repliedCustomers: '收到客户消息',
-      quotedCustomers: '首次确认发送报价',
-    }[metric];
-    return {
-      ...detail(id),
-      ...(newest?.conversationId && {
-        conversationId: newest.conversationId,
-        accountId: newest.accountId,
-        contactId: contactOf.get(newest.conversationId) ?? null,
-      }),
-      evidence,
-      at: newest?.occurredAt ?? null,
-      quoteId: newest?.quoteId ?? null,
-      quoteNumber: newest?.quoteNumber ?? null,
-    };
-  });
-}
-
-/** The events behind a figure, the oldest first. */
-function countedEvents(
-  events: readonly CustomerEvent[],
-  { range, firstQuoteEventIds }: CustomerAnalytics,
-  metric: Exclude<ActivityMetric, 'newCustomers'>,
-): CustomerEvent[] {
-  const [start, end] = [Date.parse(range.start), Date.parse(range.end)];
-  const firstQuotes = new Set(firstQuoteEventIds);
-  const counts = {
-    followedCustomers: isBusinessFollowup,
-    repliedCustomers: ({ kind }: CustomerEvent) => kind === 'message_in',
-    quotedCustomers: ({ id }: CustomerEvent) => firstQuotes.has(id),
-  }[metric];
-  return events.filter((event) => {
-    const time = Date.parse(event.occurredAt);
-    return time >= start && time < end && counts(event);
-  });
-}
-
-function waitingDetails(
-  { conversations, accountNames, detail }: OverviewContext,
-  { detailIds, waitingForMeConversations }: CustomerAnalytics,
-): OverviewDetail[] {
-  const contactOf = new Map(conversations.map(({ id, contactId }) => [id, contactId]));
-  const waiting = Map.groupBy(waitingForMeConversations, ({ customerId }) => customerId);
-  return detailIds.waitingForMeCustomers.map((id) => {
-    const waitingConversations = (waiting.get(id) ?? [])
-      .toSorted((a, b) => compareCodeUnits(b.occurredAt, a.occurredAt) || compareCodeUnits(a.id, b.id))
-      .map(({ accountId, conversationId, occurredAt }) => ({
-        accountId,
-        accountName: accountNames.get(accountId) || '账号',
-        conversationId,
-        contactId: (conversationId && contactOf.get(conversationId)) || null,
-        at: occurredAt,
-      }));
-    const names = [...new Set(waitingConversations.map(({ accountName }) => accountName))].join('、');
-    const customer = detail(id);
-    const { accountId, conversationId, contactId, at } = waitingConversations[0] ?? customer;
-    return {
-      ...customer,
-      ...{ accountId, conversationId, contactId, at, waitingConversations },
-      evidence: `${waitingConversations.length} 段会话待回复 · ${names} · 最后有效消息来自客户`,
-    };
-  });
-}

@@ -3,12 +3,12 @@ import type { CrmWorkItem } from '../../../shared/crm/crm-overview.ts';
 import type { CrmReminder } from '../../../shared/crm/crm-reminder.ts';
 import type { TaskMetadata } from '../../../shared/crm/crm-workflow.ts';
 import { overviewRows, type UnansweredMessage } from '../../db/crm/overview-rows.ts';
-import type { OverviewContext, OverviewNeeds, OverviewScope } from './crm-overview-context.ts';
 import type { CrmOverviewService } from './crm-overview-service.ts';
+import type { CustomerScope } from './customer-book.ts';
+import type { BooksNeeds, OpenBook } from './customer-books.ts';
 
-interface ReminderNeeds extends OverviewNeeds {
+interface ReminderNeeds extends BooksNeeds {
   overview: CrmOverviewService;
-  now: () => number;
 }
 
 const MINUTE_MS = 60_000;
@@ -22,16 +22,15 @@ export class CrmReminders {
     this.#needs = needs;
   }
 
-  async list(scope: OverviewScope): Promise<CrmReminder[]> {
-    const { overview, database, now } = this.#needs;
-    const context = await overview.context(scope);
-    const { rows } = await overview.workOf(context);
-    const { responseHours, cooldownHours = 24 } = context.workflowOf('rules');
-    const time = now();
-    const planned = rows.flatMap((item) => workReminder(context, item, { now: time, cooldownHours }) ?? []);
+  async list(scope: CustomerScope): Promise<CrmReminder[]> {
+    const { overview, database } = this.#needs;
+    const book = await overview.open(scope);
+    const { rows } = overview.workOf(book);
+    const { responseHours, cooldownHours = 24 } = book.workflowOf('rules');
+    const planned = rows.flatMap((item) => workReminder(book, item, cooldownHours) ?? []);
     if (!responseHours) return planned;
     const unanswered = await overviewRows.readUnansweredMessages(database, scope.owner, scope.accountId);
-    const late = unanswered.flatMap((message) => replyReminder(context, message, responseHours, time) ?? []);
+    const late = unanswered.flatMap((message) => replyReminder(book, message, responseHours) ?? []);
     return [...planned, ...late];
   }
 
@@ -47,9 +46,9 @@ export class CrmReminders {
 }
 
 function workReminder(
-  { owner, workflowOf }: OverviewContext,
+  { owner, workflowOf, now }: OpenBook,
   item: CrmWorkItem,
-  { now, cooldownHours }: { now: number; cooldownHours: number },
+  cooldownHours: number,
 ): CrmReminder | null {
   if (item.kind === 'unplanned') return null;
   // A suggestion is nobody's task yet.
@@ -122,10 +121,9 @@ function isToAnnounce(
 
 /** Only for those whom a person took for customers. */
 function replyReminder(
-  { owner, workflowOf }: OverviewContext,
+  { owner, workflowOf, now }: OpenBook,
   { id, conversationId, accountId, occurredAt, customer }: UnansweredMessage,
   responseHours: number,
-  now: number,
 ): CrmReminder | null {
   const { kind } = workflowOf(conversationId);
   const deadline = Date.parse(occurredAt) + responseHours * HOUR_MS;

@@ -2,20 +2,17 @@ import { conversationInteraction } from '../../../shared/conversations/conversat
 import { inferConversationStage, resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { type CrmWorkItem, type CrmWorkList, sortOverviewWork } from '../../../shared/crm/crm-overview.ts';
 import { type CustomerKind, classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
-import type { CurrentSalesRecord } from '../../../shared/crm/sales-records.ts';
+import { compareCodeUnits } from '../../../shared/text.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import type { SentQuotation, TellingMessage } from '../../db/crm/overview-rows.ts';
+import type { CustomerRecords } from '../../db/crm/customer-records.ts';
+import type { TellingMessage } from '../../db/crm/overview-rows.ts';
 import { manualStage, type OverviewContext } from './crm-overview-context.ts';
-import { groupByStage, shownStage } from './crm-stage-groups.ts';
+import { groupByStage, shownStage, stagedRows } from './crm-stage-groups.ts';
 import { quoteRows, taskRows } from './crm-work-rules.ts';
+import type { OpenCustomer } from './customer-books.ts';
 
 /** What the work list needs besides the context. */
-export interface WorkRecords {
-  /** The oldest first. */
-  messages: readonly TellingMessage[];
-  quotations: readonly SentQuotation[];
-  sales: readonly CurrentSalesRecord[];
-}
+export type WorkRecords = Pick<CustomerRecords, 'messages' | 'quotations' | 'sales'>;
 
 /** A conversation as the work list sees it. */
 export interface WorkChat {
@@ -25,8 +22,17 @@ export interface WorkChat {
   base: CrmWorkItem;
 }
 
-/** All that is to do for the owner's customers, and how far the sale to each of them has come. */
-export function projectWorkList(context: OverviewContext, records: WorkRecords, now: number): CrmWorkList {
+/** All that is to do for some customers, and what tells how far the sale to each of them has come. */
+export interface CustomerWork {
+  rows: CrmWorkItem[];
+  chats: WorkChat[];
+  staged: CrmWorkItem[];
+}
+
+export const workOf = (customer: OpenCustomer): CustomerWork =>
+  customer.recall('work', () => customerWork(customer.context, customer.records, customer.now));
+
+function customerWork(context: OverviewContext, records: WorkRecords, now: number): CustomerWork {
   const chats = workChats(context, records, now);
   const tasks = taskRows(context, chats);
   const quotes = quoteRows(context, chats, records, now);
@@ -38,10 +44,29 @@ export function projectWorkList(context: OverviewContext, records: WorkRecords, 
     })
     .map(({ base }) => ({ ...base, nextAction: '设置下一次行动', evidence: '未设待办或下一次行动' }));
   return {
-    updatedAt: new Date(now).toISOString(),
     rows: sortOverviewWork([...tasks, ...quotes, ...unplanned]),
-    ...groupByStage(context, [...chats.values()]),
+    chats: [...chats.values()],
+    staged: stagedRows(context, [...chats.values()]),
   };
+}
+
+/** The work for all of them in one list. */
+export function workList(works: readonly CustomerWork[], now: number): CrmWorkList {
+  return {
+    updatedAt: new Date(now).toISOString(),
+    rows: sortOverviewWork(works.flatMap(({ rows }) => rows)),
+    ...groupByStage(
+      works.flatMap(({ staged }) => staged),
+      works.flatMap(({ chats }) => chats).sort((a, b) => newestFirst(a.chat, b.chat)),
+    ),
+  };
+}
+
+function newestFirst(a: Conversation, b: Conversation): number {
+  return (
+    compareCodeUnits(b.lastMessageAt ?? '', a.lastMessageAt ?? '') ||
+    compareCodeUnits(b.createdAt, a.createdAt)
+  );
 }
 
 function workChats(

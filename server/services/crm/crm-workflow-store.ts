@@ -20,6 +20,7 @@ const CHANGES_KEPT = 100;
 export class CrmWorkflowStore {
   readonly #records: LocalRecords<WorkflowRecord>;
   readonly #now: () => Date;
+  readonly #listeners: ((owner: string, id: string) => void)[] = [];
 
   /** Without a path, the records live in memory only. */
   constructor({ path, now = () => new Date() }: { path: string | undefined; now?: () => Date }) {
@@ -32,29 +33,35 @@ export class CrmWorkflowStore {
     return (await this.#records.all()).get(recordKey(owner, id)) ?? {};
   }
 
-  /** All records of the owner as they are now, by the id that `get` takes. */
+  /** All records of the owner, by the id that `get` takes, each as it is when it is asked for. */
   async ofOwner(owner: string): Promise<(id: string) => WorkflowRecord> {
-    const records = await this.#records.all();
-    return (id) => records.get(recordKey(owner, id)) ?? {};
+    await this.#records.all();
+    return (id) => this.#records.known(recordKey(owner, id)) ?? {};
+  }
+
+  /** Hears of every record that has changed. */
+  onChange(listener: (owner: string, id: string) => void): void {
+    this.#listeners.push(listener);
   }
 
   set(owner: string, id: string, record: WorkflowRecord): Promise<void> {
-    return this.#records.set(recordKey(owner, id), record);
+    return this.#change(owner, id, () => record);
   }
 
-  forget(owner: string, ids: readonly string[]): Promise<void> {
+  async forget(owner: string, ids: readonly string[]): Promise<void> {
     const gone = new Set(ids.map((id) => recordKey(owner, id)));
-    return this.#records.remove((key) => gone.has(key));
+    await this.#records.remove((key) => gone.has(key));
+    for (const id of ids) this.#tell(owner, id);
   }
 
   /** Notes what a person takes the contact of a conversation for. */
   classify(owner: string, conversationId: string, kind: CustomerKind): Promise<void> {
-    return this.#records.update(recordKey(owner, conversationId), (record) => ({ ...record, kind }));
+    return this.#change(owner, conversationId, (record) => ({ ...record, kind }));
   }
 
   /** Changes fields of the metadata and notes why; an undefined one is cleared. */
   task(owner: string, id: string, patch: Partial<TaskMetadata>, change: TaskChange): Promise<void> {
-    return this.#records.update(recordKey(owner, id), (record = {}) => {
+    return this.#change(owner, id, (record = {}) => {
       const at = this.#now().toISOString();
       const task = { ...(record.task ?? newTask(owner, at)), ...patch };
       if (change.afterDue !== undefined) task.confirmedDueAt = change.afterDue;
@@ -62,6 +69,19 @@ export class CrmWorkflowStore {
       task.changes = [...task.changes, { ...change, at }].slice(-CHANGES_KEPT);
       return { ...record, task };
     });
+  }
+
+  async #change(
+    owner: string,
+    id: string,
+    change: (record: WorkflowRecord | undefined) => WorkflowRecord,
+  ): Promise<void> {
+    await this.#records.update(recordKey(owner, id), change);
+    this.#tell(owner, id);
+  }
+
+  #tell(owner: string, id: string): void {
+    for (const listener of this.#listeners) listener(owner, id);
   }
 }
 

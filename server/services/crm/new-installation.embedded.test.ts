@@ -4,8 +4,7 @@ import { buildAccount } from '../../../test/builders/accounts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { Database } from '../../db/engine/database.ts';
 import { Repository } from '../../db/repository.ts';
-import { workbenchRepository } from '../../db/settings/workbench-repository.ts';
-import { loadTodayBoard } from '../coach/today-board.ts';
+import { TodayBoards } from '../coach/today-board.ts';
 import { CrmCustomerService } from './crm-customer-service.ts';
 import { CrmOverviewService } from './crm-overview-service.ts';
 import { crmWorkflow } from './crm-workflow-store.ts';
@@ -73,7 +72,7 @@ test('right after a phone was linked no reading goes through all messages for ea
     await customers.page(scope, customerListSchema.parse({}));
     await customers.profile(owner, 'buyer 7');
     await customers.timeline(owner, 'buyer 7');
-    await loadTodayBoard({ ...needs, workbench: workbenchRepository(watched) }, owner, null);
+    await new TodayBoards({ ...needs, overview }).load(owner, null);
     await new Repository(watched).listConversations(undefined, owner);
     const costly = [...seen].filter(([, rows]) => rows > 20 * count * MESSAGES);
     expect(costly).toEqual([]);

@@ -1,7 +1,7 @@
 import type { SchemaVersion } from '../schema-version.ts';
 
 /** As in version 45, but for what may stand between a currency and its figures: to PostgreSQL `\s` is no hard blank. */
-const tellingTexts = [
+export const tellingTexts = [
   'verification code|one.time password|security code|do not share this code|验证码|校验码|系统通知',
   '(?:discount|counter[ -]?offer|negotiate|negotiation|best price)|折扣|还价|议价|再便宜|价格能否',
   'samples?|样品|试样',

@@ -1,10 +1,5 @@
+import type { Dismissals } from '../../../../shared/coach/today.ts';
 import { readStored, tryStorage, writeStored } from '../../../browser-storage.ts';
-
-/** The hints that the user put away, and the day for which. */
-export interface Dismissals {
-  day: string;
-  ids: string[];
-}
 
 const storageKey = (ownerScope: string) => `vorn.today-work:${ownerScope}`;
 

@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react';
-import type { TodayBoard, TodayTask } from '../../../../shared/coach/today.ts';
+import type { TodayBoardPart, TodayTask } from '../../../../shared/coach/today.ts';
 import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 
 /** What the owner should handle today. */
 export interface TodayWork {
   /** Absent until it was read. */
-  board: TodayBoard | undefined;
+  board: TodayBoardPart | undefined;
   /** The hints to show: the most urgent of those that were not put away. */
   items: readonly TodayTask[];
   /** All hints that were not put away. */

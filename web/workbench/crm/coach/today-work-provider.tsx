@@ -1,6 +1,11 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, useMutation, useQuery } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useState } from 'react';
-import { type TodayTask, visibleTodayTasks } from '../../../../shared/coach/today.ts';
+import {
+  type Dismissals,
+  standingTasks,
+  type TodayTask,
+  visibleTodayTasks,
+} from '../../../../shared/coach/today.ts';
 import { workInTab } from '../../../../shared/crm/crm-overview.ts';
 import { queries } from '../../../api/query-table.ts';
 import { usePolling } from '../../../api/use-polling.ts';
@@ -9,7 +14,7 @@ import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Toast } from '../../../ui/toast.tsx';
 import { useNowTicker } from '../../../ui/use-now-ticker.ts';
-import { type Dismissals, readDismissals, writeDismissals } from './today-dismissals.ts';
+import { readDismissals, writeDismissals } from './today-dismissals.ts';
 import { type TodayWork, TodayWorkContext } from './today-work-context.ts';
 
 const UNDO_MS = 12_000;
@@ -17,24 +22,29 @@ const UNDO_MS = 12_000;
 /** Knows today's work for every page; on the page of customers only that of the account chosen there. */
 export function TodayWorkProvider({ children }: { children: ReactNode }) {
   const { route, selectedAccountId, customerAccountId, showProduct, openQuotation } = useShell();
-  const accountId = (route.page === 'customers' && customerAccountId) || 'all';
+  const accountId = (route.page === 'customers' && customerAccountId) || undefined;
   // The server does one thing after another, and at the start the list of chats comes first.
   const chats = useQuery({ ...queries.conversations(selectedAccountId), select: Boolean, enabled: false });
   const reading = {
     enabled: route.page !== 'chat' || !chats.isPending,
     refetchInterval: usePolling(60_000),
   };
-  const board = useQuery({ ...queries.todayBoard(accountId), ...reading });
-  const work = useQuery({ ...queries.overviewWork(accountId), ...reading });
+  const [own, setOwn] = useState<{ scope: string | undefined; dismissals: Dismissals | null }>({
+    scope: undefined,
+    dismissals: null,
+  });
+  const board = useQuery({
+    ...queries.todayBoard({ accountId, dismissed: own.dismissals }),
+    ...reading,
+    // Without what was just put away.
+    placeholderData: keepPreviousData,
+  });
+  const work = useQuery({ ...queries.overviewWork({ accountId, tab: 'due' }), ...reading });
   const now = useNowTicker();
   const openConversation = useOpenConversation();
   const open = useMutation({ mutationFn: (conversationId: string) => openConversation(conversationId) });
 
   const [expanded, setExpanded] = useState(false);
-  const [own, setOwn] = useState<{ scope: string | undefined; dismissals: Dismissals | null }>({
-    scope: undefined,
-    dismissals: null,
-  });
   const [undo, setUndo] = useState<{ task: TodayTask; day: string; scope: string | undefined }>();
   const scope = board.data?.ownerScope;
   if (scope !== undefined && scope !== own.scope) {
@@ -58,16 +68,12 @@ export function TodayWorkProvider({ children }: { children: ReactNode }) {
     writeDismissals(scope, dismissals);
   }
 
+  const standing = board.data ? standingTasks(board.data, own.dismissals) : [];
   const today: TodayWork = {
     board: board.data,
     items: board.data ? visibleTodayTasks(board.data, own.dismissals) : [],
-    count: board.data?.tasks.filter(({ id }) => !hiddenIds.includes(id)).length ?? 0,
-    dueTasks: (work.data?.rows ?? []).filter(
-      (row) =>
-        row.kind !== 'quote' &&
-        row.kind !== 'unplanned' &&
-        (workInTab(row, 'today', now) || workInTab(row, 'overdue', now)),
-    ),
+    count: board.data ? board.data.count - board.data.tasks.length + standing.length : 0,
+    dueTasks: (work.data?.rows ?? []).filter((row) => workInTab(row, 'due', now)),
     dueFailed: work.isError,
     failed: board.isError && !board.data,
     retry() {

@@ -1,4 +1,4 @@
-import { type UseQueryResult, useMutation, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, type UseQueryResult, useMutation, useQuery } from '@tanstack/react-query';
 import { RefreshCw, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { TimeRange } from '../../../../shared/crm/analytics.ts';
@@ -9,6 +9,7 @@ import {
   type CurrentMetric,
   currentMetrics,
   type OverviewPeriod,
+  type WorkTab,
 } from '../../../../shared/crm/crm-overview.ts';
 import { queries } from '../../../api/query-table.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
@@ -35,6 +36,9 @@ import { StageBars } from './stage-bars.tsx';
 import { OverviewTrend, weekStart } from './trend-chart.tsx';
 import { WorkList } from './work-list.tsx';
 
+/** So many rows of the work list are read at a time. */
+const WORK_ROWS = 50;
+
 interface CrmOverviewProps {
   period: OverviewPeriod;
   /** Null while the days that were chosen make no period. */
@@ -50,7 +54,15 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
   const { openPage, openCustomers } = useShell();
   const now = useNowTicker(60_000);
   const filter = range ? { period, ...range, accountId } : undefined;
-  const { activity, current, work, trend } = useOverview(filter, accountId);
+  const { activity, current, stages, trend } = useOverview(filter, accountId);
+  const [tab, setTab] = useState<WorkTab>('all');
+  const [wanted, setWanted] = useState(WORK_ROWS);
+  const work = useQuery({
+    ...queries.overviewWork({ accountId, tab, first: wanted }),
+    refetchInterval: usePolling(60_000),
+    retry: false,
+    placeholderData: keepPreviousData,
+  });
   const [opened, setOpened] = useState<DrillDownContent>();
   const [planned, setPlanned] = useState<{ row: CrmWorkItem; isAfterCompletion: boolean }>();
   const chat = useOpenCustomerChat();
@@ -59,7 +71,7 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
   // It speaks of a list that is no longer shown.
   useEffect(complete.reset, [accountId, range?.start, range?.end]);
 
-  const all = [...Object.values(activity), ...Object.values(current), work, trend];
+  const all = [...Object.values(activity), ...Object.values(current), work, stages, trend];
   const times = all.flatMap(({ dataUpdatedAt }) => dataUpdatedAt || []);
   const updatedAt =
     times.length > 0 ? formatShanghaiTime(new Date(Math.min(...times)).toISOString()) : '读取中';
@@ -105,7 +117,13 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
               {range ? (
                 <Metrics>
                   {activityMetrics.map((metric) => (
-                    <ActivityCard key={metric} metric={metric} query={activity[metric]} onOpen={setOpened} />
+                    <ActivityCard
+                      key={metric}
+                      figure={filter && { ...filter, metric }}
+                      metric={metric}
+                      query={activity[metric]}
+                      onOpen={setOpened}
+                    />
                   ))}
                 </Metrics>
               ) : (
@@ -129,7 +147,13 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
             <Card>
               <Metrics>
                 {currentMetrics.map((metric) => (
-                  <CurrentCard key={metric} metric={metric} query={current[metric]} onOpen={setOpened} />
+                  <CurrentCard
+                    key={metric}
+                    metric={metric}
+                    accountId={accountId}
+                    query={current[metric]}
+                    onOpen={setOpened}
+                  />
                 ))}
               </Metrics>
             </Card>
@@ -139,6 +163,12 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
           <Block title="待处理" note="先逾期，再今天，最后本周">
             <WorkList
               query={work}
+              tab={tab}
+              onTab={(next) => {
+                setTab(next);
+                setWanted(WORK_ROWS);
+              }}
+              onRowsWanted={(count) => setWanted(Math.ceil(count / WORK_ROWS) * WORK_ROWS)}
               now={now}
               isCompleting={complete.isPending}
               isOpening={chat.isPending}
@@ -170,7 +200,7 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
                     setOpened({
                       title: `${weekStart(week)} 周 · 已跟进`,
                       explanation: '上海自然周，按客户号码去重。',
-                      rows: week.followed,
+                      figure: { week: week.range.start, accountId },
                       unit: '位客户',
                     })
                   }
@@ -179,15 +209,15 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
             </Loaded>
           </Block>
           <Block title="当前阶段分布" note="每个客户只计一次">
-            <Loaded query={work}>
-              {({ stages }) => (
+            <Loaded query={stages}>
+              {(counts) => (
                 <StageBars
-                  stages={stages}
-                  onStage={({ stage, customers }) =>
+                  stages={counts}
+                  onStage={(stage) =>
                     setOpened({
                       title: `当前 · ${stage}`,
                       explanation: '按当前可见账号去重，同一客户取最近沟通会话的阶段；未设置的保留为未标注。',
-                      rows: customers,
+                      figure: { stage, accountId },
                       unit: '位客户',
                     })
                   }
@@ -237,7 +267,7 @@ function useOverview(filter: ActivityFilter | undefined, accountId: string | und
       overdueIncompleteTasks: useQuery(currentOf('overdueIncompleteTasks')),
       waitingForMeCustomers: useQuery(currentOf('waitingForMeCustomers')),
     },
-    work: useQuery({ ...queries.overviewWork(accountId ?? 'all'), ...options }),
+    stages: useQuery({ ...queries.overviewStages(accountId ?? 'all'), ...options }),
     trend: useQuery({ ...queries.overviewTrend(accountId ?? 'all'), ...options }),
   };
 }

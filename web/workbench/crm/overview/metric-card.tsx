@@ -1,13 +1,13 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import {
+  type ActivityFigures,
   type ActivityMetric,
+  type CurrentFigure,
   type CurrentMetric,
   metricLabels,
-  type OverviewActivity,
-  type OverviewCurrent,
-  type OverviewDetail,
 } from '../../../../shared/crm/crm-overview.ts';
+import type { Figure } from '../../../api/routes/customers.ts';
 import { TextButton } from '../../../ui/button.tsx';
 import { Metric } from '../../../ui/metrics.tsx';
 import { LoadError, Spinner } from '../../../ui/placeholders.tsx';
@@ -86,20 +86,24 @@ const explanations: Partial<Record<ActivityMetric, string>> = {
   quotedCustomers: '只统计期间内首次确认发送报价的客户；修订与重发不重复计。',
 };
 
+type ActivityFigure = Extract<Figure, { period: unknown }>;
+
 interface ActivityCardProps {
+  /** What it counts, and when. */
+  figure: ActivityFigure | undefined;
   metric: ActivityMetric;
-  query: UseQueryResult<OverviewActivity>;
+  query: UseQueryResult<ActivityFigures>;
   onOpen: (content: DrillDownContent) => void;
 }
 
 /** What happened in the period, beside the period before it. */
-export function ActivityCard({ metric, query, onOpen }: ActivityCardProps) {
+export function ActivityCard({ figure, metric, query, onOpen }: ActivityCardProps) {
   const { data } = query;
   const label = metricLabels[metric];
   const explanation = explanations[metric];
-  const open = (title: string, text: string, rows: readonly OverviewDetail[]) =>
-    onOpen({ title, explanation: text, rows, unit: '位客户' });
-  const openDetails = explanation && data ? () => open(label, explanation, data.details) : undefined;
+  const open = (title: string, text: string, some: Partial<ActivityFigure> = {}) =>
+    figure && onOpen({ title, explanation: text, figure: { ...figure, ...some }, unit: '位客户' });
+  const openDetails = explanation && data ? () => open(label, explanation) : undefined;
   const range = data ? rangeText(data.previousRange) : '';
   const previous = data && `上期 ${counted.format(data.previous)}`;
   return (
@@ -112,7 +116,7 @@ export function ActivityCard({ metric, query, onOpen }: ActivityCardProps) {
       <p className="note">
         {explanation && data ? (
           <TextButton
-            onClick={() => open(`上期 · ${label}`, `${range} · 口径与本期一致。`, data.previousDetails)}
+            onClick={() => open(`上期 · ${label}`, `${range} · 口径与本期一致。`, { isPrevious: true })}
           >
             {previous}
           </TextButton>
@@ -121,7 +125,7 @@ export function ActivityCard({ metric, query, onOpen }: ActivityCardProps) {
         )}{' '}
         <span className="no-wrap">· {shortRange(range)}</span>
       </p>
-      {data?.sources && <Sources data={data} onOpen={open} />}
+      {data?.sources && <Sources sources={data.sources} onOpen={open} />}
       <p className="note">
         {openDetails ? (
           <TextButton onClick={openDetails}>查看明细</TextButton>
@@ -141,17 +145,17 @@ function changeText(change: number | null): string {
 const shortRange = (range: string) => range.replace(/\d{4}-/g, '');
 
 interface SourcesProps {
-  data: OverviewActivity;
-  onOpen: (title: string, explanation: string, rows: readonly OverviewDetail[]) => void;
+  sources: NonNullable<ActivityFigures['sources']>;
+  onOpen: (title: string, explanation: string, some: { sources: (string | null)[] }) => void;
 }
 
 /** Where the new customers came from. */
-function Sources({ data: { details, sources }, onOpen }: SourcesProps) {
+function Sources({ sources, onOpen }: SourcesProps) {
   const groups: [label: string, count: number | undefined, sources: (string | null)[]][] = [
-    ['新线索', sources?.leads, ['chat', 'manual']],
-    ['导入', sources?.imported, ['import']],
-    ['历史同步', sources?.history, ['history_sync']],
-    ['来源待补', sources?.unknown || undefined, [null]],
+    ['新线索', sources.leads, ['chat', 'manual']],
+    ['导入', sources.imported, ['import']],
+    ['历史同步', sources.history, ['history_sync']],
+    ['来源待补', sources.unknown || undefined, [null]],
   ];
   return (
     <p className="note row wrap">
@@ -161,11 +165,9 @@ function Sources({ data: { details, sources }, onOpen }: SourcesProps) {
             <TextButton
               key={label}
               onClick={() =>
-                onOpen(
-                  '新增客户 · 来源明细',
-                  '按首次出现时间统计，来源为导入、历史同步的单列。',
-                  details.filter(({ source }) => from.includes(source)),
-                )
+                onOpen('新增客户 · 来源明细', '按首次出现时间统计，来源为导入、历史同步的单列。', {
+                  sources: from,
+                })
               }
             >
               {label} {counted.format(count)}
@@ -178,12 +180,13 @@ function Sources({ data: { details, sources }, onOpen }: SourcesProps) {
 
 interface CurrentCardProps {
   metric: CurrentMetric;
-  query: UseQueryResult<OverviewCurrent>;
+  accountId: string | undefined;
+  query: UseQueryResult<CurrentFigure>;
   onOpen: (content: DrillDownContent) => void;
 }
 
 /** What stands open now, whatever the period is. */
-export function CurrentCard({ metric, query, onOpen }: CurrentCardProps) {
+export function CurrentCard({ metric, accountId, query, onOpen }: CurrentCardProps) {
   const isTasks = metric === 'overdueIncompleteTasks';
   const open = () =>
     onOpen({
@@ -191,7 +194,7 @@ export function CurrentCard({ metric, query, onOpen }: CurrentCardProps) {
       explanation: isTasks
         ? '截至现在尚未完成且已到期的任务；每行对应一项任务。'
         : '最新有效沟通来自客户的去重客户；不把导入记录当实时待回复。',
-      rows: query.data?.details ?? [],
+      figure: { metric, accountId },
       unit: isTasks ? '项' : '位客户',
     });
   return (

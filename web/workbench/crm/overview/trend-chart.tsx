@@ -1,9 +1,9 @@
 import type { KeyboardEvent } from 'react';
-import { shanghaiDate, type OverviewTrend as Trend } from '../../../../shared/crm/crm-overview.ts';
+import { shanghaiDate, type TrendFigures } from '../../../../shared/crm/crm-overview.ts';
 import { rangeText } from '../overview-filter.ts';
 import styles from './overview.module.css';
 
-type Week = Trend['weeks'][number];
+type Week = TrendFigures['weeks'][number];
 
 const BASE = 125;
 const HEIGHT = 95;
@@ -16,15 +16,15 @@ interface OverviewTrendProps {
 
 /** Eight weeks of customers who were written to, and who wrote. */
 export function OverviewTrend({ weeks, onWeek }: OverviewTrendProps) {
-  const most = Math.max(1, ...weeks.flatMap(({ followed, replied }) => [followed.length, replied.length]));
+  const most = Math.max(1, ...weeks.flatMap(({ followed, replied }) => [followed, replied]));
   const points = weeks.map((week, index) => {
     const { range, followed, replied } = week;
     const y = (count: number) => BASE - (count / most) * HEIGHT;
     return {
       week,
       x: 34 + 68 * index,
-      followed: { count: followed.length, y: y(followed.length) },
-      replied: { count: replied.length, y: y(replied.length) },
+      followed: { count: followed, y: y(followed) },
+      replied: { count: replied, y: y(replied) },
       days: rangeText(range),
     };
   });

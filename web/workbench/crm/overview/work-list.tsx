@@ -1,11 +1,10 @@
 import type { UseQueryResult } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useEffect } from 'react';
 import {
   type CrmWorkItem,
-  type CrmWorkList,
+  type CrmWorkPage,
   isSuggestion,
   type WorkTab,
-  workInTab,
 } from '../../../../shared/crm/crm-overview.ts';
 import { formatShanghaiTime, withShanghaiTimes } from '../../../format/dates.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -35,19 +34,26 @@ interface WorkActions {
 }
 
 interface WorkListProps extends WorkActions {
-  query: UseQueryResult<CrmWorkList>;
+  query: UseQueryResult<CrmWorkPage>;
+  tab: WorkTab;
+  onTab: (tab: WorkTab) => void;
+  /** The user has come to rows that were not read yet. */
+  onRowsWanted: (count: number) => void;
   now: number;
 }
 
 /** All that is to do for customers, the most urgent first. */
-export function WorkList({ query, now, ...actions }: WorkListProps) {
-  const [tab, setTab] = useState<WorkTab>('all');
+export function WorkList({ query, tab, onTab, onRowsWanted, now, ...actions }: WorkListProps) {
   const { data, error, isFetching, refetch } = query;
-  const rows = data?.rows.filter((row) => workInTab(row, tab, now)) ?? [];
-  const inSight = useRowsInSight({ count: rows.length, height: 74 });
+  const { rows = [], total = 0 } = data ?? {};
+  const inSight = useRowsInSight({ count: total, height: 74 });
+  const last = (inSight.indexes.at(-1) ?? -1) + 1;
+  useEffect(() => {
+    if (last > rows.length && !query.isPlaceholderData) onRowsWanted(last);
+  });
   return (
     <Card>
-      <Tabs label="待处理" place="card" value={tab} onChange={setTab} tabs={tabs}>
+      <Tabs label="待处理" place="card" value={tab} onChange={onTab} tabs={tabs}>
         {!data && !error && <SkeletonList />}
         {!data && error && (
           <CardBody>
@@ -59,7 +65,7 @@ export function WorkList({ query, now, ...actions }: WorkListProps) {
             />
           </CardBody>
         )}
-        {data && rows.length === 0 && (
+        {data && total === 0 && (
           <CardBody>
             <p className="soft">这里暂时没有要处理的事</p>
           </CardBody>

@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type AccessRow, type AccessWorld, buildAccessWorld } from '../../../test/builders/access-world.ts';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { deleteAccountRecords } from '../../db/accounts/account-removal-rows.ts';
+import { Repository } from '../../db/repository.ts';
+import { CustomerBook } from './customer-book.ts';
+
+const database = await testDatabase();
+const needs = { database, now: () => Date.now() };
+const since = new Date(Date.now() - 7 * 86_400_000).toISOString();
+
+/** Everything in the book, however it came there. */
+async function contentOf(book: CustomerBook) {
+  const customers = await book.open(since);
+  const texts = (rows: readonly object[]) => rows.map((row) => JSON.stringify(row)).sort();
+  const parts = customers.map(({ records: { facts, today, ...others } }) => {
+    const lists = Object.entries({
+      ...facts,
+      today: today.conversations,
+      documents: today.documents,
+      ...others,
+    });
+    return Object.fromEntries(lists.map(([name, rows]) => [name, texts(rows)]));
+  });
+  return parts.sort((a, b) => (JSON.stringify(a) < JSON.stringify(b) ? -1 : 1));
+}
+
+/** Checks that a book that has followed every commit says the same as one that is begun now. */
+function followOwner(owner: string) {
+  const followed = new CustomerBook(needs, { owner, accountId: null });
+  return async (what: string) => {
+    const anew = new CustomerBook(needs, { owner, accountId: null });
+    const content = await contentOf(anew);
+    anew.close?.();
+    expect([what, await contentOf(followed)]).toEqual([what, content]);
+    return content.length;
+  };
+}
+
+const folder = join(import.meta.dirname, '../../../test/route-access');
+
+test.each(readdirSync(folder))('follows what the routes of %s write', async (file) => {
+  const world = await buildAccessWorld(database);
+  const table: { rows: (world: AccessWorld) => Promise<AccessRow[]> } = await import(join(folder, file));
+  const check = followOwner(world.owner);
+  expect(await check('nothing yet')).toBeGreaterThan(0);
+  for (const [method, path, given] of await table.rows(world)) {
+    if (method === 'GET') continue;
+    const body = typeof given === 'function' ? await given() : given;
+    if (body instanceof File) continue;
+    await world.ask(method, path, body);
+    await check(`${method} ${path}`);
+  }
+});
+
+test('follows a message from its arrival until its chat and its account are gone, and a number that is corrected', async () => {
+  const repository = new Repository(database);
+  const account = await buildAccount(database);
+  const owner = account.ownerUserId ?? '';
+  const check = followOwner(owner);
+  expect(await check('an empty account')).toBe(0);
+
+  const phone = randomPhone();
+  const given = { accountId: account.id, providerContactId: randomUUID(), phone };
+  const contact = await buildContact(database, given);
+  const chat = await buildConversation(database, contact);
+  expect(await check('a new chat')).toBe(1);
+  await buildMessage(database, chat, { body: 'What is the price?' });
+  await check('a message');
+  const sent = await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
+  await repository.updateMessageStatus(sent.id, 'failed');
+  await check('a message that failed');
+
+  // The old number stays a customer, who once wrote in this chat.
+  const corrected = randomPhone();
+  await buildContact(database, { ...given, phone: corrected });
+  await buildMessage(database, chat);
+  expect(await check('another number')).toBe(1);
+  await buildConversation(database, await buildContact(database, { accountId: account.id, phone }));
+  expect(await check('the old number writes itself')).toBe(1);
+
+  await repository.removeConversationRecord(chat.id, owner);
+  await check('no chat');
+  await database.transaction((transaction) => deleteAccountRecords(transaction, account.id, owner));
+  expect(await check('no account')).toBe(0);
+});

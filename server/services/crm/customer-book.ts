@@ -1,0 +1,172 @@
+import { bindStores } from '../../db/bind-stores.ts';
+import { changedContacts } from '../../db/crm/changed-contacts.ts';
+import { customerRecords } from '../../db/crm/customer-records.ts';
+import type { Database } from '../../db/engine/database.ts';
+import type { Write } from '../../db/engine/told-database.ts';
+import { SharedLoad } from '../shared-load.ts';
+import { type CustomerPart, partsOf } from './customer-part.ts';
+
+/** Whose customers, and on which account; on all of them without one. */
+export interface CustomerScope {
+  owner: string;
+  accountId: string | null;
+}
+
+interface BookNeeds {
+  database: Database;
+  now: () => number;
+}
+
+/** So many customers are read at a time: few enough that nobody waits long for their turn. */
+const BATCH = 200;
+/** Whoever has so much to look up is faster with all of it anew. */
+const MOST_UNPLACED = 5000;
+/** Other processes may write to a database server, and tell nobody. */
+const SERVER_LIMIT_MS = 60_000;
+
+/** All that lists, figures and the day's work are made of. */
+const watched = new Set(
+  `contacts customers conversations conversation_analyses conversation_followups messages followup_events
+   workbench_client_tasks workbench_documents customer_sales_records customer_sales_revisions`.split(/\s+/),
+);
+
+/**
+ * An owner's customers as they are stored, kept in memory for lists that are picked and ordered by what has to be worked out
+ * for each of them. The database stays the only truth: each commit names the customers whose records have to be read again,
+ * and one that names nobody has all of them read anew.
+ */
+export class CustomerBook {
+  readonly scope: CustomerScope;
+  /** Ends the following; missing where nobody tells of commits. */
+  readonly close: (() => void) | undefined;
+  readonly #needs: BookNeeds;
+  readonly #store;
+  readonly #load: SharedLoad<string, CustomerPart[]>;
+  #isFollowing = false;
+  #isReading = false;
+  #since = '';
+  #readAt = 0;
+  #parts = new Set<CustomerPart>();
+  /** By the id of everything that somebody may write to. */
+  #places = new Map<string, CustomerPart>();
+  /** Customers and contacts to be read again. */
+  #changed = new Set<string>();
+  /** What commits wrote whose place isn't known; for some of it the same commit has named a customer. */
+  #unplaced: { ids: string[]; isPlaced: boolean }[] = [];
+  #unplacedIds = 0;
+
+  constructor(needs: BookNeeds, scope: CustomerScope) {
+    this.#needs = needs;
+    this.scope = scope;
+    this.#store = bindStores(needs.database, customerRecords, changedContacts);
+    this.#load = new SharedLoad((times) => this.#catchUp(times.toSorted()[0] ?? ''));
+    this.close = needs.database.onCommit?.((writes) => this.#note(writes));
+  }
+
+  /** Everybody as they are stored now, with all messages from that time on. */
+  async open(since: string): Promise<readonly CustomerPart[]> {
+    const isCurrent = this.#changed.size === 0 && this.#unplaced.length === 0 && !this.#isReading;
+    return isCurrent && !this.#hasToReadAll(since) ? [...this.#parts] : this.#load.ask(since);
+  }
+
+  #hasToReadAll(since: string): boolean {
+    const { database, now } = this.#needs;
+    const isOld = database.kind !== 'embedded' && now() - this.#readAt >= SERVER_LIMIT_MS;
+    return !this.#isFollowing || isOld || since < this.#since;
+  }
+
+  /** What a person noted beside the database. */
+  forget(id: string): void {
+    this.#places.get(id)?.forget();
+  }
+
+  #note(writes: readonly Write[]): void {
+    const ours = writes.filter(({ table }) => table === '' || watched.has(table));
+    if (!this.#isFollowing || ours.length === 0) return;
+    const ids: string[] = [];
+    let isPlaced = false;
+    for (const { values } of ours) {
+      const parts = values.flatMap((value) => this.#places.get(value) ?? []);
+      for (const part of parts) for (const key of part.keys) this.#changed.add(key);
+      if (parts.length > 0) isPlaced = true;
+      else ids.push(...values.filter(mayBeId));
+    }
+    if (ids.length > 0 || !isPlaced) this.#unplaced.push({ ids, isPlaced });
+    this.#unplacedIds += ids.length;
+    // Nobody may have asked for long.
+    if (this.#unplacedIds > MOST_UNPLACED || ours.some(({ table }) => table === '')) this.#stopFollowing();
+  }
+
+  #stopFollowing(): void {
+    this.#isFollowing = false;
+    this.#unplaced = [];
+  }
+
+  async #catchUp(since: string): Promise<CustomerPart[]> {
+    this.#isReading = true;
+    try {
+      if (this.#hasToReadAll(since) || !(await this.#place())) await this.#beginAnew(since);
+      const changed = [...this.#changed];
+      this.#changed.clear();
+      await this.#read(changed);
+      return [...this.#parts];
+    } catch (error) {
+      this.#stopFollowing();
+      throw error;
+    } finally {
+      this.#isReading = false;
+    }
+  }
+
+  /** Finds the customers of what was written, unless a commit has named none. */
+  async #place(): Promise<boolean> {
+    const commits = this.#unplaced;
+    this.#unplaced = [];
+    this.#unplacedIds = 0;
+    const contacts = await this.#store.findChangedContacts([...new Set(commits.flatMap(({ ids }) => ids))]);
+    for (const contactId of contacts.values()) if (contactId) this.#changed.add(contactId);
+    return commits.every(({ ids, isPlaced }) => isPlaced || ids.some((id) => contacts.has(id)));
+  }
+
+  async #beginAnew(since: string): Promise<void> {
+    this.#since = since;
+    this.#readAt = this.#needs.now();
+    this.#parts = new Set();
+    this.#places = new Map();
+    this.#changed.clear();
+    this.#unplaced = [];
+    this.#unplacedIds = 0;
+    // What is written from now on is read again afterwards.
+    this.#isFollowing = this.close !== undefined;
+    const { owner, accountId } = this.scope;
+    for (const id of await this.#store.listCustomerIds(owner, accountId)) this.#changed.add(id);
+  }
+
+  async #read(keys: readonly string[]): Promise<void> {
+    const { owner, accountId } = this.scope;
+    const window = { since: this.#since, now: this.#needs.now() };
+    for (let start = 0; start < keys.length; start += BATCH) {
+      const batch = keys.slice(start, start + BATCH);
+      const ids = [...new Set(batch.flatMap((key) => [key, ...(this.#places.get(key)?.keys ?? [])]))];
+      const records = await this.#store.readCustomerRecords(owner, accountId, ids, window);
+      const parts = partsOf(records);
+      for (const id of [...ids, ...parts.flatMap((part) => [...part.keys])]) this.#remove(id);
+      for (const part of parts) this.#add(part);
+    }
+  }
+
+  #add(part: CustomerPart): void {
+    this.#parts.add(part);
+    for (const id of part.ids()) this.#places.set(id, part);
+  }
+
+  #remove(id: string): void {
+    const part = this.#places.get(id);
+    if (!part) return;
+    this.#parts.delete(part);
+    for (const known of part.ids()) if (this.#places.get(known) === part) this.#places.delete(known);
+  }
+}
+
+/** Neither a text nor a state. */
+const mayBeId = (value: string) => value.length >= 16 && value.length <= 191 && !/\s/.test(value);
