@@ -16,6 +16,7 @@ import {
   removeConversation,
 } from '../services/conversations/remove-conversation.ts';
 import { type AccountCheck, accountFilter } from './accounts/owned-account.ts';
+import { ownedConversation } from './messages/owned-conversation.ts';
 
 type Choices = ReturnType<typeof bindStores<[typeof conversationChoices]>>;
 
@@ -80,15 +81,10 @@ export function conversationRoutes(
   router.get(
     '/conversations/:id/messages',
     asyncRoute(async (request, response) => {
-      const id = routeParam(request.params.id);
-      const owner = ownerOf(request);
       const part = messagePartSchema.parse(request.query.part);
-      if (await repository.getConversation(id, owner)) {
-        const read = part === 'newest' ? repository.newestMessages : repository.listMessages;
-        response.json(await read(id, owner));
-      } else {
-        response.status(404).json({ error: 'Conversation not found' });
-      }
+      const { id } = await ownedConversation(repository, request);
+      const read = part === 'newest' ? repository.newestMessages : repository.listMessages;
+      response.json(await read(id, ownerOf(request)));
     }),
   );
   return router;

@@ -39,10 +39,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
       const { alias } = contactAliasSchema.parse(request.body);
       const id = routeParam(request.params.id);
       const contact = await repository.updateContactAlias(id, ownerOf(request), alias);
-      if (!contact) {
-        response.status(404).json({ error: 'Contact not found' });
-        return;
-      }
+      if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
       publish('contact.alias.updated', contact.accountId, contact);
       response.json(contact);
     }),
@@ -68,10 +65,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     '/contacts/:id/conversation',
     asyncRoute(async (request, response) => {
       const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
-      if (!contact) {
-        response.status(404).json({ error: 'Contact not found' });
-        return;
-      }
+      if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
       response.status(201).json(await openContactChat(needs, contact));
     }),
   );

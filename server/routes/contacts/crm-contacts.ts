@@ -24,10 +24,7 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
         ? undefined
         : await repository.getCrmContact(routeParam(request.params.id), ownerOf(request));
       const customer = externalContact ?? existingCrmContact;
-      if (!customer) {
-        response.status(404).json({ error: 'CRM contact not found' });
-        return;
-      }
+      if (!customer) throw new DomainError('CONTACT_NOT_FOUND', 404, 'CRM contact not found');
       const { name: displayName, phone } = customer;
       const origin = 'crm_import';
       const input = { accountId, displayName, phone, origin, existingCrmContact, externalContact } as const;
