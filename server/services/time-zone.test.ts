@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { localDate, nextDaily } from './time-zone.ts';
+import { nextDaily } from './time-zone.ts';
 
 test.each([
   [9, 0, 'Asia/Shanghai', '2026-03-10T00:59:30Z', '2026-03-10T01:00:30.000Z'],
@@ -10,8 +10,4 @@ test.each([
   [2, 30, 'Europe/Berlin', '2026-03-29T00:00:00Z', '2026-03-30T00:30:00.000Z'],
 ])('%i:%i in %s, seen from %s', (hour, minute, zone, now, next) => {
   expect(nextDaily(hour, minute, zone, Date.parse(now))).toBe(next);
-});
-
-test('a day begins when it does in the zone', () => {
-  expect(localDate('Asia/Shanghai', '2026-03-10T16:00:00Z')).toBe('2026-03-11');
 });

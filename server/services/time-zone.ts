@@ -1,12 +1,5 @@
-import { calendarDay } from '../../shared/calendar-day.ts';
-
 const MINUTE_MS = 60_000;
 const DAY_MINUTES = 24 * 60;
-
-/** The day "YYYY-MM-DD" in the zone. */
-export function localDate(zone: string, instant: Date | string = new Date()): string {
-  return calendarDay(instant, zone);
-}
 
 /** When clocks in the zone next show this time. A time that a change of clocks skips comes a day later. */
 export function nextDaily(hour: number, minute: number, zone: string, now = Date.now()): string {

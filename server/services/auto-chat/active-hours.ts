@@ -1,5 +1,5 @@
+import { calendarDay } from '../../../shared/calendar-day.ts';
 import type { AutoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
-import { localDate } from '../time-zone.ts';
 
 type Hours = Pick<AutoChatSettings, 'activeHoursStart' | 'activeHoursEnd' | 'timezone'>;
 
@@ -17,7 +17,7 @@ export function withinActiveHours(
 
 /** When the day began that the zone has now, with the clock that it has now. */
 export function startOfLocalDay(timezone: string, now: number): string {
-  const midnight = Date.parse(`${localDate(timezone, new Date(now))}T00:00:00.000Z`);
+  const midnight = Date.parse(`${calendarDay(new Date(now), timezone)}T00:00:00.000Z`);
   return new Date(midnight - offsetMinutes(timezone, now) * 60_000).toISOString();
 }
 

@@ -1,11 +1,11 @@
 import type { AutoChatDraft } from '../../../shared/auto-chat/auto-chat-draft.ts';
+import { calendarDay } from '../../../shared/calendar-day.ts';
 import { isReaction } from '../../../shared/messages/reaction.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { autoChatCandidates } from '../../db/auto-chat/auto-chat-candidates.ts';
 import type { AutoChatSettings, autoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
 import type { BoundStore } from '../../db/bind-stores.ts';
 import type { Repository } from '../../db/repository.ts';
-import { localDate } from '../time-zone.ts';
 import { isPlaceholder } from '../training/exchange-rules.ts';
 import { startOfLocalDay, withinActiveHours } from './active-hours.ts';
 import type { ComposeNeeds } from './compose.ts';
@@ -106,7 +106,7 @@ export async function processCandidate(
       inboundBody: inboundBody.trim(),
       mode,
     },
-    runDate: localDate(settings.timezone, new Date(needs.now())),
+    runDate: calendarDay(new Date(needs.now()), settings.timezone),
   };
   const profile = await needs.profileOf(owner, settings);
   const refusal = (await reasonToSkip(needs, owner, inboundBody, settings)) ?? profileRefusal(profile);

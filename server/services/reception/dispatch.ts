@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { documentDay } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Message } from '../../../shared/types.ts';
 import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
-import { buildReceptionContext, type ReceptionContext, receptionDay } from './decision/context.ts';
+import { buildReceptionContext, type ReceptionContext } from './decision/context.ts';
 import type { ReceptionDecision } from './decision/model-decision.ts';
 import { clientMessageIdOf, reviewHash } from './job-keys.ts';
 
@@ -105,7 +106,7 @@ async function putUpForReview(core: ReceptionCore, run: Run): Promise<void> {
 /** Takes one of the day's places. On the chain of the owner, so that two replies never share the last one. */
 async function reserve(core: ReceptionCore, run: Run, settings: ReceptionSettings): Promise<boolean> {
   const { owner } = run.job;
-  const budgetDay = receptionDay(core.needs.clock.now());
+  const budgetDay = documentDay(new Date(core.needs.clock.now()));
   if ((await core.store.reservations(owner, budgetDay)) >= settings.dailyLimit) return false;
   await core.advance(run, { status: 'queued', budgetDay });
   return true;

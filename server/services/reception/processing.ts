@@ -1,10 +1,11 @@
+import { documentDay } from '../../../shared/documents/validity.ts';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import type { Message } from '../../../shared/types.ts';
 import { receptionSafeText } from '../ai-models/text-safety.ts';
 import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { authorizeReceptionReply } from './decision/authorized-answers.ts';
-import { buildReceptionContext, type ReceptionContext, receptionDay } from './decision/context.ts';
+import { buildReceptionContext, type ReceptionContext } from './decision/context.ts';
 import {
   missingReceptionAttachment,
   requiresReceptionHuman,
@@ -53,7 +54,7 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
   const account = await needs.repository.getAccount(accountId, owner);
   if (account?.status !== 'connected') return waitForAccount(core, run);
   const settings = await store.settings(owner);
-  if ((await store.reservations(owner, receptionDay(needs.clock.now()))) >= settings.dailyLimit) {
+  if ((await store.reservations(owner, documentDay(new Date(needs.clock.now())))) >= settings.dailyLimit) {
     return core.handOff(run.job, '已达今日自动回复上限');
   }
   await core.advance(run, {

@@ -1,11 +1,18 @@
 import { createHash } from 'node:crypto';
+import { documentDay } from '../../../../shared/documents/validity.ts';
 import { DomainError } from '../../../../shared/domain-error.ts';
 import { knowledgeLabel } from '../../../../shared/knowledge/knowledge.ts';
 import { containsPrivateKnowledge } from '../../../../shared/knowledge/private-content.ts';
 import type { Product } from '../../../../shared/products/product.ts';
 import { productImageId } from '../../../../shared/products/product-media.ts';
-import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
+import {
+  type BusinessAuthorization,
+  canonicalReceptionUnit,
+  type ReceptionUnit,
+} from '../../../../shared/reception/business-records.ts';
 import type { ReceptionJob } from '../../../../shared/reception/reception-records.ts';
+import type { ReceptionSettings } from '../../../../shared/reception/settings-schema.ts';
+import type { WorkbenchSettings } from '../../../../shared/settings/workbench-settings.ts';
 import type { Message } from '../../../../shared/types.ts';
 import type { KnowledgeRepository } from '../../../db/knowledge/knowledge-repository.ts';
 import type { SentQuotation } from '../../../db/reception/context-rows.ts';
@@ -14,9 +21,12 @@ import type { Repository } from '../../../db/repository.ts';
 import type { WorkbenchRepository } from '../../../db/settings/workbench-repository.ts';
 import { receptionSafeText as safe } from '../../ai-models/text-safety.ts';
 import type { ProductImageStore } from '../../products/product-image-store.ts';
-import { localDate } from '../../time-zone.ts';
 import { clientMessageIdOf } from '../job-keys.ts';
-import { applicableAuthorizations, publicReceptionFacts } from './authorized-answers.ts';
+import {
+  type AuthorizationContext,
+  applicableAuthorizations,
+  publicReceptionFacts,
+} from './authorized-answers.ts';
 import { receptionContextLedger, speakerOf } from './context-ledger.ts';
 import { receptionLanguage, receptionProductOrder, referencedProduct } from './conversation-reading.ts';
 
@@ -39,8 +49,7 @@ export interface ContextNeeds {
 export type ReceptionContext = Awaited<ReturnType<typeof buildReceptionContext>>;
 export type ReceptionProductView = ReturnType<typeof productView>;
 export type ReceptionQuoteView = ReturnType<typeof quoteView>;
-
-export const receptionDay = (time: number) => localDate('Asia/Shanghai', new Date(time));
+type PublicFacts = ReturnType<typeof publicReceptionFacts>;
 
 /**
  * All that a reply may rest on, read anew each time. Its digest tells whether a reply that was made earlier still holds:
@@ -49,7 +58,11 @@ export const receptionDay = (time: number) => localDate('Asia/Shanghai', new Dat
 export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJob) {
   const { repository, workbench, store } = needs;
   const { owner, accountId, conversationId } = job;
-  const day = receptionDay(needs.now());
+  const now = needs.now();
+  const day = documentDay(new Date(now));
+  const chat = await store.chat(owner, conversationId);
+  if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+  const place = { accountId, conversationId, contactId: chat.contactId };
   const messages = await repository.receptionMessages(conversationId, owner);
   const state = await store.state(owner, conversationId);
   const { identity } = await workbench.getSettings(owner);
@@ -58,27 +71,17 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
 
   const publicFacts = publicReceptionFacts(settings.publicFacts, day);
   const said = messages.slice(-RECENT_MESSAGES).map(({ body }) => body);
-  const kept = relevantProducts(
-    await workbench.listProducts(owner),
-    [...said, previousSummary, settings.companyInfo].join(' '),
-  );
-  const imageAssets = await mainImages(needs.productImages, owner, kept);
-  const products = kept.map((product) => productView(product, publicFacts, imageAssets.has(product.id)));
-
+  const saidOfProducts = [...said, previousSummary, settings.companyInfo].join(' ');
+  const { products, imageAssets } = await offeredProducts(needs, owner, saidOfProducts, publicFacts);
   const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
   const referenced = referencedProduct(products, catalogue, messages, state?.selectedProductId);
-  const chat = await store.chat(owner, conversationId);
-  if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
-  const { contactId } = chat;
-  const sent = settings.allowQuotedPrices
-    ? await store.sentQuotations(owner, { accountId, conversationId, contactId })
-    : [];
+  const sent = settings.allowQuotedPrices ? await store.sentQuotations(owner, place) : [];
   const quotes = validQuotes(sent, products, day);
   const knowledge = await searchKnowledge(needs.knowledge, owner, messages);
   const ownClientMessageId = clientMessageIdOf(job);
   const { summaries, ...ledger } = await receptionContextLedger(
     needs,
-    { owner, accountId, conversationId, contactId, ownClientMessageId },
+    { owner, ...place, ownClientMessageId },
     messages,
   );
 
@@ -91,44 +94,20 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
     selectedProductId: referenced,
     requiredQuantity: ledger.requiredQuantity,
   };
-  const businessAuthorizations = applicableAuthorizations(
-    settings.authorizations,
-    authorizationContext,
-  ).filter(({ kind }) => settings.allowQuotedPrices || (kind !== 'price' && kind !== 'discount'));
+  const businessAuthorizations = allowedAuthorizations(settings, authorizationContext);
   const facts = {
-    companySourceId: 'company-info',
-    company: {
-      company: safe(identity.company),
-      categories: safe(identity.categories),
-      markets: identity.markets.map((market) => safe(market)),
-      role: identity.role,
-      website: safe(identity.website),
-    },
-    companyInfo: safe(settings.companyInfo),
-    instructions: safe(settings.instructions),
-    legacyFactsValidity: '未声明有效期，仅供一般介绍，不能授权商业承诺',
+    ...companyFacts(identity, settings),
     products,
     recentCatalogueProductIds: catalogue,
     referencedProductId: referenced,
     selectedProductId: state?.selectedProductId,
     approvedQuotes: quotes,
     publicFacts,
-    businessAuthorizations: businessAuthorizations.map(
-      ({ accountId: _, conversationId: _c, approvedBy: _b, approvedAt: _a, ...shown }) => ({
-        ...shown,
-        certification: safe(shown.certification),
-        source: safe(shown.source),
-      }),
-    ),
+    businessAuthorizations: businessAuthorizations.map(authorizationView),
     knowledge,
     allowQuotedPrices: settings.allowQuotedPrices,
   };
-
-  const lastWords = messages.findLast(
-    ({ direction, messageType, body }) =>
-      direction === 'inbound' && messageType === 'text' && /\p{L}/u.test(body),
-  );
-  const language = receptionLanguage(settings.language, lastWords?.body ?? '');
+  const language = receptionLanguage(settings.language, lastWordsOf(messages));
   return {
     contextHash: digestOf([
       messages.map(({ id, body, direction, messageType }) => [id, body, direction, messageType]),
@@ -153,12 +132,58 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
       // They tell in other words what the messages say: a new one changes nothing.
       contextLedger: { ...ledger, summaries },
       previousSummary: safe(previousSummary),
-      oldMessages: messages.slice(0, -RECENT_MESSAGES).map(messageView),
-      conversation: messages
-        .slice(-RECENT_MESSAGES)
-        .map((message) => ({ ...messageView(message), type: message.messageType })),
+      ...conversationView(messages),
     },
   };
+}
+
+/** What the owner has written of the company. */
+function companyFacts(
+  { company, categories, markets, role, website }: WorkbenchSettings['identity'],
+  { companyInfo, instructions }: ReceptionSettings,
+) {
+  return {
+    companySourceId: 'company-info',
+    company: {
+      company: safe(company),
+      categories: safe(categories),
+      markets: markets.map((market) => safe(market)),
+      role,
+      website: safe(website),
+    },
+    companyInfo: safe(companyInfo),
+    instructions: safe(instructions),
+    legacyFactsValidity: '未声明有效期，仅供一般介绍，不能授权商业承诺',
+  };
+}
+
+/** The products that the model knows, with their pictures. */
+async function offeredProducts(
+  { workbench, productImages }: ContextNeeds,
+  owner: string,
+  said: string,
+  facts: PublicFacts,
+) {
+  const kept = relevantProducts(await workbench.listProducts(owner), said);
+  const imageAssets = await mainImages(productImages, owner, kept);
+  const products = kept.map((product) => productView(product, facts, imageAssets.has(product.id)));
+  return { products, imageAssets };
+}
+
+/** What the owner has authorized replies to promise here. */
+function allowedAuthorizations(
+  { authorizations, allowQuotedPrices }: ReceptionSettings,
+  context: AuthorizationContext,
+): BusinessAuthorization[] {
+  return applicableAuthorizations(authorizations, context).filter(
+    ({ kind }) => allowQuotedPrices || (kind !== 'price' && kind !== 'discount'),
+  );
+}
+
+/** Where it holds and who approved it is nothing for the model. */
+function authorizationView(authorization: BusinessAuthorization) {
+  const { accountId: _, conversationId: _c, approvedBy: _b, approvedAt: _a, ...shown } = authorization;
+  return { ...shown, certification: safe(shown.certification), source: safe(shown.source) };
 }
 
 /** Sold now; first those that the conversation names. */
@@ -192,7 +217,7 @@ async function mainImages(
 }
 
 /** What customers may know of a product: each field is named, and no price or cost is among them. */
-function productView(product: Product, facts: ReturnType<typeof publicReceptionFacts>, hasImage: boolean) {
+function productView(product: Product, facts: PublicFacts, hasImage: boolean) {
   const told = (kind: string) =>
     facts
       .filter((fact) => fact.kind === kind && fact.productId === product.id)
@@ -269,6 +294,24 @@ function withSafeTexts(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withSafeTexts);
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withSafeTexts(inner)]));
+}
+
+/** What the customer wrote last, which tells their language. */
+function lastWordsOf(messages: readonly Message[]): string {
+  const last = messages.findLast(
+    ({ direction, messageType, body }) =>
+      direction === 'inbound' && messageType === 'text' && /\p{L}/u.test(body),
+  );
+  return last?.body ?? '';
+}
+
+function conversationView(messages: readonly Message[]) {
+  return {
+    oldMessages: messages.slice(0, -RECENT_MESSAGES).map(messageView),
+    conversation: messages
+      .slice(-RECENT_MESSAGES)
+      .map((message) => ({ ...messageView(message), type: message.messageType })),
+  };
 }
 
 function messageView(message: Message) {
