@@ -19,6 +19,7 @@ import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 import type { CrmCustomerService } from '../../services/crm/crm-customer-service.ts';
+import { occurredFollowup } from '../../services/crm/manual-followup.ts';
 import { scopeOf } from './overview.ts';
 
 interface CustomerNeeds {
@@ -27,9 +28,6 @@ interface CustomerNeeds {
   now: () => number;
   customers: CrmCustomerService;
 }
-
-/** The clocks of page and server may differ a little. */
-const CLOCK_TOLERANCE_MS = 60_000;
 
 export function crmRoutes(needs: CustomerNeeds): Router {
   const { repository, publish, now, customers } = needs;
@@ -100,15 +98,8 @@ export function crmRoutes(needs: CustomerNeeds): Router {
   router.post(
     '/followup-events',
     asyncRoute(async (request, response) => {
-      const time = now();
-      const { occurredAt = new Date(time).toISOString(), ...input } = manualFollowupSchema.parse(
-        request.body,
-      );
-      if (Date.parse(occurredAt) > time + CLOCK_TOLERANCE_MS) {
-        const message = '只能记录已经发生的跟进，计划事项请记为任务';
-        throw new DomainError('FOLLOWUP_NOT_OCCURRED', 422, message);
-      }
-      response.status(201).json(await store.addManualFollowup(ownerOf(request), { ...input, occurredAt }));
+      const followup = occurredFollowup(manualFollowupSchema.parse(request.body), now());
+      response.status(201).json(await store.addManualFollowup(ownerOf(request), followup));
     }),
   );
   router.get(
