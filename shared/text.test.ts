@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { asciiWord, cutText, decodedText, modelOccurrence, wholeWord } from './text.ts';
+import { cutText, decodedText, modelOccurrence, wholeWord } from './text.ts';
 
 test('a text is cut between characters', () => {
   expect(cutText('报价单', 3)).toBe('报价单');
@@ -12,16 +12,16 @@ test('a file is read in the encoding that its program wrote', () => {
 });
 
 test.each([
-  // text, word, wholeWord, asciiWord, modelOccurrence
-  ['Un échantillon gratuit', 'ÉCHANTILLON', true, true, true],
-  ['the sampleé', 'sample', false, true, false],
-  ['要FOB价', 'fob', false, true, true],
-  ['fob_price', 'fob', false, false, true],
-  ['A100-B in stock', 'A100', true, true, false],
-  ['A1005 in stock', 'A100', false, false, false],
-  ['terms are c.i.f', 'c.i.f', true, true, true],
-  ['terms are chief', 'c.i.f', false, false, false],
-  ['prices, then price', 'price', true, true, true],
+  // text, word, wholeWord, modelOccurrence
+  ['Un échantillon gratuit', 'ÉCHANTILLON', true, true],
+  ['the sampleé', 'sample', false, false],
+  ['要FOB价', 'fob', false, true],
+  ['fob_price', 'fob', false, true],
+  ['A100-B in stock', 'A100', true, false],
+  ['A1005 in stock', 'A100', false, false],
+  ['terms are c.i.f', 'c.i.f', true, true],
+  ['terms are chief', 'c.i.f', false, false],
+  ['prices, then price', 'price', true, true],
 ])('%s: does %s stand alone', (text, word, ...expected) => {
-  expect([wholeWord, asciiWord, modelOccurrence].map((found) => found(text, word))).toEqual(expected);
+  expect([wholeWord, modelOccurrence].map((found) => found(text, word))).toEqual(expected);
 });

@@ -13,11 +13,6 @@ export function wholeWord(text: string, word: string): boolean {
   return standsAlone(text, word, '[\\p{L}\\p{Nd}_]');
 }
 
-/** Whether the word stands in the text with no ASCII letter, digit or underscore beside it: "要FOB价" has "fob". */
-export function asciiWord(text: string, word: string): boolean {
-  return standsAlone(text, word, '[A-Za-z0-9_]');
-}
-
 /** Whether the model stands in the text with no Latin letter, digit or hyphen beside it: "A100-B" is no "A100". */
 export function modelOccurrence(text: string, model: string): boolean {
   return standsAlone(text, model, modelNeighbour);

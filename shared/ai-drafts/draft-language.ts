@@ -15,7 +15,7 @@ const englishWords = new Set(
   ).split(' '),
 );
 
-export interface DraftParts {
+interface DraftParts {
   /** For the customer; without a label. */
   customer: string;
   /** For the user's own eyes. */

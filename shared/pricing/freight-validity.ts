@@ -11,7 +11,7 @@ export function freightToday(now = new Date()): string {
   return calendarDay(now, new Intl.DateTimeFormat().resolvedOptions().timeZone);
 }
 
-export interface FreightRateValidity {
+interface FreightRateValidity {
   /** Null when nobody has confirmed the rate. */
   ageDays: number | null;
   needsReview: boolean;
@@ -51,7 +51,7 @@ interface FreightLeg {
   included: boolean;
 }
 /** Quotes of earlier versions know only whether freight is in the price. */
-export type FreightCoverage = boolean | { inland: FreightLeg; ocean: FreightLeg };
+type FreightCoverage = boolean | { inland: FreightLeg; ocean: FreightLeg };
 
 interface FreightCost {
   key: string;

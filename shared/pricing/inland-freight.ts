@@ -5,7 +5,7 @@ import { PricingRefusal } from './pricing-refusal.ts';
 // One shipment inside the country, by truck and as a part load. A truck is paid whole, a part load by its volume or
 // weight, so the two are worked out apart and only then compared.
 
-export interface FreightTruck {
+interface FreightTruck {
   model: string;
   label: string;
   baseFee: number;
@@ -14,7 +14,7 @@ export interface FreightTruck {
   capacityKg: number;
 }
 
-export interface FreightLtlRates {
+interface FreightLtlRates {
   ratePerKg: number;
   /** Else what `volumeFactor` kilograms cost. */
   ratePerCbm?: number;

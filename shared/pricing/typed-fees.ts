@@ -17,7 +17,7 @@ export const typedFees = {
 } as const satisfies Partial<Record<Fee, { field: keyof LandedQuoteRequest; per: string }>>;
 
 type TypedFee = keyof typeof typedFees;
-export type TypedFeeField = (typeof typedFees)[TypedFee]['field'];
+type TypedFeeField = (typeof typedFees)[TypedFee]['field'];
 
 const entries = Object.entries(typedFees) as [TypedFee, (typeof typedFees)[TypedFee]][];
 export const typedFeeFields = entries.map(([, { field }]) => field);

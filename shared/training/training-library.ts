@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { requiredText, text } from '../field-schemas.ts';
 
-export const trainingLibraryKinds = ['qa', 'snippet', 'policy', 'forbidden'] as const;
+const trainingLibraryKinds = ['qa', 'snippet', 'policy', 'forbidden'] as const;
 export const trainingLibraryKindSchema = z.enum(trainingLibraryKinds);
 export type TrainingLibraryKind = (typeof trainingLibraryKinds)[number];
 

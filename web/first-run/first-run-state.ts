@@ -5,7 +5,7 @@ import { readStored, writeStored } from '../browser-storage.ts';
 
 /** In the order in which they are taken. */
 export const firstRunStepLabels = { network: '网络', model: '模型', business: '报价底子' };
-export type FirstRunStep = keyof typeof firstRunStepLabels;
+type FirstRunStep = keyof typeof firstRunStepLabels;
 export const firstRunSteps = Object.keys(firstRunStepLabels) as FirstRunStep[];
 
 export interface FirstRunState {

@@ -4,7 +4,7 @@ import { mergeChanges, same } from './merge-changes.ts';
 
 type Counts<Section> = { readonly [Field in keyof Section]?: number };
 
-export interface SettingsDraft<Section> {
+interface SettingsDraft<Section> {
   /** As the form shows it. */
   readonly data: Section;
   /** The server's section on which it rests. */

@@ -1,7 +1,7 @@
 // Where the keyboard is. What is pressed often goes, or is switched off, by what it does: the focus then belongs to what
 // stands in its place, or the next press of Tab would begin at the top.
 
-export interface FocusPlace {
+interface FocusPlace {
   control: HTMLElement;
   /** What stands around it, innermost first, and in which child of that it is. */
   around: { parent: Element; index: number }[];

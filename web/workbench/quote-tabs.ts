@@ -1,5 +1,5 @@
 /** The views of the quotes page, in its order. */
-export const quoteTabs = ['documents', 'products'] as const;
+const quoteTabs = ['documents', 'products'] as const;
 
 export type QuoteTab = (typeof quoteTabs)[number];
 

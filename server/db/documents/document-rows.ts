@@ -12,7 +12,7 @@ import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { deletedAt, documentFacts } from './document-facts.ts';
 
 /** One document, from its first send on. All attempts share the id of the chat message, so that it arrives once. */
-export interface SendAttempt {
+interface SendAttempt {
   id: string;
   startedAt: string;
   clientMessageId: string;

@@ -8,7 +8,7 @@ import type {
 // Each customer has sessions: keys that change with every message, in step with those on their phone. What one message
 // loses of them makes those after it unreadable.
 
-export type RunStep = <Result>(step: () => Promise<Result>) => Promise<Result>;
+type RunStep = <Result>(step: () => Promise<Result>) => Promise<Result>;
 
 /**
  * Lets the steps of the encryption follow one another, each written before the next begins. By itself the library sends

@@ -4,7 +4,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 const POLL_MS = 300;
 
 /** Where a generation may get stuck, for the user. */
-export type DraftPhase = '摘要整理' | '模型调用' | '后处理';
+type DraftPhase = '摘要整理' | '模型调用' | '后处理';
 
 /** Ends a generation that takes too long, that nobody waits for any more, or whose conversation has moved on. */
 export class DraftWatch {

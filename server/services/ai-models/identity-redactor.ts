@@ -25,7 +25,7 @@ type Redact = (text: string) => string;
  * little would be left otherwise. `parts`: each of its words in any case, with all that looks like an address or a number to
  * call, where a model only explains what was said.
  */
-export type NameRule = 'whole' | 'parts';
+type NameRule = 'whole' | 'parts';
 
 /**
  * Puts "客户" in place of a contact's names and numbers. A name in letters has to stand by itself, and one character is no

@@ -18,7 +18,7 @@ const callSuggestOptionSchema = z.object({
 });
 const callSuggestResultSchema = z.object({ options: z.array(callSuggestOptionSchema).min(1).max(3) });
 
-export type CallSuggestOption = z.infer<typeof callSuggestOptionSchema>;
+type CallSuggestOption = z.infer<typeof callSuggestOptionSchema>;
 
 export interface CallSuggestResult {
   ok: boolean;

@@ -33,7 +33,7 @@ export interface CallTranscribeStatus {
   reason: string;
 }
 
-export interface SpeechRequest {
+interface SpeechRequest {
   wav: Buffer;
   /** A code, or "auto". */
   language: string;

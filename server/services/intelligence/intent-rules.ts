@@ -9,7 +9,7 @@ import { cutText } from '../../../shared/text.ts';
 import type { AnalysedMessage } from '../../db/intelligence/analysed-messages.ts';
 import type { SuggestedFollowUp } from '../../db/intelligence/conversation-followups.ts';
 
-export interface IntentRule {
+interface IntentRule {
   key: string;
   label: string;
   isIn: (text: string) => boolean;

@@ -19,7 +19,7 @@ export interface GeoPoint {
   lat: number;
 }
 
-export interface PricingSourcesNeeds {
+interface PricingSourcesNeeds {
   keys: Required<SourceKeys>;
   urls: Required<SourceKeys>;
   now: () => number;

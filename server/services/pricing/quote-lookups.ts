@@ -22,7 +22,7 @@ export interface ConversionResolver {
   conversion(base: Currency, quote: Currency): Promise<ExchangeConversion>;
 }
 
-export interface QuoteLookupNeeds {
+interface QuoteLookupNeeds {
   freight: FreightSettingsService;
   exchange: ExchangeRateService;
   lanes: Pick<LaneRateStore, 'listLaneRates'>;

@@ -8,7 +8,7 @@ import type { QuotationDrafts } from '../accounts/account-removal.ts';
 const MOST_DRAFTS = 500;
 
 /** The draft that a save is meant for: a new one, perhaps asked for a second time, or a known one as it was read. */
-export type DraftToSave = { createId?: string | undefined } | { id: string; revision: number };
+type DraftToSave = { createId?: string | undefined } | { id: string; revision: number };
 
 /** The quotations that owners are still writing, in one file. */
 export class QuotationDraftStore implements QuotationDrafts {

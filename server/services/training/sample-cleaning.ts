@@ -41,7 +41,7 @@ const TAG_KEYWORDS: [tag: string, pattern: RegExp][] = [
   ['售后', /售后|质保|保修|退换|warrant/i],
 ];
 
-export interface CleanSample {
+interface CleanSample {
   question: string;
   answer: string;
   tags: string[];

@@ -25,7 +25,7 @@ export interface TrainingLibraryHit {
 }
 
 /** A forbidden subject that the customer speaks of. */
-export type TrainingSceneHit = Pick<TrainingLibraryHit, 'entry' | 'similarity' | 'matched' | 'matchedTerms'>;
+type TrainingSceneHit = Pick<TrainingLibraryHit, 'entry' | 'similarity' | 'matched' | 'matchedTerms'>;
 
 export interface TrainingCitation {
   sourceType: 'training_library';

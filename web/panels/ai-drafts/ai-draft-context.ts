@@ -3,7 +3,7 @@ import type { AiDraftSnapshot, DraftPreference } from '../../../shared/ai-drafts
 import type { CaptureNotice } from '../knowledge/capture-notice.tsx';
 
 /** The reply drafts of the open conversation, and what the user can do with them. */
-export interface AiDraft {
+interface AiDraft {
   /** Nothing until it has been read. */
   snapshot: AiDraftSnapshot | undefined;
   /** Here or in another window a draft is being written. */

@@ -8,7 +8,7 @@ import type { KnowledgeData } from '../../../shared/knowledge/knowledge-schema.t
 import type { KnowledgeKind } from './knowledge-labels.ts';
 
 /** What is typed in each field; lists have one item per line. */
-export type KnowledgeForm = Partial<Record<KnowledgeField, string>>;
+type KnowledgeForm = Partial<Record<KnowledgeField, string>>;
 
 const emptyForm: KnowledgeForm = {
   category: '术语',

@@ -8,7 +8,7 @@ import {
 import { fieldWords } from '../../format/field-words.ts';
 
 /** A draft as its fields show it: a price that was found as "about 5" has to be seen to be put right. */
-export type DraftTexts = Record<ImportField, string>;
+type DraftTexts = Record<ImportField, string>;
 
 export function draftTexts(found: FoundProduct): DraftTexts {
   return Object.fromEntries(

@@ -5,7 +5,7 @@ import {
 } from '../../../shared/data-health/product-gaps.ts';
 import type { Product } from '../../../shared/products/product.ts';
 
-export interface ProductFilters {
+interface ProductFilters {
   search: string;
   /** Empty for all. */
   category: string;

@@ -49,7 +49,7 @@ export function typedSpecs(form: ProductForm): unknown {
 type Checked =
   { input: ProductInput; problems: ProductProblems } | { input?: never; problems: ProductProblems };
 /** The first thing wrong with each field, in the order of the schema. */
-export type ProductProblems = ReadonlyMap<string, string>;
+type ProductProblems = ReadonlyMap<string, string>;
 
 /** What the server would say to the form, and what to send it. */
 export function checkProduct(form: ProductForm): Checked {
