@@ -7,6 +7,7 @@ import type { Conversation } from '../shared/types.ts';
 import { draftInput, draftLine } from '../test/builders/quotation-draft.ts';
 import { median } from './median.ts';
 import { type OpenOwner, openOwner } from './owner/open-owner.ts';
+import { slowestLetters } from './slowest-letters.ts';
 
 const ROUNDS = 3;
 /** Longer than the page waits for any list before it asks again. */
@@ -81,7 +82,8 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
     const chats = await owner.ask<Conversation[]>('GET', 'conversations');
     const page = await owner.open();
     await owner.quiet();
-    const time = await slowestLetters(page, () => receive(owner, chats[Math.floor(Math.random() * 20)]));
+    const write = () => receive(owner, chats[Math.floor(Math.random() * 20)]);
+    const time = await slowestLetters(page, () => typeAmid(page, write));
     await page.close();
     return { 'A letter in the composer while others write (95 %)': time };
   },
@@ -252,18 +254,8 @@ async function longestWait(owner: OpenOwner): Promise<number> {
   return longest;
 }
 
-/** How long the slowest twentieth of what is typed takes to show, in ms. */
-async function slowestLetters(page: Page, write: () => Promise<void>): Promise<number> {
-  const field = page.getByRole('textbox', { name: '消息输入框' });
-  await field.focus();
-  await field.evaluate((element) => {
-    const waits: number[] = [];
-    Object.assign(globalThis, { waits });
-    const { defaultView } = element.ownerDocument;
-    element.addEventListener('keydown', ({ timeStamp }: { timeStamp: number }) => {
-      defaultView.requestAnimationFrame(() => setTimeout(() => waits.push(performance.now() - timeStamp)));
-    });
-  });
+/** Types for some seconds while others write all the time. */
+async function typeAmid(page: Page, write: () => Promise<void>): Promise<void> {
   let isTyping = true;
   const writing = (async () => {
     while (isTyping) {
@@ -275,6 +267,4 @@ async function slowestLetters(page: Page, write: () => Promise<void>): Promise<n
   while (performance.now() < end) await page.keyboard.press('a', { delay: 20 });
   isTyping = false;
   await writing;
-  const waits = await page.evaluate(() => (globalThis as unknown as { waits: number[] }).waits);
-  return waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.95)] ?? Number.NaN;
 }

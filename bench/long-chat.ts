@@ -6,6 +6,8 @@ import { addMessages } from '../test/builders/crowd.ts';
 import { pageAddress, startProduct } from '../test/builders/product.ts';
 import { chromiumPath } from '../test/engines/programs.ts';
 import { costOf } from './cost-of.ts';
+import { median } from './median.ts';
+import { slowestLetters } from './slowest-letters.ts';
 
 const LIMIT = 2;
 const ROUNDS = 7;
@@ -60,12 +62,16 @@ async function measure(address: string, times: typeof usual): Promise<void> {
     });
     times.cost.push(cost - idle);
   }
-  times.typing.push(await slowestLetters(page, accountId, id));
+  times.typing.push(await lettersAmidTranslations(page, accountId, id));
   await page.close();
 }
 
-/** How long the slowest twentieth of what is typed takes to show, in ms, while ten translations a second arrive. */
-async function slowestLetters(page: Page, accountId: string, conversationId: string): Promise<number> {
+/** How long a letter takes to show while ten translations a second arrive. */
+async function lettersAmidTranslations(
+  page: Page,
+  accountId: string,
+  conversationId: string,
+): Promise<number> {
   const messages = (await runtime.repository.listMessages(conversationId)).slice(-20);
   const [translation] = messages.flatMap(({ translations }) => translations);
   if (!translation) throw new Error('Nothing is translated');
@@ -75,20 +81,10 @@ async function slowestLetters(page: Page, accountId: string, conversationId: str
     const record = { ...translation, id: `t-${messageId}`, messageId, translatedText: `译文 ${sent++}` };
     runtime.publish('translation.completed', accountId, { ...record, updatedAt: new Date().toISOString() });
   }, 100);
-  const field = page.getByRole('textbox', { name: '消息输入框' });
-  await field.focus();
-  await field.evaluate((element) => {
-    const waits: number[] = [];
-    Object.assign(globalThis, { waits });
-    const { defaultView } = element.ownerDocument;
-    element.addEventListener('keydown', ({ timeStamp }: { timeStamp: number }) => {
-      defaultView.requestAnimationFrame(() => setTimeout(() => waits.push(performance.now() - timeStamp)));
-    });
-  });
-  for (let letter = 0; letter < 100; letter++) await page.keyboard.press('a', { delay: 20 });
-  const waits = await page.evaluate(() => (globalThis as unknown as { waits: number[] }).waits);
-  clearInterval(arriving);
-  return waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.95)] ?? Number.NaN;
+  const type = async () => {
+    for (let letter = 0; letter < 100; letter++) await page.keyboard.press('a', { delay: 20 });
+  };
+  return slowestLetters(page, type).finally(() => clearInterval(arriving));
 }
 
 function tell(what: string, short: number[], long: number[]): void {
@@ -98,8 +94,4 @@ function tell(what: string, short: number[], long: number[]): void {
     `${what}: ${small.toFixed(0)} and ${large.toFixed(0)} ms. Ratio ${ratio.toFixed(2)}, at most ${LIMIT}.`,
   );
   if (ratio > LIMIT) process.exitCode = 1;
-}
-
-function median(times: number[]): number {
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.NaN;
 }
