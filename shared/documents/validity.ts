@@ -5,7 +5,7 @@ import type { ListedDocument } from './document-types.ts';
 
 const DAY_MS = 86_400_000;
 
-/** The day that documents count by, not that of the machine. */
+/** The day that documents and AI reception count by: that of the business, not that of the machine. */
 export function documentDay(instant: Date | string = new Date(), zone = 'Asia/Shanghai'): string {
   return calendarDay(instant, zone);
 }
