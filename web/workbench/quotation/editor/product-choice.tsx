@@ -49,10 +49,15 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
   }, [products, search, isWhole]);
 
   const take = (productId: string) => change((work) => withProduct(work, productId));
-  const addButton = (
-    <Button size="small" onClick={() => setAdding('form')}>
-      新增产品
-    </Button>
+  const waysToAdd = (
+    <div className="row">
+      <Button size="small" onClick={() => setAdding('form')}>
+        新增产品
+      </Button>
+      <Button size="small" kind="plain" onClick={() => setAdding('file')}>
+        上传产品资料
+      </Button>
+    </div>
   );
   return (
     <div className="stack">
@@ -90,12 +95,7 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
               没有匹配的产品。 <TextButton onClick={() => setSearch('')}>清除搜索</TextButton>
             </p>
           )}
-          <div className="row">
-            {addButton}
-            <Button size="small" kind="plain" onClick={() => setAdding('file')}>
-              上传产品资料
-            </Button>
-          </div>
+          {waysToAdd}
         </>
       ) : (
         !error && (
@@ -103,14 +103,7 @@ export const ProductChoice = memo(function ProductChoice(props: ProductChoicePro
             icon={<Package />}
             title="还没有可报价产品"
             description="先新增产品或上传资料。完成后回到本次报价，客户和已填条款会保留。"
-            action={
-              <div className="row">
-                {addButton}
-                <Button size="small" kind="plain" onClick={() => setAdding('file')}>
-                  上传产品资料
-                </Button>
-              </div>
-            }
+            action={waysToAdd}
           />
         )
       )}
