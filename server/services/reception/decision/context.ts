@@ -56,28 +56,11 @@ type PublicFacts = ReturnType<typeof publicReceptionFacts>;
  * everything in here counts, except what the job itself has written.
  */
 export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJob) {
-  const { repository, workbench, store } = needs;
-  const { owner, accountId, conversationId } = job;
-  const now = needs.now();
-  const day = documentDay(new Date(now));
-  const chat = await store.chat(owner, conversationId);
-  if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
-  const place = { accountId, conversationId, contactId: chat.contactId };
-  const messages = await repository.receptionMessages(conversationId, owner);
-  const state = await store.state(owner, conversationId);
-  const { identity } = await workbench.getSettings(owner);
-  const settings = await store.settings(owner);
-  const previousSummary = job.baseSummary ?? state?.summary ?? '';
-
-  const publicFacts = publicReceptionFacts(settings.publicFacts, day);
-  const said = messages.slice(-RECENT_MESSAGES).map(({ body }) => body);
-  const saidOfProducts = [...said, previousSummary, settings.companyInfo].join(' ');
-  const { products, imageAssets } = await offeredProducts(needs, owner, saidOfProducts, publicFacts);
-  const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
-  const referenced = referencedProduct(products, catalogue, messages, state?.selectedProductId);
-  const sent = settings.allowQuotedPrices ? await store.sentQuotations(owner, place) : [];
-  const quotes = validQuotes(sent, products, day);
-  const knowledge = await searchKnowledge(needs.knowledge, owner, messages);
+  const talk = await readTalk(needs, job);
+  const { owner, place, day, messages, state, settings, previousSummary } = talk;
+  const offer = await readOffer(needs, talk);
+  const { products, quotes, imageAssets } = offer;
+  const { identity } = await needs.workbench.getSettings(owner);
   const ownClientMessageId = clientMessageIdOf(job);
   const { summaries, ...ledger } = await receptionContextLedger(
     needs,
@@ -86,25 +69,25 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   );
 
   const authorizationContext = {
-    accountId,
-    conversationId,
+    accountId: place.accountId,
+    conversationId: place.conversationId,
     day,
     products,
     quotes,
-    selectedProductId: referenced,
+    selectedProductId: offer.referenced,
     requiredQuantity: ledger.requiredQuantity,
   };
   const businessAuthorizations = allowedAuthorizations(settings, authorizationContext);
   const facts = {
     ...companyFacts(identity, settings),
     products,
-    recentCatalogueProductIds: catalogue,
-    referencedProductId: referenced,
+    recentCatalogueProductIds: offer.catalogue,
+    referencedProductId: offer.referenced,
     selectedProductId: state?.selectedProductId,
     approvedQuotes: quotes,
-    publicFacts,
+    publicFacts: offer.publicFacts,
     businessAuthorizations: businessAuthorizations.map(authorizationView),
-    knowledge,
+    knowledge: offer.knowledge,
     allowQuotedPrices: settings.allowQuotedPrices,
   };
   const language = receptionLanguage(settings.language, lastWordsOf(messages));
@@ -137,6 +120,49 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   };
 }
 
+type Talk = Awaited<ReturnType<typeof readTalk>>;
+
+/** The chat, with what is set and remembered for it. */
+async function readTalk({ repository, store, now }: ContextNeeds, job: ReceptionJob) {
+  const { owner, accountId, conversationId, baseSummary } = job;
+  const chat = await store.chat(owner, conversationId);
+  if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
+  const state = await store.state(owner, conversationId);
+  return {
+    owner,
+    place: { accountId, conversationId, contactId: chat.contactId },
+    day: documentDay(new Date(now())),
+    messages: await repository.receptionMessages(conversationId, owner),
+    state,
+    settings: await store.settings(owner),
+    previousSummary: baseSummary ?? state?.summary ?? '',
+  };
+}
+
+/** What can be offered there, and which product the customer means. */
+async function readOffer(needs: ContextNeeds, talk: Talk) {
+  const { owner, place, day, messages, state, settings, previousSummary } = talk;
+  const publicFacts = publicReceptionFacts(settings.publicFacts, day);
+  const said = messages.slice(-RECENT_MESSAGES).map(({ body }) => body);
+  const kept = relevantProducts(
+    await needs.workbench.listProducts(owner),
+    [...said, previousSummary, settings.companyInfo].join(' '),
+  );
+  const imageAssets = await mainImages(needs.productImages, owner, kept);
+  const products = kept.map((product) => productView(product, publicFacts, imageAssets.has(product.id)));
+  const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
+  const sent = settings.allowQuotedPrices ? await needs.store.sentQuotations(owner, place) : [];
+  return {
+    publicFacts,
+    products,
+    imageAssets,
+    catalogue,
+    referenced: referencedProduct(products, catalogue, messages, state?.selectedProductId),
+    quotes: validQuotes(sent, products, day),
+    knowledge: await searchKnowledge(needs.knowledge, owner, messages),
+  };
+}
+
 /** What the owner has written of the company. */
 function companyFacts(
   { company, categories, markets, role, website }: WorkbenchSettings['identity'],
@@ -155,19 +181,6 @@ function companyFacts(
     instructions: safe(instructions),
     legacyFactsValidity: '未声明有效期，仅供一般介绍，不能授权商业承诺',
   };
-}
-
-/** The products that the model knows, with their pictures. */
-async function offeredProducts(
-  { workbench, productImages }: ContextNeeds,
-  owner: string,
-  said: string,
-  facts: PublicFacts,
-) {
-  const kept = relevantProducts(await workbench.listProducts(owner), said);
-  const imageAssets = await mainImages(productImages, owner, kept);
-  const products = kept.map((product) => productView(product, facts, imageAssets.has(product.id)));
-  return { products, imageAssets };
 }
 
 /** What the owner has authorized replies to promise here. */
