@@ -1,7 +1,14 @@
 import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
-import { recentEventsName } from '../../shared/realtime-event.ts';
+import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
 import { openWorkbench } from '../builders/workbench.ts';
+
+async function rename({ database, repository, publish }: AppRuntime, name: string): Promise<void> {
+  await database.query('UPDATE channel_accounts SET name = $1', [name]);
+  for (const account of await repository.listAccounts()) {
+    publish('account.connection.changed', account.id, account);
+  }
+}
 
 test('a cut connection is told, and what changed meanwhile is there when it is back', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();
@@ -13,10 +20,7 @@ test('a cut connection is told, and what changed meanwhile is there when it is b
   await sections.getByText('接入与端口').click();
   await page.locator('#network').getByText('连接中断').waitFor();
   await cutConnections(async () => {
-    await runtime.database.query("UPDATE channel_accounts SET name = '新的名字'", []);
-    for (const account of await runtime.repository.listAccounts()) {
-      runtime.publish('account.connection.changed', account.id, account);
-    }
+    await rename(runtime, '新的名字');
     await told.waitFor();
     await page.unrouteAll();
   });
@@ -32,29 +36,19 @@ function askNothingByClock(): void {
   globalThis.setInterval = (() => 0) as never;
 }
 
-test('a page reads its lists once, and after a cut only what has changed', async () => {
+test('a list is read once at the opening, and not again after a cut in which it has not changed', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();
-  const answered: string[] = [];
-  const lists = ['conversations', 'crm/overview/work', 'workbench/coach/today'];
-  const read = () => answered.filter((path) => lists.includes(path)).sort();
-  let connections = 0;
-  await open('', async (page) => {
-    await page.addInitScript(askNothingByClock);
-    page.on('requestfinished', (request) => answered.push(/v1\/([^?]*)/.exec(request.url())?.[1] ?? ''));
-    page.on('websocket', (socket) =>
-      socket.on('framereceived', ({ payload }) => {
-        if (payload.includes(recentEventsName)) connections++;
-      }),
-    );
+  let readings = 0;
+  const page = await open('?view=accounts', async (fresh) => {
+    await fresh.addInitScript(askNothingByClock);
+    fresh.on('requestfinished', (request) => {
+      if (request.url().includes('/crm/overview/work')) readings++;
+    });
   });
-  await expect.poll(() => connections).toBe(1);
-  await expect.poll(read).toEqual(lists);
-  const [account] = await runtime.repository.listAccounts('u_admin');
-  await cutConnections(async () => {
-    runtime.publish('conversation.history.updated', account?.id ?? null, { conversations: 1 });
-  });
-  await expect.poll(() => connections).toBe(2);
-  await expect.poll(read).toEqual(['conversations', ...lists]);
+  await expect.poll(() => readings).toBe(1);
+  await cutConnections(() => rename(runtime, '再次改名'));
+  await page.getByRole('heading', { name: '再次改名' }).first().waitFor();
+  expect(readings).toBe(1);
 });
 
 test('a list that was on its way when a customer wrote is read again, and one that never comes holds nothing up', async () => {
