@@ -147,7 +147,7 @@ export class CustomerBook {
     const window = { since: this.#since, now: this.#needs.now() };
     for (let start = 0; start < keys.length; start += BATCH) {
       const batch = keys.slice(start, start + BATCH);
-      const ids = [...new Set(batch.flatMap((key) => [key, ...(this.#places.get(key)?.keys ?? [])]))];
+      const ids = [...new Set(batch.flatMap((key) => [key, ...(this.#places.get(key)?.askedFor() ?? [])]))];
       const records = await this.#store.readCustomerRecords(owner, accountId, ids, window);
       const parts = partsOf(records);
       for (const id of [...ids, ...parts.flatMap((part) => [...part.keys])]) this.#remove(id);
