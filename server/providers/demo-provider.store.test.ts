@@ -28,7 +28,7 @@ test('a customer writes twice: one contact, one chat, and one entry in the custo
   await repository.updateTranslationPreference({ crmAutoCreate: true }, ownerUserId);
   await provider.connect(accountId);
   expect(provider.activeConnectionCount()).toBe(1);
-  expect(await repository.getAccount(accountId)).toMatchObject({ status: 'connected' });
+  expect(await repository.accountOfAnyOwner(accountId)).toMatchObject({ status: 'connected' });
 
   events.length = 0;
   const customer = { accountId, displayName: 'Maria', phone: randomPhone() };

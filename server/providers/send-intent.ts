@@ -81,7 +81,7 @@ async function requireLegacyAllowed(
 async function confirmedByPerson(repository: Repository, { kind, command }: OutgoingSend): Promise<boolean> {
   const { accountId, conversationId, clientMessageId, manualDraftId } = command;
   if (!manualDraftId) return false;
-  const account = await repository.getAccount(accountId);
+  const account = await repository.accountOfAnyOwner(accountId);
   const draft = account?.ownerUserId
     ? await repository.getAutoChatDraft(manualDraftId, account.ownerUserId)
     : null;

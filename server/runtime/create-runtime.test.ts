@@ -182,7 +182,9 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   // The server is stopped while the account connects.
   graph.answer = () => new Promise(() => {});
   const connecting = first.channels.connect(accountId);
-  await expect.poll(async () => (await first.repository.getAccount(accountId))?.status).toBe('connecting');
+  await expect
+    .poll(async () => (await first.repository.accountOfAnyOwner(accountId))?.status)
+    .toBe('connecting');
   await first.close();
   await connecting;
   graph.answer = () => undefined;
@@ -191,7 +193,7 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   onTestFinished(close);
   const { rows } = await database.query('SELECT status, attempts FROM meta_webhook_events');
   expect(rows).toEqual([{ status: 'failed', attempts: 2 }]);
-  await expect.poll(async () => (await repository.getAccount(accountId))?.status).toBe('connected');
+  await expect.poll(async () => (await repository.accountOfAnyOwner(accountId))?.status).toBe('connected');
 });
 
 test('a number stays with the account that held it, over a restart and a change of the network', async () => {
@@ -221,9 +223,9 @@ test('a number stays with the account that held it, over a restart and a change 
   const { code } = await first.whatsAppWeb.requestPairingCode(mistaken, `+${phone.number}`);
   await phone.device.typePairingCode(code);
   const online = async ({ repository }: typeof first) => [
-    (await repository.getAccount(official))?.status,
+    (await repository.accountOfAnyOwner(official))?.status,
     (await repository.getMetaCredentialSecret(official))?.sendingEnabled,
-    (await repository.getAccount(mistaken))?.status,
+    (await repository.accountOfAnyOwner(mistaken))?.status,
   ];
   await expect.poll(() => online(first)).toEqual(['connected', true, 'degraded']);
   await first.close();
@@ -232,7 +234,7 @@ test('a number stays with the account that held it, over a restart and a change 
   const second = await start();
   await expect.poll(() => online(second)).toEqual(['connected', true, 'degraded']);
   await reconnectLinkedAccounts(second, owner);
-  expect((await second.repository.getAccount(mistaken))?.lastError).toContain('“Official”');
+  expect((await second.repository.accountOfAnyOwner(mistaken))?.lastError).toContain('“Official”');
   expect(phone.connections).toBe(connections);
 });
 

@@ -126,7 +126,7 @@ test('a phone is asked for its earlier chats, and the user hears when they are t
   });
   const { code } = await runtime.whatsAppWeb.requestPairingCode(id, `+${whatsApp.number}`);
   await whatsApp.device.typePairingCode(code);
-  const status = async () => (await runtime.repository.getAccount(id))?.status;
+  const status = async () => (await runtime.repository.accountOfAnyOwner(id))?.status;
   await expect.poll(status).toBe('connected');
   whatsApp.device.history({ syncType: INITIAL_BOOTSTRAP, conversations: [] });
 

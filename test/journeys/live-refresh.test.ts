@@ -5,7 +5,7 @@ import { openWorkbench } from '../builders/workbench.ts';
 
 async function rename({ database, repository, publish }: AppRuntime, name: string): Promise<void> {
   await database.query('UPDATE channel_accounts SET name = $1', [name]);
-  for (const account of await repository.listAccounts()) {
+  for (const account of await repository.accountsOfAllOwners()) {
     publish('account.connection.changed', account.id, account);
   }
 }

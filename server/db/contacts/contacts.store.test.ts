@@ -35,7 +35,7 @@ describe('upsertContact', () => {
 
   test('a contact whose phone the user corrected is found by its address, and keeps the new one', async () => {
     const contact = await buildContact(database);
-    const account = await repository.getAccount(contact.accountId);
+    const account = await repository.accountOfAnyOwner(contact.accountId);
     const owner = account?.ownerUserId ?? '';
     const details = { phone: randomPhone(), company: 'Acme' };
     const corrected = await repository.updateContactDetails(contact.id, owner, details);
@@ -96,7 +96,7 @@ test('a picture appears on the contacts with its address and on the account of t
   const { id, providerContactId: jid } = await buildContact(database, { accountId, phone });
   const pictures = async () => [
     (await repository.getContact(id))?.avatarUrl,
-    (await repository.getAccount(accountId))?.avatarUrl,
+    (await repository.accountOfAnyOwner(accountId))?.avatarUrl,
   ];
   expect(await repository.getAvatarCache(owner, accountId, jid)).toBeNull();
 

@@ -78,7 +78,7 @@ async function push(
   changes: ('name' | 'source' | 'source_contact_id')[],
 ): Promise<CrmContact> {
   if (!entry.phone) throw new Error('Invalid E.164 phone number');
-  const account = await channelAccounts.getAccount(handle, contact.accountId);
+  const account = await channelAccounts.accountOfAnyOwner(handle, contact.accountId);
   const owner = account?.ownerUserId ?? '';
   const row = {
     id: randomUUID(),

@@ -17,7 +17,7 @@ const tuesday = '2024-05-07T08:00:00.000Z';
 
 async function chatWithOwner() {
   const chat = await buildConversation(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const change = (patch: Parameters<Repository['updateConversationWorkflow']>[2]) =>
     repository.updateConversationWorkflow(chat.id, owner, patch);
   return { chat, owner, change };

@@ -12,7 +12,7 @@ const repository = new Repository(database);
 const at = (minute: number) => `2024-05-01T08:0${minute}:00.000Z`;
 
 async function ownerOf(accountId: string): Promise<string> {
-  return (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  return (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
 }
 
 test('the list shows where each chat stands, newest first', async () => {

@@ -45,7 +45,7 @@ test('after SIGKILL at any step Meta has each message once at most', async () =>
   });
   const { meta, repository } = buildMetaChannel(database, graphPort);
   const { queue } = await startSendQueue(database, { path: queuePath, provider: meta });
-  const [account] = await repository.listAccounts();
+  const [account] = await repository.accountsOfAllOwners();
   await meta.connect(account?.id ?? '');
   await expect.poll(arrived).toContain('queued');
   await queue.close();

@@ -70,7 +70,7 @@ async function showCode(session: Session, qr: string, isCurrent: () => boolean):
 
 async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () => boolean): Promise<void> {
   const { repository, history, logger } = session.needs;
-  const account = await repository.getAccount(session.id);
+  const account = await repository.accountOfAnyOwner(session.id);
   if (account?.lastConnectedAt === null) await history.start(session.id);
   session.stopTimer('retry', 'login');
   session.isByCode = false;

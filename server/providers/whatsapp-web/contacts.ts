@@ -168,7 +168,7 @@ export function queuePictures(session: Session, jids: string[], { changed = fals
   const { repository, avatars } = session.needs;
   if (!session.socket || session.isOffline) return;
   const schedule = async () => {
-    const owner = (await repository.getAccount(session.id))?.ownerUserId;
+    const owner = (await repository.accountOfAnyOwner(session.id))?.ownerUserId;
     if (!owner || session.isOffline) return;
     for (const jid of jids) {
       avatars.schedule({

@@ -2,6 +2,7 @@ import type { proto, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Message } from '../../../shared/types.ts';
 import { errorTypeOf } from '../../../tools/error-code.ts';
+import { SHARED_PREFERENCES } from '../../db/records.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
 import { whatsAppLibrary } from './library.ts';
 import { type Attachment, attachmentOf } from './message-content.ts';
@@ -42,9 +43,9 @@ async function download(
 ): Promise<void> {
   const { id } = message;
   const { repository, media } = session.needs;
-  const account = session.isOffline ? null : await repository.getAccount(session.id);
+  const account = session.isOffline ? null : await repository.accountOfAnyOwner(session.id);
   if (!account) return;
-  const { mode, days } = await repository.getMediaRetentionPolicy(account.ownerUserId ?? undefined);
+  const { mode, days } = await repository.getMediaRetentionPolicy(account.ownerUserId ?? SHARED_PREFERENCES);
   if (mode !== 'days' || days <= 0) return;
 
   if (attachment.sizeBytes > MAX_INCOMING_MEDIA_BYTES) throw tooLarge();
@@ -59,7 +60,7 @@ async function download(
   const isKept = await media.keep(bytes, attachment.fileName, async (storageKey) => {
     await repository.updateMessageMediaMetadata(id, { ...attachment, sizeBytes: bytes.length });
     const expiresAt = new Date(session.shared.clock.now() + days * DAY_MS).toISOString();
-    kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt);
+    kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt, account.ownerUserId);
     return !kept.revokedAt && kept.media?.available === true;
   });
   if (isKept) session.needs.publish('message.media.updated', session.id, kept);

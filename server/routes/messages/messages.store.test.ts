@@ -98,7 +98,7 @@ test('templates and withdrawals are refused where the channel has none', async (
 
   const { id } = await buildMessage(database, conversation);
   const other = await buildAccount(database, {
-    ownerUserId: (await repository.getAccount(accountId))?.ownerUserId,
+    ownerUserId: (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '',
   });
   for (const [account, status, code] of [
     [accountId, 409, 'REVOKE_PROVIDER_UNSUPPORTED'],
@@ -168,7 +168,12 @@ test('gives a kept attachment back, and notices when the copy is gone', async ()
   ] as const) {
     storageKey = await media.save(Buffer.from('the bytes'), fileName);
     await repository.updateMessageMediaMetadata(id, { fileName, mimeType, sizeBytes: 9 });
-    await repository.updateMessageMediaStorage(id, storageKey, '2099-01-01T00:00:00.000Z');
+    await repository.updateMessageMediaStorage(
+      id,
+      storageKey,
+      '2099-01-01T00:00:00.000Z',
+      await repository.getMessageOwnerUserId(id),
+    );
     const response = await fetch(address);
     expect(response.headers.get('content-type')).toBe(type);
     expect(response.headers.get('content-disposition')).toBe(disposition);
@@ -192,7 +197,12 @@ test('keeps attachments as long as the owner says, and shortens no copy', async 
   });
   const media = { fileName: 'a.pdf', mimeType: 'application/pdf', sizeBytes: 9 };
   const { id, createdAt } = await buildMessage(database, conversation, { media });
-  await repository.updateMessageMediaStorage(id, 'key', createdAt);
+  await repository.updateMessageMediaStorage(
+    id,
+    'key',
+    createdAt,
+    await repository.getMessageOwnerUserId(id),
+  );
 
   for (const [policy, problem] of [
     [{ mode: 'immediate', days: 3 }, '立即清理模式的天数必须为 0'],

@@ -59,7 +59,7 @@ test('removes what the user was shown, and answers a repeat without doing it aga
   const body = await request();
   const done = { deleted: true, requestId: body.requestId, cleanupPending: false };
   expect(await removal.remove(owner, id, body)).toEqual(done);
-  expect(await repository.getAccount(id)).toBeNull();
+  expect(await repository.accountOfAnyOwner(id)).toBeNull();
   expect(steps).toEqual(['stop sending', 'disconnect', 'forget queue', 'send again']);
 
   expect(await removal.remove(owner, id, body)).toEqual(done);
@@ -165,7 +165,12 @@ test('a crash after the deletion is made good at the next start', async () => {
   ] as const) {
     const attachment = { fileName: 'a', mimeType: 'a/b', sizeBytes: 1 };
     const { id: messageId } = await buildMessage(database, chat, { media: attachment });
-    await repository.updateMessageMediaStorage(messageId, key, '2099-01-01T00:00:00.000Z');
+    await repository.updateMessageMediaStorage(
+      messageId,
+      key,
+      '2099-01-01T00:00:00.000Z',
+      await repository.getMessageOwnerUserId(messageId),
+    );
   }
   const body = await request();
   void removal.remove(owner, id, body);
@@ -196,7 +201,12 @@ test('an account that a backup has brought back keeps its files', async () => {
   });
   const media = { fileName: 'a', mimeType: 'a/b', sizeBytes: 1 };
   const { id: messageId } = await buildMessage(database, conversation, { media });
-  await repository.updateMessageMediaStorage(messageId, 'file', '2099-01-01T00:00:00.000Z');
+  await repository.updateMessageMediaStorage(
+    messageId,
+    'file',
+    '2099-01-01T00:00:00.000Z',
+    await repository.getMessageOwnerUserId(messageId),
+  );
   const body = await request();
   expect(await removal.remove(owner, id, body)).toMatchObject({ cleanupPending: true });
 

@@ -23,7 +23,10 @@ const CANDIDATE_WINDOW_HOURS = 48;
 const MAX_DRAFTS_PER_RUN = 10;
 
 export interface CandidateNeeds extends DraftNeeds, ComposeNeeds {
-  repository: Pick<Repository, 'audit' | 'getAccount' | 'getAiProfile' | 'getConversation'>;
+  repository: Pick<
+    Repository,
+    'accountOfAnyOwner' | 'audit' | 'getAccount' | 'getAiProfile' | 'getConversation'
+  >;
   library: DraftNeeds['library'];
   settings: BoundStore<typeof autoChatSettings>;
   candidates: BoundStore<typeof autoChatCandidates>;
@@ -45,7 +48,7 @@ export async function handleInbound(needs: CandidateNeeds, message: Message): Pr
   if (message.direction !== 'inbound' || isReaction(message)) return null;
   const conversation = await needs.repository.getConversation(message.conversationId);
   if (!conversation) return null;
-  const account = await needs.repository.getAccount(conversation.accountId);
+  const account = await needs.repository.accountOfAnyOwner(conversation.accountId);
   if (!account?.ownerUserId) return null;
   const candidate: AutoChatCandidate = {
     ...{ conversationId: conversation.id, accountId: account.id, accountName: account.name },

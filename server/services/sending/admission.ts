@@ -50,7 +50,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   if (stored && stored.status !== 'queued') {
     throw stored.status === 'failed' && !stored.providerMessageId ? alreadyFailed() : inDoubt();
   }
-  const account = await repository.getAccount(accountId);
+  const account = await repository.accountOfAnyOwner(accountId);
   const conversation = await repository.getConversation(conversationId);
   if (!account || conversation?.accountId !== accountId) {
     throw new DomainError('SEND_TARGET', 404, '账号或会话不存在');

@@ -68,7 +68,7 @@ async function proofOf(queue: QueueState, job: SendJob, message: Message): Promi
 /** Starts the oldest unsent job of each free lane: no message overtakes another of its conversation. */
 async function startDispatches(queue: QueueState): Promise<void> {
   if (queue.jobs.every(({ state }) => state === 'sent')) return;
-  const accounts = await queue.needs.repository.listAccounts();
+  const accounts = await queue.needs.repository.accountsOfAllOwners();
   const online = new Set(accounts.filter(({ status }) => status === 'connected').map(({ id }) => id));
   const candidates = new Map<string, SendJob>();
   for (const job of queue.jobs) {

@@ -17,7 +17,7 @@ test('an account that is being removed sends nothing, and one that is sending is
   });
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const sending = channels.sendMessage(textFor(chat));
   await expect.poll(() => isLeaving).toBe(true);
   await expect(queue.beginAccountRemoval(accountId)).rejects.toMatchObject({ code: 'ACCOUNT_SENDING' });
@@ -57,7 +57,7 @@ test('a trade document leaves only while its own request lasts, and again once t
   };
   const { queue, channels, repository } = await startSendQueue(database, { documents });
   const chat = await buildOpenChat(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const document = textFor(chat, 'Quotation', `document-${chat.id}`);
   const id = document.clientMessageId;
   await expect(channels.sendMessage(document)).rejects.toBe(blocked);
@@ -104,7 +104,7 @@ test('an automatic reply can be called off until the last moment', async () => {
   });
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const reply = (job: string) => ({
     ...textFor(chat, job, `reception-${chat.id}-${job}`),
     receptionJobId: job,
@@ -136,7 +136,7 @@ test('the user takes back what still waits, also while it is asked for anew, and
   });
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const sent = textFor(chat);
   await channels.sendMessage(sent);
   const withdraw = (clientMessageId: string, who = owner) => queue.withdraw(who, accountId, clientMessageId);

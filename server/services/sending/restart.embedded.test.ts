@@ -54,7 +54,7 @@ test.concurrent.for([
       },
     });
     for (let second = 0; second < 60; second++) await clock.pass(1000);
-    const owner = (await repository.listAccounts())[0]?.ownerUserId ?? '';
+    const owner = (await repository.accountsOfAllOwners())[0]?.ownerUserId ?? '';
     await clock.until(async () => (await queue.status(owner)).queued === 0);
     await clock.during(queue.close());
     const [conversation] = await repository.listConversations();

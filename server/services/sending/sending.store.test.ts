@@ -45,7 +45,7 @@ test('nothing is kept of a message to a chat from an export, which no retry coul
   const refusal = { code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 };
   await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject(refusal);
   expect(await repository.listMessages(chat.id)).toEqual([]);
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   expect((await queue.status(owner)).failed).toEqual([]);
 });
 
@@ -120,7 +120,7 @@ test.each([
   });
   const [message] = await repository.listMessages(chat.id);
   expect(message).toMatchObject({ status: state, body: 'Hello', clientMessageId: text.clientMessageId });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const kept = { state, messageId: message?.id, canResend: true, reason: sendStateText(state) };
   expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [kept] });
   await expect(channels.sendMessage(text)).rejects.toMatchObject({ code: repeat });
@@ -151,7 +151,7 @@ test('who asks for a message while it is sent again hears how that went', async 
   const chat = await buildOpenChat(database);
   const send = { kind: 'text', command: textFor(chat) } as const;
   await expect(queue.send(send)).rejects.toMatchObject({ code: refused.code });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const job = (await queue.status(owner)).failed[0]?.id ?? '';
   await queue.retry(owner, job);
   await reached.promise;
@@ -175,7 +175,7 @@ test('a message in doubt that the channel refuses later has failed', async () =>
   await expect(clock.during(channels.sendMessage(textFor(chat)))).rejects.toMatchObject(inDoubt);
   const [message] = await repository.listMessages(chat.id);
   await repository.updateMessageStatus(message?.id ?? '', 'failed', 'refused');
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   await clock.until(async () => (await queue.status(owner)).failed[0]?.state === 'failed');
   expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'failed' }]);
 });
@@ -183,7 +183,7 @@ test('a message in doubt that the channel refuses later has failed', async () =>
 test('more than ten new conversations within ten minutes are a warning, earlier ones from elsewhere are not', async () => {
   const { queue, repository } = await startSendQueue(database);
   const { accountId } = await buildOpenChat(database);
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   for (let count = 2; count <= 10; count++) await buildOpenChat(database, accountId);
   expect((await queue.status(owner)).warnings).toEqual([]);
   // As a history and a file bring them.

@@ -27,7 +27,7 @@ test('a database that is away loses no send, and is not asked without pause', as
       if (step === 'answered') connection.isBroken = true;
     },
   });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const waiting = channels.sendMessage(textFor(resting, 'waiting'));
   const inDoubt = expect(waiting).rejects.toMatchObject({ code: 'SEND_UNKNOWN', httpStatus: 503 });
   await expect.poll(() => events).toMatchObject([{ type: 'sending.queued' }]);
@@ -81,7 +81,7 @@ test('a full disk loses no send, and is not written without pause', async () => 
     },
   });
   const chat = await buildOpenChat(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   await expect(clock.during(channels.sendMessage(textFor(chat, 'sent')))).rejects.toMatchObject(recording);
   await expect(clock.during(channels.sendMessage(textFor(chat, 'refused')))).rejects.toThrow('EEXIST');
   // What the user decides now must not be half done: the next start would not find the message any more.
