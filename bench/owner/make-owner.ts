@@ -11,6 +11,7 @@ import { calendarDay, dateAfter } from '../../shared/calendar-day.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import { emptyProduct, type Product, type QuantityTier } from '../../shared/products/product.ts';
 import type { Conversation } from '../../shared/types.ts';
+import { storedChats } from '../../test/builders/stored-chats.ts';
 import { copyChats } from './copied-chats.ts';
 import { type OwnerSize, ownerSizes } from './owner-sizes.ts';
 
@@ -63,7 +64,7 @@ for (let index = 0; index < EXAMPLES; index++) examples.push(await haveChat(inde
 await copyChats(database, examples, { count: size.chats - EXAMPLES, days: DAYS });
 // As in a program that has run for a while.
 await tidyTables(database, process.env.VORN_DATA_ROOT ?? '');
-const chats = await repository.listConversations();
+const chats = await storedChats(repository);
 const owner = (await repository.accountOfAnyOwner(chats[0]?.accountId ?? ''))?.ownerUserId ?? '';
 await addTasks();
 await addDocuments(await quotationOf(await addProducts()));

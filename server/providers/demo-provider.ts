@@ -87,7 +87,7 @@ export class DemoProvider implements ChannelProvider {
 
   async syncContacts(accountId: string): Promise<ContactSync> {
     const { repository, publish } = this.#services;
-    const { length: count } = await repository.listContacts(accountId);
+    const { length: count } = await repository.contactsOfAnyOwner(accountId);
     publish('contact.sync.progress', accountId, { status: 'completed', count });
     return { count };
   }

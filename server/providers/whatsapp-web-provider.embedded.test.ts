@@ -186,7 +186,10 @@ describe('a linked number', async () => {
     await expect(clock.during(send('lost'))).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
     await expect(clock.during(whatsAppWeb.revokeMessage(accountId, messageId))).rejects.toThrow('no answer');
     server.isDeaf = false;
-    expect(await repository.getMessage(messageId)).toMatchObject({ providerMessageId, revokedAt: null });
+    expect(await repository.messageOfAnyOwner(messageId)).toMatchObject({
+      providerMessageId,
+      revokedAt: null,
+    });
     // The client library reports the message as its own, which proves nothing.
     server.message(CUSTOMER, 'LATER', { conversation: 'Hello?' });
     await soon(() => bodyOf(accountId, 'LATER')).toBe('Hello?');
@@ -237,7 +240,7 @@ describe('a linked number', async () => {
     await soon(() => bodyOf(id, messageId)).toBe('We take them all');
     const stored = await repository.findMessageByIdempotency(id, messageId);
     expect(stored?.direction).toBe(from === CUSTOMER ? 'inbound' : 'outbound');
-    const chat = await repository.getConversation(stored?.conversationId ?? '');
+    const chat = await repository.conversationOfAnyOwner(stored?.conversationId ?? '');
     expect(chat?.providerConversationId).toBe(CUSTOMER);
     // WhatsApp brings it again, which is no reason to tell the user to link the phone anew.
     await soon(() => server.confirmed.has(messageId)).toBe(true);

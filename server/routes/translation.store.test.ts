@@ -143,7 +143,12 @@ test('nothing is asked of the model for what needs no translation', async () => 
   ] as const) {
     expect((await ask('POST', path, body)).status).toBe(path.startsWith('/messages') ? 404 : 400);
   }
-  const stranger = await repository.createAiProfile({ name: 'Theirs', kind: 'openai', model: 'm' });
+  const stranger = await repository.createAiProfile({
+    name: 'Theirs',
+    kind: 'openai',
+    model: 'm',
+    ownerUserId: null,
+  });
   const foreign = { text: 'Hello', targetLanguage: 'es', providerId: stranger.id };
   expect(await ask('POST', '/translation/draft', foreign)).toMatchObject({
     status: 409,

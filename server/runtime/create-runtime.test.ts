@@ -11,6 +11,7 @@ import { buildConversation } from '../../test/builders/conversations.ts';
 import { serve } from '../../test/builders/loopback-server.ts';
 import { buildMetaNumber } from '../../test/builders/meta-channel.ts';
 import { sessionToken } from '../../test/builders/session-token.ts';
+import { storedChats } from '../../test/builders/stored-chats.ts';
 import { GraphApi } from '../../test/stand-ins/graph-api.ts';
 import { WhatsAppServer } from '../../test/stand-ins/whatsapp/whatsapp-server.ts';
 import { loadConfig } from '../config.ts';
@@ -169,7 +170,7 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   const text = (id: string, body: unknown) => ({ id, from: '4915112345678', type: 'text', text: { body } });
   const broken = graph.report({ messages: [text('w1', 'Hello'), text('w2', 42)] });
   expect(await graph.deliver(url + app.webhookPath, broken)).toMatchObject({ status: 500 });
-  const [chat] = await first.repository.listConversations(accountId);
+  const [chat] = await storedChats(first.repository, accountId);
   expect(chat).toMatchObject({ lastMessage: 'Hello', unreadCount: 1 });
   const send = { accountId, clientMessageId: 'answer-1', body: 'Good morning' };
   expect(await ask('POST', `/conversations/${chat?.id}/messages`, send)).toMatchObject({

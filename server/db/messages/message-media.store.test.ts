@@ -30,7 +30,7 @@ test('a copy is there until it expires, its description stays', async () => {
     const save = repository.updateMessageMediaStorage(id, 'key', day(2), stranger);
     await expect(save).rejects.toThrow(refusal);
   }
-  expect(await repository.getMessage(id)).toEqual(message);
+  expect(await repository.messageOfAnyOwner(id)).toEqual(message);
 
   const stored = await repository.updateMessageMediaStorage(id, 'key', day(2), owner);
   expect(stored.media).toEqual({ ...file, available: true, expiresAt: day(2) });
@@ -39,7 +39,7 @@ test('a copy is there until it expires, its description stays', async () => {
   expect(await repository.listExpiredMessageMedia('2024-05-01T23:59:59.999Z')).toEqual([]);
   expect(await repository.listExpiredMessageMedia(day(2))).toEqual([{ id, storageKey: 'key' }]);
   await repository.clearMessageMediaStorage(id);
-  expect(await repository.getMessage(id)).toEqual(message);
+  expect(await repository.messageOfAnyOwner(id)).toEqual(message);
   const { media } = await repository.updateMessageMediaMetadata(id, { ...file, sizeBytes: 4 });
   expect(media).toMatchObject({ sizeBytes: 4, available: false });
 });
@@ -79,7 +79,7 @@ test('a longer policy keeps the copies longer, a shorter one changes nothing', a
       day(11),
       await repository.getMessageOwnerUserId(id),
     );
-  const expiry = async (id: string) => (await repository.getMessage(id))?.media?.expiresAt;
+  const expiry = async (id: string) => (await repository.messageOfAnyOwner(id))?.media?.expiresAt;
   await repository.extendRetainedMedia(owner, 5);
   expect(await expiry(message.id)).toBe(day(11));
   await repository.extendRetainedMedia(owner, 20);

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
+import { storedChats, storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import { now, SHARED_PREFERENCES } from '../records.ts';
@@ -51,7 +52,7 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
   });
   expect(plan.protectedCounts).toMatchObject({ accounts: 1, contacts: 1, messages: 1, aiProfiles: 1 });
 
-  const all = await repository.listConversations();
+  const all = await storedChats(repository);
   const tried = all.find(({ contactName }) => contactName === 'Carmen Ruiz');
   await insertIfAbsent(database, 'workbench_client_tasks', {
     id: 'tried',
@@ -71,8 +72,8 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
     auditRecordsCreated: 1,
   });
   expect(await repository.accountsOfAllOwners()).toEqual([expect.objectContaining({ id: chat.accountId })]);
-  expect(await repository.listMessages(chat.id)).toHaveLength(2);
-  expect(await repository.listCrmContacts()).toHaveLength(1);
+  expect(await storedMessages(repository, chat.id)).toHaveLength(2);
+  expect((await database.query('SELECT id FROM crm_contacts')).rows).toHaveLength(1);
   // What the user has tried in the demo's chats goes too.
   expect((await database.query('SELECT id FROM workbench_client_tasks')).rows).toEqual([]);
   expect(await repository.getTranslationPreference(SHARED_PREFERENCES)).toEqual(preference);
@@ -97,7 +98,12 @@ test('what demo records share with the user’s own is never deleted', async () 
   await repository.updateTranslationPreference({ providerId: null }, SHARED_PREFERENCES);
 
   const message = await buildMessage(database, await buildConversation(database));
-  const archive = await repository.createAiProfile({ name: 'Archive', kind: 'mock', model: 'archive' });
+  const archive = await repository.createAiProfile({
+    name: 'Archive',
+    kind: 'mock',
+    model: 'archive',
+    ownerUserId: null,
+  });
   await insertIfAbsent(database, 'ai_message_explanations', {
     id: randomUUID(),
     owner_user_id: 'wang',

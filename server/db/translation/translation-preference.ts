@@ -34,7 +34,7 @@ async function getTranslationPreference(
   const stored = (await select(handle, owner)) ?? (await copyShared(handle, owner));
   if (!stored) throw new Error('Translation preference is not initialized');
   const preference = mapPreference(stored);
-  if (!owner || !preference.providerId) return preference;
+  if (owner === SHARED_PREFERENCES || !preference.providerId) return preference;
   return { ...preference, providerId: await ownProvider(handle, owner, preference.providerId) };
 }
 

@@ -94,7 +94,7 @@ async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () =>
   if (taken || !isCurrent()) return;
 
   scheduleFirstRequest(session);
-  const contacts = await repository.listContacts(session.id);
+  const contacts = await repository.contactsOfAnyOwner(session.id);
   queuePictures(session, [
     ...(ownJid ? [ownJid] : []),
     ...contacts.map((contact) => contact.providerContactId),

@@ -113,7 +113,7 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
     await session.shared.arrivals.settled(session.id);
     await writeContacts(session, () => storeContacts(session, [...session.hiddenContacts.values()]));
     await session.shared.contacts.settled(session.id);
-    const { length: cached } = await repository.listContacts(session.id);
+    const { length: cached } = await repository.contactsOfAnyOwner(session.id);
     requireOnline(session, socket);
     if (found.error) throw found.error;
 

@@ -51,7 +51,7 @@ async function download(
   if (attachment.sizeBytes > MAX_INCOMING_MEDIA_BYTES) throw tooLarge();
   const bytes = await fetchBytes(session, item);
   const isWanted = async () => {
-    const current = await repository.getMessage(id);
+    const current = await repository.messageOfAnyOwner(id);
     return current !== null && !current.revokedAt && !current.media?.available;
   };
   if (session.isOffline || !(await isWanted())) return;
@@ -108,12 +108,12 @@ export async function recoverMedia(session: Session, messageId: string): Promise
   const refuse = (text: string) => new DomainError('MEDIA_NOT_RECOVERABLE', 409, text);
   const socket = session.onlineSocket;
   if (!socket) throw refuse('账号离线，请连接后重试');
-  const message = await repository.getMessage(messageId);
+  const message = await repository.messageOfAnyOwner(messageId);
   if (message?.accountId !== session.id || !message.providerMessageId || message.revokedAt) {
     throw refuse('附件消息不可恢复');
   }
   if (!['image', 'video', 'audio', 'file'].includes(message.messageType)) throw refuse('此消息没有附件');
-  const conversation = await repository.getConversation(message.conversationId);
+  const conversation = await repository.conversationOfAnyOwner(message.conversationId);
   if (conversation?.accountId !== session.id) throw refuse('附件与账号不匹配');
 
   const key = {

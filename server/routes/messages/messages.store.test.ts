@@ -8,6 +8,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { buildWhatsAppWeb } from '../../../test/builders/whatsapp-web.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { aiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
@@ -83,7 +84,7 @@ test('sends a text into a conversation of the caller and of the named account on
   for (const [{ status, body }, expectedStatus, code] of refusals) {
     expect([status, body.code]).toEqual([expectedStatus, code]);
   }
-  expect(await repository.listMessages(conversation.id)).toHaveLength(1);
+  expect(await storedMessages(repository, conversation.id)).toHaveLength(1);
 });
 
 test('templates and withdrawals are refused where the channel has none', async () => {
@@ -133,7 +134,7 @@ test('sends an attachment of any type as the bytes it is', async () => {
   ] as const) {
     expect(await upload({ ...file, ...given }, body)).toMatchObject({ status, body: { code } });
   }
-  expect(await repository.listMessages(conversation.id)).toHaveLength(1);
+  expect(await storedMessages(repository, conversation.id)).toHaveLength(1);
 });
 
 test.each([
@@ -217,7 +218,7 @@ test('keeps attachments as long as the owner says, and shortens no copy', async 
     { mode: 'immediate', days: 0 },
   ]) {
     expect(await ask('PUT', '/media-retention', policy)).toMatchObject({ status: 200, body: policy });
-    const expiry = Date.parse((await repository.getMessage(id))?.media?.expiresAt ?? '');
+    const expiry = Date.parse((await repository.messageOfAnyOwner(id))?.media?.expiresAt ?? '');
     expect((expiry - Date.parse(createdAt)) / 86_400_000).toBe(10);
   }
 });

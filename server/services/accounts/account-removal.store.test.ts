@@ -8,6 +8,7 @@ import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { Repository } from '../../db/repository.ts';
 import { MediaStorageService } from '../messages/media-storage.ts';
@@ -113,7 +114,7 @@ test('refuses when the account got more than the user was shown, also at the las
     },
   });
   await expect(late.removal.remove(late.owner, late.id, await late.request())).rejects.toMatchObject(changed);
-  expect(await repository.listMessages(late.conversation.id)).toHaveLength(2);
+  expect(await storedMessages(repository, late.conversation.id)).toHaveLength(2);
   expect(late.steps).toEqual(['stop sending', 'send again']);
   expect(late.removal.removing.size).toBe(0);
 });

@@ -25,7 +25,12 @@ const MAX_DRAFTS_PER_RUN = 10;
 export interface CandidateNeeds extends DraftNeeds, ComposeNeeds {
   repository: Pick<
     Repository,
-    'accountOfAnyOwner' | 'audit' | 'getAccount' | 'getAiProfile' | 'getConversation'
+    | 'accountOfAnyOwner'
+    | 'audit'
+    | 'conversationOfAnyOwner'
+    | 'getAccount'
+    | 'getAiProfile'
+    | 'getConversation'
   >;
   library: DraftNeeds['library'];
   settings: BoundStore<typeof autoChatSettings>;
@@ -46,7 +51,7 @@ export interface AutoChatRunSummary {
 /** A message that just came in. */
 export async function handleInbound(needs: CandidateNeeds, message: Message): Promise<AutoChatDraft | null> {
   if (message.direction !== 'inbound' || isReaction(message)) return null;
-  const conversation = await needs.repository.getConversation(message.conversationId);
+  const conversation = await needs.repository.conversationOfAnyOwner(message.conversationId);
   if (!conversation) return null;
   const account = await needs.repository.accountOfAnyOwner(conversation.accountId);
   if (!account?.ownerUserId) return null;

@@ -51,7 +51,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
     throw stored.status === 'failed' && !stored.providerMessageId ? alreadyFailed() : inDoubt();
   }
   const account = await repository.accountOfAnyOwner(accountId);
-  const conversation = await repository.getConversation(conversationId);
+  const conversation = await repository.conversationOfAnyOwner(conversationId);
   if (!account || conversation?.accountId !== accountId) {
     throw new DomainError('SEND_TARGET', 404, '账号或会话不存在');
   }

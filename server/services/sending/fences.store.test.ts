@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { DocumentChecks } from './queue-state.ts';
 
@@ -112,7 +113,7 @@ test('an automatic reply can be called off until the last moment', async () => {
 
   await expect(channels.sendMessage(reply('taken over'))).rejects.toBe(cancelled);
   const unsent = { status: 'failed', providerMessageId: null };
-  expect(await repository.listMessages(chat.id)).toMatchObject([unsent]);
+  expect(await storedMessages(repository, chat.id)).toMatchObject([unsent]);
 
   await repository.updateAccountStatus(accountId, 'reconnecting');
   const waiting = channels.sendMessage(reply('waiting'));

@@ -50,7 +50,7 @@ test.each([
     expect(await queue.retry(owner, job, action)).toEqual({ ok: true });
     const settled = { queued: 0, failed: [] };
     await expect.poll(() => queue.status(owner)).toMatchObject(settled);
-    expect(await repository.getMessage(id)).toMatchObject({ status: outcome });
+    expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: outcome });
   }
   expect(leaving).toBe(calls);
   await queue.close();

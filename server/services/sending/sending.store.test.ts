@@ -5,6 +5,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 
@@ -33,8 +34,8 @@ test('equal requests are one message, and its id never reaches a second conversa
   await expect(reused).rejects.toMatchObject(conflict);
   await sending;
   expect(left).toEqual([text.clientMessageId, next.clientMessageId]);
-  expect(await repository.listMessages(chat.id)).toHaveLength(2);
-  expect(await repository.listMessages(other.id)).toHaveLength(0);
+  expect(await storedMessages(repository, chat.id)).toHaveLength(2);
+  expect(await storedMessages(repository, other.id)).toHaveLength(0);
 });
 
 test('nothing is kept of a message to a chat from an export, which no retry could send', async () => {
@@ -44,7 +45,7 @@ test('nothing is kept of a message to a chat from an export, which no retry coul
   const chat = await buildConversation(database, contact);
   const refusal = { code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 };
   await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject(refusal);
-  expect(await repository.listMessages(chat.id)).toEqual([]);
+  expect(await storedMessages(repository, chat.id)).toEqual([]);
   const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   expect((await queue.status(owner)).failed).toEqual([]);
 });
@@ -118,7 +119,7 @@ test.each([
     httpStatus: answer.httpStatus,
     message: answer.message,
   });
-  const [message] = await repository.listMessages(chat.id);
+  const [message] = await storedMessages(repository, chat.id);
   expect(message).toMatchObject({ status: state, body: 'Hello', clientMessageId: text.clientMessageId });
   const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const kept = { state, messageId: message?.id, canResend: true, reason: sendStateText(state) };
@@ -173,11 +174,11 @@ test('a message in doubt that the channel refuses later has failed', async () =>
   });
   const chat = await buildOpenChat(database);
   await expect(clock.during(channels.sendMessage(textFor(chat)))).rejects.toMatchObject(inDoubt);
-  const [message] = await repository.listMessages(chat.id);
+  const [message] = await storedMessages(repository, chat.id);
   await repository.updateMessageStatus(message?.id ?? '', 'failed', 'refused');
   const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   await clock.until(async () => (await queue.status(owner)).failed[0]?.state === 'failed');
-  expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'failed' }]);
+  expect(await storedMessages(repository, chat.id)).toMatchObject([{ status: 'failed' }]);
 });
 
 test('more than ten new conversations within ten minutes are a warning, earlier ones from elsewhere are not', async () => {
