@@ -50,7 +50,7 @@ async function settleUnknown(queue: QueueState): Promise<void> {
     }
     const proof = message && (await proofOf(queue, job, message));
     // The user may have decided while the channel was asked.
-    if (proof && job.state === 'unknown') acknowledge(queue, job, receiptOf(proof));
+    if (proof && job.state === 'unknown') acknowledge(queue, job, receiptOf(proof, queue.clock.now()));
   }
 }
 

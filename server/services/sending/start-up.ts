@@ -69,7 +69,8 @@ async function reconcile(queue: QueueState): Promise<void> {
   for (const job of jobs) {
     const message = stored.get(job.id) ?? null;
     if (job.receipt) acknowledge(queue, job, job.receipt);
-    else if (message && confirmedSend(message)) acknowledge(queue, job, receiptOf(message));
+    else if (message && confirmedSend(message))
+      acknowledge(queue, job, receiptOf(message, queue.clock.now()));
     else {
       const state = await retainedState(queue, job, message);
       if (!state) continue;

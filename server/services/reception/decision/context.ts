@@ -71,6 +71,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   const authorizationContext = {
     accountId: place.accountId,
     conversationId: place.conversationId,
+    now: needs.now(),
     day,
     products,
     quotes,
