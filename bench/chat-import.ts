@@ -101,7 +101,7 @@ async function compareSizes(): Promise<boolean> {
     next();
   });
   app.get('/accounts', async (_request, response) => {
-    response.json(await repository.listAccounts());
+    response.json(await repository.accountsOfAllOwners());
   });
   app.use('/imports', phoneHistoryRoutes({ phoneHistory, repository, publish: () => {} }));
   const server = createServer(app).listen(0, '127.0.0.1');

@@ -3,7 +3,11 @@ import { ungroundedCommercialClaim } from '../server/services/commercial-claims/
 import { ungroundedTextClaim } from '../server/services/commercial-claims/text-source-check.ts';
 
 const tier = { quantity: '1-999', unitPrice: 'USD 5' };
-const evidence = { products: [{ model: 'A100', leadTime: '15 days', tierPrices: [tier] }], quotes: [] };
+const evidence = {
+  products: [{ model: 'A100', leadTime: '15 days', tierPrices: [tier] }],
+  quotes: [],
+  today: '',
+};
 const texts: Record<string, string> = {
   sentences: 'We can send A100 at USD 5 for 500 pcs within 15 days. Which colour do you need? ',
   'digits alone': '1234567890',

@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright';
 import { addMessages } from '../test/builders/crowd.ts';
 import { pageAddress, startProduct } from '../test/builders/product.ts';
+import { storedMessages } from '../test/builders/stored-chats.ts';
 import { chromiumPath } from '../test/engines/programs.ts';
 import { costOf } from './cost-of.ts';
 import { median } from './median.ts';
@@ -40,7 +41,7 @@ process.exit();
 
 async function measure(address: string, times: typeof usual): Promise<void> {
   const id = new URLSearchParams(address).get('conversationId') ?? '';
-  const chat = await runtime.repository.getConversation(id);
+  const chat = await runtime.repository.conversationOfAnyOwner(id);
   if (!chat) throw new Error('The chat is missing');
   const { accountId, contactPhone: phone, contactName: displayName } = chat;
   const page = await browser.newPage({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
@@ -72,7 +73,7 @@ async function lettersAmidTranslations(
   accountId: string,
   conversationId: string,
 ): Promise<number> {
-  const messages = (await runtime.repository.listMessages(conversationId)).slice(-20);
+  const messages = (await storedMessages(runtime.repository, conversationId)).slice(-20);
   const [translation] = messages.flatMap(({ translations }) => translations);
   if (!translation) throw new Error('Nothing is translated');
   let sent = 0;

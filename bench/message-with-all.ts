@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright';
 import { defaultReception } from '../shared/reception/settings-schema.ts';
 import { pageAddress, startProduct } from '../test/builders/product.ts';
+import { storedChats } from '../test/builders/stored-chats.ts';
 import { chromiumPath } from '../test/engines/programs.ts';
 import { startModelServer } from '../test/stand-ins/model-server.ts';
 import { costOf } from './cost-of.ts';
@@ -17,7 +18,7 @@ const SETTLED_MS = 5000;
 const { runtime, ...product } = await startProduct();
 const web = await product.serveWeb();
 const browser = await chromium.launch({ executablePath: chromiumPath ?? '' });
-const [chat] = await runtime.repository.listConversations();
+const [chat] = await storedChats(runtime.repository);
 if (!chat) throw new Error('The demo has no chat');
 const { accountId, contactPhone: phone, contactName: displayName } = chat;
 const open = async (address: string) => {

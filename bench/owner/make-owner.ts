@@ -11,6 +11,7 @@ import { calendarDay, dateAfter } from '../../shared/calendar-day.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import { emptyProduct, type Product, type QuantityTier } from '../../shared/products/product.ts';
 import type { Conversation } from '../../shared/types.ts';
+import { storedChats } from '../../test/builders/stored-chats.ts';
 import { copyChats } from './copied-chats.ts';
 import { type OwnerSize, ownerSizes } from './owner-sizes.ts';
 
@@ -63,8 +64,8 @@ for (let index = 0; index < EXAMPLES; index++) examples.push(await haveChat(inde
 await copyChats(database, examples, { count: size.chats - EXAMPLES, days: DAYS });
 // As in a program that has run for a while.
 await tidyTables(database, process.env.VORN_DATA_ROOT ?? '');
-const chats = await repository.listConversations();
-const owner = (await repository.getAccount(chats[0]?.accountId ?? ''))?.ownerUserId ?? '';
+const chats = await storedChats(repository);
+const owner = (await repository.accountOfAnyOwner(chats[0]?.accountId ?? ''))?.ownerUserId ?? '';
 await addTasks();
 await addDocuments(await quotationOf(await addProducts()));
 await tidyTables(database, process.env.VORN_DATA_ROOT ?? '');
@@ -86,7 +87,7 @@ async function ask<Answer>(method: string, path: string, body: object): Promise<
 
 /** Two messages a week. Every other chat ends with a question that nobody has answered. */
 async function haveChat(index: number): Promise<string> {
-  const [account] = await repository.listAccounts();
+  const [account] = await repository.accountsOfAllOwners();
   if (!account) throw new Error('The demo has no account');
   const accountId = account.id;
   const customer = { accountId, displayName: `Buyer ${index}`, phone: `+4420794600${10 + index}` };

@@ -23,6 +23,12 @@ export function parseJsonArray<Item = unknown>(value: unknown, fallback: Item[] 
 /** A record as its columns hold it: the named fields are still to be read from their stored form. */
 export type Stored<Full, Unread extends keyof Full> = Omit<Full, Unread> & Record<Unread, unknown>;
 
+/**
+ * In the place of an owner: the installation's own preferences. Some of them every owner starts with, and an account that
+ * belongs to nobody goes by them.
+ */
+export const SHARED_PREFERENCES = 'default';
+
 /** For operations that never answer without an owner; the types alone do not keep an empty text out. */
 export function requireOwner(owner: string): void {
   if (!owner) throw new Error('Owner identity required');

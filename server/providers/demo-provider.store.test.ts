@@ -28,7 +28,7 @@ test('a customer writes twice: one contact, one chat, and one entry in the custo
   await repository.updateTranslationPreference({ crmAutoCreate: true }, ownerUserId);
   await provider.connect(accountId);
   expect(provider.activeConnectionCount()).toBe(1);
-  expect(await repository.getAccount(accountId)).toMatchObject({ status: 'connected' });
+  expect(await repository.accountOfAnyOwner(accountId)).toMatchObject({ status: 'connected' });
 
   events.length = 0;
   const customer = { accountId, displayName: 'Maria', phone: randomPhone() };
@@ -36,7 +36,7 @@ test('a customer writes twice: one contact, one chat, and one entry in the custo
   const second = await provider.simulateInbound({ ...customer, body: 'Hello?' });
   expect(first).toMatchObject({ status: 'delivered', sourceLanguage: 'es', direction: 'inbound' });
   expect(second.conversationId).toBe(first.conversationId);
-  expect(await repository.getConversation(first.conversationId)).toMatchObject({ unreadCount: 2 });
+  expect(await repository.conversationOfAnyOwner(first.conversationId)).toMatchObject({ unreadCount: 2 });
   const stored = ['contact.upserted', 'conversation.upserted', 'message.received', 'message.live'];
   const failed = 'provider.event.failed';
   expect(events).toEqual([...stored, 'crm.contact.created', failed, ...stored, failed]);

@@ -25,7 +25,7 @@ export class DemoProvider implements ChannelProvider {
 
   async connect(accountId: string): Promise<void> {
     const { repository, publish } = this.#services;
-    const stored = await repository.getAccount(accountId);
+    const stored = await repository.accountOfAnyOwner(accountId);
     if (!stored) throw new Error('Account not found');
     this.#connected.add(accountId);
     const account = await repository.updateAccountStatus(accountId, 'connected', { phone: stored.phone });
@@ -63,7 +63,7 @@ export class DemoProvider implements ChannelProvider {
   async #deliver(command: SendCommand, content: MessageContent): Promise<Message> {
     const { repository, publish } = this.#services;
     const { accountId, conversationId, clientMessageId } = command;
-    const account = await repository.getAccount(accountId);
+    const account = await repository.accountOfAnyOwner(accountId);
     if (account?.status !== 'connected') throw notConnected();
     await targetConversation(repository, command);
     const sent = alreadySent(await repository.findMessageByIdempotency(accountId, null, clientMessageId));
@@ -87,7 +87,7 @@ export class DemoProvider implements ChannelProvider {
 
   async syncContacts(accountId: string): Promise<ContactSync> {
     const { repository, publish } = this.#services;
-    const { length: count } = await repository.listContacts(accountId);
+    const { length: count } = await repository.contactsOfAnyOwner(accountId);
     publish('contact.sync.progress', accountId, { status: 'completed', count });
     return { count };
   }
@@ -124,7 +124,7 @@ export class DemoProvider implements ChannelProvider {
   }
 
   async #demoAccount(accountId: string): Promise<Account> {
-    const account = await this.#services.repository.getAccount(accountId);
+    const account = await this.#services.repository.accountOfAnyOwner(accountId);
     if (account?.provider !== 'demo') throw new Error('Demo account not found');
     return account;
   }

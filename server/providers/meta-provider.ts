@@ -47,7 +47,7 @@ export class MetaProvider implements ChannelProvider {
   async syncContacts(accountId: string): Promise<ContactSync> {
     const { repository, publish } = this.#channel.needs;
     await this.#channel.account(accountId);
-    const { length: count } = await repository.listContacts(accountId);
+    const { length: count } = await repository.contactsOfAnyOwner(accountId);
     const note =
       'Meta standard Cloud API does not expose a full address book; this count only includes known interactions, manual contacts, and CRM imports.';
     publish('contact.sync.progress', accountId, { status: 'completed', count, note });

@@ -45,7 +45,7 @@ test.each([
   await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject(refusal);
   expect(silenced).toEqual([chat.id]);
   await channels.disconnect(id);
-  expect(await repository.getAccount(id)).toMatchObject({ status: 'logged_out' });
+  expect(await repository.accountOfAnyOwner(id)).toMatchObject({ status: 'logged_out' });
 });
 
 test('a channel refuses what it cannot do', async () => {
@@ -69,7 +69,7 @@ test('an old automatic reply leaves only where it is allowed, or as a person con
   const { channels, silenced, allowed } = startChannels();
   const chat = await buildOpenChat(database);
   const { accountId, id: conversationId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const draft = await repository.createAutoChatDraft({
     ...{
       ownerUserId: owner,

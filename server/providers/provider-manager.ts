@@ -157,7 +157,7 @@ export class ProviderManager {
   }
 
   async #account(accountId: string): Promise<Account> {
-    const account = await this.#needs.repository.getAccount(accountId);
+    const account = await this.#needs.repository.accountOfAnyOwner(accountId);
     if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, 'Account not found');
     return account;
   }

@@ -1,6 +1,7 @@
 import type { Account, Contact, Message } from '../../shared/types.ts';
 import type { ChannelContact } from '../db/contacts/contacts.ts';
 import type { NewMessage } from '../db/messages/message-accounting.ts';
+import { SHARED_PREFERENCES } from '../db/records.ts';
 import type { ChannelServices } from './channel-services.ts';
 
 type Sender = Pick<ChannelContact, 'providerContactId' | 'displayName' | 'phone'>;
@@ -56,7 +57,9 @@ export async function addToCrm(
   contact: Contact,
 ): Promise<void> {
   if (contact.crmContactId) return;
-  const { crmAutoCreate } = await repository.getTranslationPreference(account.ownerUserId);
+  const { crmAutoCreate } = await repository.getTranslationPreference(
+    account.ownerUserId ?? SHARED_PREFERENCES,
+  );
   if (!crmAutoCreate) return;
   publish('crm.contact.created', account.id, await repository.createCrmContact(contact.id));
 }

@@ -28,7 +28,7 @@ export async function settleIntent(
   // AI reception checks its own replies when their turn has come.
   if (receptionJobId) return;
   if (isAutoChat(send.command)) {
-    const draft = await repository.getAutoChatDraft(clientMessageId.slice(autoChatPrefix.length));
+    const draft = await repository.autoChatDraftOfAnyOwner(clientMessageId.slice(autoChatPrefix.length));
     if (draft?.accountId !== accountId || draft.conversationId !== conversationId) {
       throw cancelled('旧自动回复缺少可核实的任务来源');
     }
@@ -81,7 +81,7 @@ async function requireLegacyAllowed(
 async function confirmedByPerson(repository: Repository, { kind, command }: OutgoingSend): Promise<boolean> {
   const { accountId, conversationId, clientMessageId, manualDraftId } = command;
   if (!manualDraftId) return false;
-  const account = await repository.getAccount(accountId);
+  const account = await repository.accountOfAnyOwner(accountId);
   const draft = account?.ownerUserId
     ? await repository.getAutoChatDraft(manualDraftId, account.ownerUserId)
     : null;

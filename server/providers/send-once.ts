@@ -12,10 +12,10 @@ export function notConnected(): DomainError {
 }
 
 export async function targetConversation(
-  repository: Pick<Repository, 'getConversation'>,
+  repository: Pick<Repository, 'conversationOfAnyOwner'>,
   { accountId, conversationId }: SendCommand,
 ): Promise<Conversation> {
-  const conversation = await repository.getConversation(conversationId);
+  const conversation = await repository.conversationOfAnyOwner(conversationId);
   if (conversation?.accountId !== accountId) {
     const message = 'Account and conversation do not match';
     throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);

@@ -13,7 +13,7 @@ test('a number whose account is offline for a moment goes to none that was onlin
   for (const account of [holder.id, id]) await repository.updateAccountStatus(account, 'connected');
   await repository.updateAccountStatus(holder.id, 'connecting');
   const decide = async (account: string, wanted: string) => {
-    const stored = await repository.getAccount(account);
+    const stored = await repository.accountOfAnyOwner(account);
     return stored && (await takenNumber(repository, stored, wanted))?.code;
   };
   expect(await decide(id, phone)).toBe('PHONE_ACTIVE_ON_OTHER_ACCOUNT');

@@ -34,13 +34,16 @@ describe('a linked number', async () => {
     const { id } = await newAccount();
     await Promise.all([first.whatsAppWeb.connect(id), first.whatsAppWeb.connect(id)]);
     await soon(() => statusOf(id)).toBe('waiting_qr');
-    expect(await repository.getAccount(id)).toMatchObject({
+    expect(await repository.accountOfAnyOwner(id)).toMatchObject({
       qrDataUrl: expect.stringMatching(/^data:image\/png/),
     });
     server.device.scan(String(vi.mocked(toDataURL).mock.lastCall?.[0]));
     await soon(() => statusOf(id)).toBe('connected');
     expect(server.connections).toBe(2);
-    expect(await repository.getAccount(id)).toMatchObject({ phone: '+8613800138000', qrDataUrl: null });
+    expect(await repository.accountOfAnyOwner(id)).toMatchObject({
+      phone: '+8613800138000',
+      qrDataUrl: null,
+    });
 
     await first.whatsAppWeb.shutdown();
     expect(await statusOf(id)).toBe('connected');
@@ -136,7 +139,7 @@ describe('a linked number', async () => {
   /** What is shown of the next attempt to connect, with the time until then in seconds. */
   async function nextAttempt(whatsAppWeb: WhatsAppWebProvider, id: string, clock: ManualClock) {
     const { retryAt, retryAttempt } = whatsAppWeb.connectionInfo(id) ?? {};
-    const account = await repository.getAccount(id);
+    const account = await repository.accountOfAnyOwner(id);
     const seconds = retryAt ? (Date.parse(retryAt) - clock.now()) / 1000 : null;
     return [account?.status, retryAttempt, seconds, account?.lastError];
   }
@@ -183,7 +186,10 @@ describe('a linked number', async () => {
     await expect(clock.during(send('lost'))).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
     await expect(clock.during(whatsAppWeb.revokeMessage(accountId, messageId))).rejects.toThrow('no answer');
     server.isDeaf = false;
-    expect(await repository.getMessage(messageId)).toMatchObject({ providerMessageId, revokedAt: null });
+    expect(await repository.messageOfAnyOwner(messageId)).toMatchObject({
+      providerMessageId,
+      revokedAt: null,
+    });
     // The client library reports the message as its own, which proves nothing.
     server.message(CUSTOMER, 'LATER', { conversation: 'Hello?' });
     await soon(() => bodyOf(accountId, 'LATER')).toBe('Hello?');
@@ -234,7 +240,7 @@ describe('a linked number', async () => {
     await soon(() => bodyOf(id, messageId)).toBe('We take them all');
     const stored = await repository.findMessageByIdempotency(id, messageId);
     expect(stored?.direction).toBe(from === CUSTOMER ? 'inbound' : 'outbound');
-    const chat = await repository.getConversation(stored?.conversationId ?? '');
+    const chat = await repository.conversationOfAnyOwner(stored?.conversationId ?? '');
     expect(chat?.providerConversationId).toBe(CUSTOMER);
     // WhatsApp brings it again, which is no reason to tell the user to link the phone anew.
     await soon(() => server.confirmed.has(messageId)).toBe(true);
@@ -324,7 +330,9 @@ describe('a linked number', async () => {
     // Nobody waits for a pairing code that cannot come any more.
     const code = whatsAppWeb.requestPairingCode(id, '+8613800138000');
     const refusal = expect(code).rejects.toThrow('配对码生成失败');
-    await soon(async () => (await repository.getAccount(id))?.lastError).toMatch('电话号码关联连接已中断');
+    await soon(async () => (await repository.accountOfAnyOwner(id))?.lastError).toMatch(
+      '电话号码关联连接已中断',
+    );
     await clock.pass(200);
     await refusal;
 
@@ -334,7 +342,7 @@ describe('a linked number', async () => {
     await soon(() => statusOf(id)).toBe('waiting_qr');
     await clock.pass(90_000);
     await soon(() => statusOf(id)).toBe('degraded');
-    expect((await repository.getAccount(id))?.lastError).toMatch('关联等待已结束');
+    expect((await repository.accountOfAnyOwner(id))?.lastError).toMatch('关联等待已结束');
   });
 
   test('one number is online through one account only', async () => {
@@ -343,7 +351,7 @@ describe('a linked number', async () => {
     const second = await newAccount();
     const { code } = await whatsAppWeb.requestPairingCode(second.id, first.phone ?? '');
     await server.device.typePairingCode(code);
-    await soon(() => repository.getAccount(second.id)).toMatchObject({
+    await soon(() => repository.accountOfAnyOwner(second.id)).toMatchObject({
       status: 'degraded',
       lastError: expect.stringContaining('already active on account “Sales”'),
     });

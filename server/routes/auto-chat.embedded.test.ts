@@ -6,6 +6,7 @@ import { buildConversation } from '../../test/builders/conversations.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
 import { serverRoutes } from '../../test/builders/server-routes.ts';
+import { storedMessages } from '../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 import { startModelServer } from '../../test/stand-ins/model-server.ts';
 
@@ -42,7 +43,9 @@ async function ownerWithQuestion(body: string, settings: object = {}) {
     });
   await save(settings);
   const sent = async () =>
-    (await core.repository.listMessages(conversation.id)).filter(({ direction }) => direction === 'outbound');
+    (await storedMessages(core.repository, conversation.id)).filter(
+      ({ direction }) => direction === 'outbound',
+    );
   return { ask, save, owner, account, conversation, sent, profileId: pushed.profile.id };
 }
 

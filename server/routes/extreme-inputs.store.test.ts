@@ -10,7 +10,7 @@ const { routes, repository } = await serverRoutes(database);
 
 async function startWithCustomer() {
   const contact = await buildContact(database);
-  const account = await repository.getAccount(contact.accountId);
+  const account = await repository.accountOfAnyOwner(contact.accountId);
   return { contact, ...(await serveRoutes(routes, account?.ownerUserId ?? '')) };
 }
 

@@ -22,8 +22,13 @@ const filterSchema = z.object({
     .transform((value) => value === 'true'),
 });
 
+interface KnowledgeNeeds {
+  knowledge: KnowledgeRepository;
+  now: () => number;
+}
+
 /** The store checks what is written: private content first, then the fields. */
-export function knowledgeRoutes({ knowledge }: { knowledge: KnowledgeRepository }): Router {
+export function knowledgeRoutes({ knowledge, now }: KnowledgeNeeds): Router {
   const router = Router();
   router.get(
     '/knowledge',
@@ -36,7 +41,7 @@ export function knowledgeRoutes({ knowledge }: { knowledge: KnowledgeRepository 
     asyncRoute(async (request, response) => {
       const entries = await knowledge.list(ownerOf(request));
       response.setHeader('content-disposition', 'attachment; filename="vorn-knowledge.json"');
-      response.json(knowledgeExportDocument(entries, new Date().toISOString()));
+      response.json(knowledgeExportDocument(entries, new Date(now()).toISOString()));
     }),
   );
   router.get(

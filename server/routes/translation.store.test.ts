@@ -15,7 +15,7 @@ afterAll(() => models.close());
 async function startTranslating(body = 'Can you send samples?') {
   const core = await serverRoutes(database, { allowPrivateAiEndpoints: true });
   const chat = await buildConversation(database);
-  const owner = (await core.repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await core.repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const message = await buildMessage(database, chat, { body });
   const { ask } = await serveRoutes(core.routes, owner);
   const model = { name: 'Models', baseUrl: models.url, apiKey: owner, model: 'm-1' };
@@ -143,7 +143,12 @@ test('nothing is asked of the model for what needs no translation', async () => 
   ] as const) {
     expect((await ask('POST', path, body)).status).toBe(path.startsWith('/messages') ? 404 : 400);
   }
-  const stranger = await repository.createAiProfile({ name: 'Theirs', kind: 'openai', model: 'm' });
+  const stranger = await repository.createAiProfile({
+    name: 'Theirs',
+    kind: 'openai',
+    model: 'm',
+    ownerUserId: null,
+  });
   const foreign = { text: 'Hello', targetLanguage: 'es', providerId: stranger.id };
   expect(await ask('POST', '/translation/draft', foreign)).toMatchObject({
     status: 409,

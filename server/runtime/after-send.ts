@@ -1,5 +1,6 @@
 import { auditOnce } from '../db/audit-log.ts';
 import type { Database } from '../db/engine/database.ts';
+import { SHARED_PREFERENCES } from '../db/records.ts';
 import type { Repository } from '../db/repository.ts';
 import type { MediaStorageService } from '../services/messages/media-storage.ts';
 import type { AfterSendStep } from '../services/sending/queue-state.ts';
@@ -23,7 +24,7 @@ function keepAttachment({ repository, media, now }: AfterSendNeeds): AfterSendSt
   return async (send, message) => {
     if (send.kind !== 'media' || message.media?.available) return message;
     const owner = await ownerOfAccount(repository, message.accountId);
-    const { mode, days } = await repository.getMediaRetentionPolicy(owner);
+    const { mode, days } = await repository.getMediaRetentionPolicy(owner ?? SHARED_PREFERENCES);
     if (mode !== 'days') return message;
 
     const expiresAt = new Date(now() + days * DAY_MS).toISOString();
@@ -40,7 +41,7 @@ function noteAttachment({ database, repository }: AfterSendNeeds): AfterSendStep
   return async (send, message) => {
     if (send.kind !== 'media') return message;
     const owner = await ownerOfAccount(repository, message.accountId);
-    const { mode, days } = await repository.getMediaRetentionPolicy(owner);
+    const { mode, days } = await repository.getMediaRetentionPolicy(owner ?? SHARED_PREFERENCES);
     const target = { type: 'message', id: message.id };
     await auditOnce(database, 'message.media.sent', target, {
       kind: send.command.kind,
@@ -52,6 +53,6 @@ function noteAttachment({ database, repository }: AfterSendNeeds): AfterSendStep
   };
 }
 
-async function ownerOfAccount(repository: Repository, accountId: string): Promise<string | undefined> {
-  return (await repository.getAccount(accountId))?.ownerUserId ?? undefined;
+async function ownerOfAccount(repository: Repository, accountId: string): Promise<string | null> {
+  return (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? null;
 }

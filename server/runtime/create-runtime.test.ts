@@ -11,6 +11,7 @@ import { buildConversation } from '../../test/builders/conversations.ts';
 import { serve } from '../../test/builders/loopback-server.ts';
 import { buildMetaNumber } from '../../test/builders/meta-channel.ts';
 import { sessionToken } from '../../test/builders/session-token.ts';
+import { storedChats } from '../../test/builders/stored-chats.ts';
 import { GraphApi } from '../../test/stand-ins/graph-api.ts';
 import { WhatsAppServer } from '../../test/stand-ins/whatsapp/whatsapp-server.ts';
 import { loadConfig } from '../config.ts';
@@ -169,7 +170,7 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   const text = (id: string, body: unknown) => ({ id, from: '4915112345678', type: 'text', text: { body } });
   const broken = graph.report({ messages: [text('w1', 'Hello'), text('w2', 42)] });
   expect(await graph.deliver(url + app.webhookPath, broken)).toMatchObject({ status: 500 });
-  const [chat] = await first.repository.listConversations(accountId);
+  const [chat] = await storedChats(first.repository, accountId);
   expect(chat).toMatchObject({ lastMessage: 'Hello', unreadCount: 1 });
   const send = { accountId, clientMessageId: 'answer-1', body: 'Good morning' };
   expect(await ask('POST', `/conversations/${chat?.id}/messages`, send)).toMatchObject({
@@ -182,7 +183,9 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   // The server is stopped while the account connects.
   graph.answer = () => new Promise(() => {});
   const connecting = first.channels.connect(accountId);
-  await expect.poll(async () => (await first.repository.getAccount(accountId))?.status).toBe('connecting');
+  await expect
+    .poll(async () => (await first.repository.accountOfAnyOwner(accountId))?.status)
+    .toBe('connecting');
   await first.close();
   await connecting;
   graph.answer = () => undefined;
@@ -191,7 +194,7 @@ test('a Meta number is linked, written to and answered over HTTP, and is back af
   onTestFinished(close);
   const { rows } = await database.query('SELECT status, attempts FROM meta_webhook_events');
   expect(rows).toEqual([{ status: 'failed', attempts: 2 }]);
-  await expect.poll(async () => (await repository.getAccount(accountId))?.status).toBe('connected');
+  await expect.poll(async () => (await repository.accountOfAnyOwner(accountId))?.status).toBe('connected');
 });
 
 test('a number stays with the account that held it, over a restart and a change of the network', async () => {
@@ -221,9 +224,9 @@ test('a number stays with the account that held it, over a restart and a change 
   const { code } = await first.whatsAppWeb.requestPairingCode(mistaken, `+${phone.number}`);
   await phone.device.typePairingCode(code);
   const online = async ({ repository }: typeof first) => [
-    (await repository.getAccount(official))?.status,
+    (await repository.accountOfAnyOwner(official))?.status,
     (await repository.getMetaCredentialSecret(official))?.sendingEnabled,
-    (await repository.getAccount(mistaken))?.status,
+    (await repository.accountOfAnyOwner(mistaken))?.status,
   ];
   await expect.poll(() => online(first)).toEqual(['connected', true, 'degraded']);
   await first.close();
@@ -232,7 +235,7 @@ test('a number stays with the account that held it, over a restart and a change 
   const second = await start();
   await expect.poll(() => online(second)).toEqual(['connected', true, 'degraded']);
   await reconnectLinkedAccounts(second, owner);
-  expect((await second.repository.getAccount(mistaken))?.lastError).toContain('“Official”');
+  expect((await second.repository.accountOfAnyOwner(mistaken))?.lastError).toContain('“Official”');
   expect(phone.connections).toBe(connections);
 });
 

@@ -8,7 +8,7 @@ export async function returningAccounts({
   repository,
   config,
 }: Pick<Foundation, 'repository' | 'config'>): Promise<Account[]> {
-  const accounts = await repository.listAccounts();
+  const accounts = await repository.accountsOfAllOwners();
   const returning = accounts.filter((account) => comesBack(account, config));
   // One that was refused because another holds its number would take it from that one, with all that customers write.
   const holders = returning.filter(({ provider, status }) => provider !== 'demo' && status !== 'degraded');

@@ -2,7 +2,7 @@ const MINUTE_MS = 60_000;
 const DAY_MINUTES = 24 * 60;
 
 /** When clocks in the zone next show this time. A time that a change of clocks skips comes a day later. */
-export function nextDaily(hour: number, minute: number, zone: string, now = Date.now()): string {
+export function nextDaily(hour: number, minute: number, zone: string, now: number): string {
   const clock = new Intl.DateTimeFormat('en-GB', {
     timeZone: zone,
     hour: '2-digit',

@@ -1,8 +1,9 @@
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+import { storedChats } from './stored-chats.ts';
 
 /** Adds "NAME 1" and so on to the chat with this customer, and gives the chat's address in the page. */
 export async function addMessages({ database, repository }: AppRuntime, name: string, count: number) {
-  const chat = (await repository.listConversations()).find(({ contactName }) => contactName === name);
+  const chat = (await storedChats(repository)).find(({ contactName }) => contactName === name);
   await database.query(
     `INSERT INTO messages
        (id, account_id, conversation_id, direction, message_type, body, status, occurred_at, created_at)

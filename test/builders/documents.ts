@@ -74,7 +74,7 @@ export function buildDocumentPayload(payload: Partial<DocumentPayload> = {}): Do
 /** A customer of an owner of their own, and how documents for them are made. */
 export async function buildDocumentCustomer(database: Database, given?: Conversation) {
   const conversation = given ?? (await buildOpenChat(database));
-  const account = await channelAccounts.getAccount(database, conversation.accountId);
+  const account = await channelAccounts.accountOfAnyOwner(database, conversation.accountId);
   const owner = account?.ownerUserId ?? '';
   const documents = documentRepository(database);
   const context = {

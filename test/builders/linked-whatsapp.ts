@@ -38,15 +38,15 @@ export async function startWhatsApp(database: Database) {
     rmSync(folder, { recursive: true, force: true });
   });
 
-  const newAccount = (given: Partial<Account> = {}) =>
+  const newAccount = (given: Parameters<typeof buildAccount>[1] = {}) =>
     buildAccount(database, { provider: 'whatsapp_web', riskAccepted: true, ...given });
 
-  const statusOf = async (accountId: string) => (await repository.getAccount(accountId))?.status;
+  const statusOf = async (accountId: string) => (await repository.accountOfAnyOwner(accountId))?.status;
 
   /** An account that its user has just linked by pairing code, and whose phone has sent its first history. */
   async function link(
     { whatsAppWeb, history }: ReturnType<typeof start>,
-    given: Partial<Account> = {},
+    given: Parameters<typeof buildAccount>[1] = {},
   ): Promise<Account> {
     const { id } = await newAccount(given);
     const { code } = await whatsAppWeb.requestPairingCode(id, `+${server.number}`);
@@ -58,7 +58,7 @@ export async function startWhatsApp(database: Database) {
     });
     // Until then the client library holds back what arrives.
     await vi.waitUntil(async () => (await history.status(id))?.missing, often);
-    return (await repository.getAccount(id)) as Account;
+    return (await repository.accountOfAnyOwner(id)) as Account;
   }
 
   return { server, repository, events, start, newAccount, link, statusOf };

@@ -56,7 +56,7 @@ export async function buildMetaNumber(database: Database, graph: NumberAccess) {
     appSecret: graph.appSecret,
     verifyToken,
   });
-  await saveMetaConfiguration(needs, account, {
+  await saveMetaConfiguration(needs, owner, account, {
     appConfigId: app.id,
     wabaId: graph.wabaId,
     phoneNumberId: graph.phoneNumberId,
@@ -82,7 +82,7 @@ export async function startMeta(database: Database, given: Partial<MetaNeeds> = 
     graph.close();
   });
   const number = await buildMetaNumber(database, graph);
-  const account = () => channel.repository.getAccount(number.accountId);
+  const account = () => channel.repository.accountOfAnyOwner(number.accountId);
   const credential = () => channel.repository.getMetaCredentialSecret(number.accountId);
   return { graph, graphPort, ...channel, ...number, account, credential };
 }

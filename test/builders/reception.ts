@@ -19,6 +19,7 @@ import { serve } from './loopback-server.ts';
 import { buildMetaNumber, webhookServer } from './meta-channel.ts';
 import { serveRoutes } from './route-server.ts';
 import { serverRoutes } from './server-routes.ts';
+import { storedChats, storedMessages } from './stored-chats.ts';
 
 type Models = Awaited<ReturnType<typeof startModelServer>>;
 
@@ -104,11 +105,11 @@ export async function openReception(
     return written;
   }
   const conversation = async () => {
-    const [chat] = await repository.listConversations(accountId);
+    const [chat] = await storedChats(repository, accountId);
     if (!chat) throw new Error('Nobody has written yet');
     return chat;
   };
-  const messages = async () => repository.listMessages((await conversation()).id);
+  const messages = async () => storedMessages(repository, (await conversation()).id);
   const store = receptionRepository(database);
   const jobs = () => store.jobs(owner);
   /** Lets time pass until the job that answers what was written last has come to one of these states; gives it. */

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeEach } from 'vitest';
 import { startModelServer } from '../stand-ins/model-server.ts';
+import { storedChats } from './stored-chats.ts';
 import { openWorkbench } from './workbench.ts';
 
 // The workbench of somebody who reads through a model.
@@ -20,7 +21,7 @@ export async function openChat(page: Page, name: string) {
 }
 
 export async function receive({ runtime }: Pick<Workbench, 'runtime'>, name: string, body: string) {
-  const chats = await runtime.repository.listConversations();
+  const chats = await storedChats(runtime.repository);
   const chat = chats.find(({ contactName }) => contactName === name);
   if (!chat) throw new Error(`Nobody is called ${name}`);
   const { accountId, contactPhone: phone } = chat;

@@ -46,7 +46,7 @@ test('an account goes only as counted and confirmed, and a removal whose answer 
   await page.getByRole('button', { name: '重试并核查删除结果' }).click();
   // The second answer is lost as well, but not the news that the account is gone.
   await page.getByText('账号“拉美业务”及其本机记录已删除。').waitFor();
-  const accounts = await workbench.runtime.repository.listAccounts();
+  const accounts = await workbench.runtime.repository.accountsOfAllOwners();
   expect(accounts.map(({ name }) => name)).not.toContain('拉美业务');
   await page.getByRole('heading', { name: '拉美业务' }).waitFor({ state: 'detached' });
   expect(requests).toEqual([requests[0], requests[0]]);
@@ -92,7 +92,7 @@ test('an official number is brought online through its Meta app', async () => {
   const token = number.getByLabel('System User Access Token');
   await token.fill('another token');
   const findAccount = async () =>
-    (await runtime.repository.listAccounts()).find(({ provider }) => provider === 'meta');
+    (await runtime.repository.accountsOfAllOwners()).find(({ provider }) => provider === 'meta');
   await runtime.repository.touchMetaWebhook((await findAccount())?.id ?? '');
   await page.getByRole('button', { name: '刷新配置' }).click();
   await page.locator('#channels').getByText('暂无', { exact: true }).waitFor({ state: 'detached' });

@@ -56,7 +56,7 @@ test('a model service that hangs keeps the user from nothing', async () => {
 
 test('a request that had not left the page when the user went elsewhere is made again', async () => {
   const { page, runtime } = await openTranslating();
-  const account = (await runtime.repository.listAccounts()).find(({ name }) => name === '欧洲销售');
+  const account = (await runtime.repository.accountsOfAllOwners()).find(({ name }) => name === '欧洲销售');
   const sofia = { accountId: account?.id ?? '', displayName: 'Sofia', phone: '+351210550147' };
   await runtime.demo.simulateInbound({ ...sofia, body: '你好' });
   await addMessages(runtime, 'Sofia', 1);

@@ -34,7 +34,9 @@ test('what a customer writes counts as unread until it has really been seen', as
   await received(page).hover();
   await page.getByRole('button', { name: '打开消息操作' }).click();
   await page.getByRole('menuitem', { name: '设为下一步' }).click();
-  const [account] = (await runtime.repository.listAccounts()).filter(({ name }) => name === '欧洲销售');
+  const [account] = (await runtime.repository.accountsOfAllOwners()).filter(
+    ({ name }) => name === '欧洲销售',
+  );
   const sofia = { accountId: account?.id ?? '', displayName: 'Sofia Almeida', phone: '+351210550147' };
   await runtime.demo.simulateInbound({ ...sofia, body: 'Hello?' });
   await received(page).getByText('Hello?').waitFor();
@@ -127,7 +129,9 @@ test('two chats send side by side, and a text whose answer was lost arrives once
 
 test('while the line to all customers hangs, every chat can be read, and each gets its message once', async () => {
   const { open, runtime } = await openWorkbench();
-  const [account] = (await runtime.repository.listAccounts()).filter(({ name }) => name === '欧洲销售');
+  const [account] = (await runtime.repository.accountsOfAllOwners()).filter(
+    ({ name }) => name === '欧洲销售',
+  );
   const send = runtime.demo.sendMessage.bind(runtime.demo);
   const { promise: line, resolve: restoreLine } = Promise.withResolvers<void>();
   const asked = vi.spyOn(runtime.demo, 'sendMessage').mockImplementation(async (command) => {

@@ -59,7 +59,7 @@ test('contacts are added, named, found and taken out as a table', async () => {
 
 test('a chat begins with the number that its contact has now, and each shows where it goes', async () => {
   const { open, runtime } = await openWorkbench();
-  const [contact] = await runtime.repository.listContacts();
+  const [contact] = await runtime.repository.listContacts(null, 'u_admin');
   const name = contact?.displayName ?? '';
   const page = await open('?view=contacts');
   await page.getByRole('button', { name: `管理 ${name}` }).click();
@@ -126,7 +126,7 @@ test('a phone is asked for its earlier chats, and the user hears when they are t
   });
   const { code } = await runtime.whatsAppWeb.requestPairingCode(id, `+${whatsApp.number}`);
   await whatsApp.device.typePairingCode(code);
-  const status = async () => (await runtime.repository.getAccount(id))?.status;
+  const status = async () => (await runtime.repository.accountOfAnyOwner(id))?.status;
   await expect.poll(status).toBe('connected');
   whatsApp.device.history({ syncType: INITIAL_BOOTSTRAP, conversations: [] });
 

@@ -99,7 +99,7 @@ test('a customer is made of a number, found by a part of it, and gets a next ste
 
 test('a hint leads to where it is acted on, and one that was put away stays so for the day', async () => {
   const { open, runtime } = await openWorkbench();
-  const [account] = await runtime.repository.listAccounts();
+  const [account] = await runtime.repository.accountsOfAllOwners();
   const products = workbenchRepository(runtime.database);
   for (const name of ['水泵', '风扇']) {
     await products.createProduct(account?.ownerUserId ?? '', { ...emptyProduct, model: name, name });

@@ -3,6 +3,7 @@ import { emptyProduct, type ProductInput } from '../../shared/products/product.t
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { buildDocumentLine, buildDocumentPayload } from '../builders/documents.ts';
 import { buildSentQuotation } from '../builders/sent-quotation.ts';
+import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const whole: Partial<ProductInput> = {
@@ -19,7 +20,7 @@ const products: Partial<ProductInput>[] = [
 
 test('the check counts what is missing, and each number leads to as many records', async () => {
   const { open, runtime } = await openWorkbench();
-  const [conversation] = await runtime.repository.listConversations();
+  const [conversation] = await storedChats(runtime.repository);
   if (!conversation) throw new Error('The demo has customers');
   const lines = [buildDocumentLine({ incoterm: 'CIF' })];
   const payload = buildDocumentPayload({ validUntil: '2020-01-31', lines });

@@ -36,7 +36,7 @@ async function quote(page: Page, model: string) {
 }
 
 async function chatOf({ repository }: AppRuntime, document: TradeDocument | undefined) {
-  const chat = await repository.getConversation(document?.conversationId ?? '');
+  const chat = await repository.conversationOfAnyOwner(document?.conversationId ?? '');
   if (!chat) throw new Error('There is no chat.');
   return chat;
 }

@@ -20,7 +20,7 @@ async function startWhatsApp(number: string) {
 }
 
 async function linkedAccounts({ runtime }: Workbench) {
-  const accounts = await runtime.repository.listAccounts();
+  const accounts = await runtime.repository.accountsOfAllOwners();
   return accounts.filter(({ provider }) => provider === 'whatsapp_web');
 }
 

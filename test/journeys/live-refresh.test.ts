@@ -1,11 +1,12 @@
 import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 async function rename({ database, repository, publish }: AppRuntime, name: string): Promise<void> {
   await database.query('UPDATE channel_accounts SET name = $1', [name]);
-  for (const account of await repository.listAccounts()) {
+  for (const account of await repository.accountsOfAllOwners()) {
     publish('account.connection.changed', account.id, account);
   }
 }
@@ -54,7 +55,7 @@ test('a list is read once at the opening, and not again after a cut in which it 
 test('a list that was on its way when a customer wrote is read again, and one that never comes holds nothing up', async () => {
   const { open, cutConnections, runtime } = await openWorkbench();
   const page = await open('', (fresh) => fresh.addInitScript(askNothingByClock));
-  const [chat] = (await runtime.repository.listConversations()).filter(
+  const [chat] = (await storedChats(runtime.repository)).filter(
     ({ contactName }) => contactName === 'Carmen Ruiz',
   );
   const { accountId = '', contactPhone: phone = '' } = chat ?? {};

@@ -25,7 +25,7 @@ test('a new account has its defaults, and is found by its owner only', async () 
     leadTypes: ['询盘'],
     riskAccepted: true,
   });
-  const nobodys = await buildAccount(database, { ownerUserId: null });
+  const nobodys = await repository.createAccount({ name: 'Demo', provider: 'demo', ownerUserId: null });
   expect(await repository.listAccounts('anna')).toEqual([first, account]);
   expect(first).toMatchObject({ priority: 0, leadTypes: ['询盘'], riskAccepted: true });
   expect(await repository.getAccount(account.id, 'anna')).toEqual(account);
@@ -33,7 +33,7 @@ test('a new account has its defaults, and is found by its owner only', async () 
     expect(await repository.getAccount(account.id, owner)).toBeNull();
     expect(await repository.listAccounts(owner)).toEqual([]);
   }
-  expect(await repository.listAccounts()).toEqual(expect.arrayContaining([first, account, nobodys]));
+  expect(await repository.accountsOfAllOwners()).toEqual(expect.arrayContaining([first, account, nobodys]));
 });
 
 test('a status replaces QR code and error, and keeps phone and last connection', async () => {
@@ -91,6 +91,7 @@ test('only an empty account can be deleted', async () => {
     fallbackAccountId: fallback.id,
     priority: 100,
     enabled: true,
+    ownerUserId: 'anna',
   });
   await expect(repository.deleteAccount(fallback.id)).rejects.toThrow('此账号被路由规则引用，请先调整规则。');
   expect(await repository.accountRemovalImpact(accountId)).toEqual({
@@ -103,10 +104,10 @@ test('only an empty account can be deleted', async () => {
     canDelete: false,
   });
 
-  await repository.deleteRoutingRule(rule.id);
+  await repository.deleteRoutingRule(rule.id, 'anna');
   await repository.setSessionValue(fallback.id, 'creds', 'main', 'sealed');
   await repository.deleteAccount(fallback.id);
-  expect(await repository.getAccount(fallback.id)).toBeNull();
+  expect(await repository.accountOfAnyOwner(fallback.id)).toBeNull();
   expect(await repository.getSessionValue(fallback.id, 'creds', 'main')).toBeNull();
   await repository.deleteAccount(fallback.id);
 });

@@ -2,11 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Account, AccountStatus, Provider } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 
 export const channelAccounts = {
   listAccounts,
+  accountsOfAllOwners,
   getAccount,
+  accountOfAnyOwner,
   findActiveAccountByPhone,
   createAccount,
   updateAccountStatus,
@@ -59,26 +62,34 @@ export function mapAccount(row: AccountRow): Account {
   };
 }
 
-/** Without an owner, the accounts of all. */
-async function listAccounts(handle: DatabaseTransaction, owner?: string | null): Promise<Account[]> {
+async function select(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<Account[]> {
   const { rows } = await handle.query<AccountRow>(
-    `SELECT * FROM channel_accounts WHERE ($1::text IS NULL OR owner_user_id = $1)
-     ORDER BY priority, created_at`,
-    [owner],
+    `SELECT * FROM channel_accounts WHERE ${condition} ORDER BY priority, created_at`,
+    params,
   );
   return rows.map(mapAccount);
 }
 
-async function getAccount(
-  handle: DatabaseTransaction,
-  id: string,
-  owner?: string | null,
-): Promise<Account | null> {
-  const { rows } = await handle.query<AccountRow>(
-    'SELECT * FROM channel_accounts WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
-    [id, owner],
-  );
-  return rows[0] ? mapAccount(rows[0]) : null;
+function listAccounts(handle: DatabaseTransaction, owner: string): Promise<Account[]> {
+  return select(handle, 'owner_user_id = $1', [owner]);
+}
+
+function accountsOfAllOwners(handle: DatabaseTransaction): Promise<Account[]> {
+  return select(handle, 'TRUE', []);
+}
+
+async function getAccount(handle: DatabaseTransaction, id: string, owner: string): Promise<Account | null> {
+  const [account] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
+  return account ?? null;
+}
+
+async function accountOfAnyOwner(handle: DatabaseTransaction, id: string): Promise<Account | null> {
+  const [account] = await select(handle, 'id = $1', [id]);
+  return account ?? null;
 }
 
 /** The other account, of any owner, through which this number is in use already. */
@@ -106,7 +117,8 @@ export interface NewAccount {
   region?: string | undefined;
   priority?: number | undefined;
   riskAccepted?: boolean | undefined;
-  ownerUserId?: string | null | undefined;
+  /** Null makes one that only the program itself can see. */
+  ownerUserId: string | null;
 }
 
 async function createAccount(handle: DatabaseTransaction, input: NewAccount): Promise<Account> {
@@ -154,7 +166,7 @@ async function updateAccountStatus(
 }
 
 async function existingAccount(handle: DatabaseTransaction, id: string): Promise<Account> {
-  const account = await getAccount(handle, id);
+  const account = await accountOfAnyOwner(handle, id);
   if (!account) throw new Error('Account not found');
   return account;
 }

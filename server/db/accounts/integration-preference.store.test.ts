@@ -1,15 +1,19 @@
 import { expect, test } from 'vitest';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { SHARED_PREFERENCES } from '../records.ts';
 import { Repository } from '../repository.ts';
 
 const repository = new Repository(await testDatabase());
 
 test('each owner starts with the free channel, whatever the shared preference says', async () => {
-  await repository.updateIntegrationPreference({ strategy: 'hybrid', defaultProvider: 'meta' });
+  await repository.updateIntegrationPreference(
+    { strategy: 'hybrid', defaultProvider: 'meta' },
+    SHARED_PREFERENCES,
+  );
   const firstReads = await Promise.all([1, 2, 3].map(() => repository.getIntegrationPreference('anna')));
   expect(new Set(firstReads.map(({ updatedAt }) => updatedAt)).size).toBe(1);
   expect(firstReads[0]).toMatchObject({ strategy: 'free_first', defaultProvider: 'whatsapp_web' });
-  expect(await repository.getIntegrationPreference()).toMatchObject({ strategy: 'hybrid' });
+  expect(await repository.getIntegrationPreference(SHARED_PREFERENCES)).toMatchObject({ strategy: 'hybrid' });
 });
 
 test('a server with official channels only corrects what points to the unofficial one', async () => {

@@ -3,7 +3,7 @@ import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
 
-/** Which channels an owner prefers. Calls without an owner mean the row `default`. */
+/** Which channels an owner prefers. */
 export const integrationPreference = {
   getIntegrationPreference,
   updateIntegrationPreference,
@@ -12,21 +12,19 @@ export const integrationPreference = {
 
 async function getIntegrationPreference(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
 ): Promise<IntegrationPreference> {
-  const stored = await select(handle, owner ?? 'default');
+  const stored = await select(handle, owner);
   if (stored) return stored;
-  if (owner) {
-    await insertIfAbsent(
-      handle,
-      'integration_preferences',
-      { id: owner, strategy: 'free_first', default_provider: 'whatsapp_web', updated_at: dbTime(now()) },
-      ['id'],
-    );
-    const created = await select(handle, owner);
-    if (created) return created;
-  }
-  throw new Error('Integration preference is not initialized');
+  await insertIfAbsent(
+    handle,
+    'integration_preferences',
+    { id: owner, strategy: 'free_first', default_provider: 'whatsapp_web', updated_at: dbTime(now()) },
+    ['id'],
+  );
+  const created = await select(handle, owner);
+  if (!created) throw new Error('Integration preference was not persisted');
+  return created;
 }
 
 async function select(handle: DatabaseTransaction, id: string): Promise<IntegrationPreference | null> {
@@ -41,12 +39,12 @@ async function select(handle: DatabaseTransaction, id: string): Promise<Integrat
 async function updateIntegrationPreference(
   handle: DatabaseTransaction,
   input: Pick<IntegrationPreference, 'strategy' | 'defaultProvider'>,
-  owner?: string | null,
+  owner: string,
 ): Promise<IntegrationPreference> {
   await getIntegrationPreference(handle, owner);
   await handle.query(
     `UPDATE integration_preferences SET strategy = $2, default_provider = $3, updated_at = $4 WHERE id = $1`,
-    [owner ?? 'default', input.strategy, input.defaultProvider, dbTime(now())],
+    [owner, input.strategy, input.defaultProvider, dbTime(now())],
   );
   return getIntegrationPreference(handle, owner);
 }

@@ -44,16 +44,15 @@ export function mapMetaApp(row: MetaAppRow): MetaApp {
   };
 }
 
-/** Without an owner, the apps of all. */
-async function listMetaApps(handle: DatabaseTransaction, owner?: string | null): Promise<MetaApp[]> {
+async function listMetaApps(handle: DatabaseTransaction, owner: string): Promise<MetaApp[]> {
   const { rows } = await handle.query<MetaAppRow>(
-    'SELECT * FROM meta_app_configs WHERE ($1::text IS NULL OR owner_user_id = $1) ORDER BY created_at',
+    'SELECT * FROM meta_app_configs WHERE owner_user_id = $1 ORDER BY created_at',
     [owner],
   );
   return rows.map(mapMetaApp);
 }
 
-function getMetaApp(handle: DatabaseTransaction, id: string, owner?: string | null): Promise<MetaApp | null> {
+function getMetaApp(handle: DatabaseTransaction, id: string, owner: string): Promise<MetaApp | null> {
   return findMetaApp(handle, 'id', id, owner);
 }
 
@@ -61,7 +60,7 @@ function getMetaApp(handle: DatabaseTransaction, id: string, owner?: string | nu
 function getMetaAppByAppId(
   handle: DatabaseTransaction,
   appId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<MetaApp | null> {
   return findMetaApp(handle, 'app_id', appId, owner);
 }
@@ -70,10 +69,10 @@ async function findMetaApp(
   handle: DatabaseTransaction,
   column: 'id' | 'app_id',
   value: string,
-  owner: string | null | undefined,
+  owner: string,
 ): Promise<MetaApp | null> {
   const { rows } = await handle.query<MetaAppRow>(
-    `SELECT * FROM meta_app_configs WHERE ${column} = $1 AND ($2::text IS NULL OR owner_user_id = $2)`,
+    `SELECT * FROM meta_app_configs WHERE ${column} = $1 AND owner_user_id = $2`,
     [value, owner],
   );
   return rows[0] ? mapMetaApp(rows[0]) : null;
@@ -103,7 +102,7 @@ export interface NewMetaApp {
   verifyTokenDigest: string;
   verifyTokenMask: string;
   webhookKey: string;
-  ownerUserId?: string | null;
+  ownerUserId: string;
 }
 
 async function createMetaApp(handle: DatabaseTransaction, input: NewMetaApp): Promise<MetaApp> {

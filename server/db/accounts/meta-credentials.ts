@@ -81,14 +81,13 @@ const metaConfigurationSelect = `
   FROM meta_account_credentials credential
   JOIN meta_app_configs app ON app.id = credential.app_config_id`;
 
-/** Without an owner, the configurations of all. */
 async function listMetaConfigurations(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
 ): Promise<MetaConfiguration[]> {
   const { rows } = await handle.query<MetaCredentialRow>(
     `${metaConfigurationSelect} JOIN channel_accounts account ON account.id = credential.account_id
-     WHERE ($1::text IS NULL OR account.owner_user_id = $1) ORDER BY credential.created_at`,
+     WHERE account.owner_user_id = $1 ORDER BY credential.created_at`,
     [owner],
   );
   return rows.map(mapMetaConfiguration);
@@ -97,11 +96,11 @@ async function listMetaConfigurations(
 async function getMetaConfiguration(
   handle: DatabaseTransaction,
   accountId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<MetaConfiguration | null> {
   const { rows } = await handle.query<MetaCredentialRow>(
     `${metaConfigurationSelect} JOIN channel_accounts account ON account.id = credential.account_id
-     WHERE credential.account_id = $1 AND ($2::text IS NULL OR account.owner_user_id = $2)`,
+     WHERE credential.account_id = $1 AND account.owner_user_id = $2`,
     [accountId, owner],
   );
   return rows[0] ? mapMetaConfiguration(rows[0]) : null;
@@ -223,9 +222,12 @@ async function existingConfiguration(
   handle: DatabaseTransaction,
   accountId: string,
 ): Promise<MetaConfiguration> {
-  const configuration = await getMetaConfiguration(handle, accountId);
-  if (!configuration) throw new Error('Meta configuration not found');
-  return configuration;
+  const { rows } = await handle.query<MetaCredentialRow>(
+    `${metaConfigurationSelect} WHERE credential.account_id = $1`,
+    [accountId],
+  );
+  if (!rows[0]) throw new Error('Meta configuration not found');
+  return mapMetaConfiguration(rows[0]);
 }
 
 async function setMetaSendingEnabled(

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RoutingResolution, RoutingRule } from '../../../shared/accounts/channel-access.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 import { channelAccounts } from './channel-accounts.ts';
 
@@ -43,30 +44,35 @@ function mapRoutingRule(row: RoutingRuleRow): RoutingRule {
   };
 }
 
-/** In the order in which they are tried; without an owner, the rules of all. */
-async function listRoutingRules(handle: DatabaseTransaction, owner?: string | null): Promise<RoutingRule[]> {
+async function select(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<RoutingRule[]> {
   const { rows } = await handle.query<RoutingRuleRow>(
-    `SELECT * FROM routing_rules WHERE ($1::text IS NULL OR owner_user_id = $1) ORDER BY priority, created_at`,
-    [owner],
+    `SELECT * FROM routing_rules WHERE ${condition} ORDER BY priority, created_at`,
+    params,
   );
   return rows.map(mapRoutingRule);
+}
+
+/** In the order in which they are tried. */
+function listRoutingRules(handle: DatabaseTransaction, owner: string): Promise<RoutingRule[]> {
+  return select(handle, 'owner_user_id = $1', [owner]);
 }
 
 async function getRoutingRule(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<RoutingRule | null> {
-  const { rows } = await handle.query<RoutingRuleRow>(
-    'SELECT * FROM routing_rules WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
-    [id, owner],
-  );
-  return rows[0] ? mapRoutingRule(rows[0]) : null;
+  const [rule] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
+  return rule ?? null;
 }
 
 async function createRoutingRule(
   handle: DatabaseTransaction,
-  input: RoutingRuleInput & { ownerUserId?: string | null | undefined },
+  input: RoutingRuleInput & { ownerUserId: string | null },
 ): Promise<RoutingRule> {
   const id = randomUUID();
   await handle.query(
@@ -75,7 +81,7 @@ async function createRoutingRule(
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10)`,
     [id, ...changedValues(input), input.ownerUserId],
   );
-  const rule = await getRoutingRule(handle, id, input.ownerUserId);
+  const [rule] = await select(handle, 'id = $1', [id]);
   if (!rule) throw new Error('Routing rule was not persisted');
   return rule;
 }
@@ -85,12 +91,12 @@ async function updateRoutingRule(
   handle: DatabaseTransaction,
   id: string,
   input: RoutingRuleInput,
-  owner?: string | null,
+  owner: string,
 ): Promise<RoutingRule | null> {
   await handle.query(
     `UPDATE routing_rules SET name = $2, lead_type = $3, region = $4, preferred_account_id = $5,
        fallback_account_id = $6, priority = $7, enabled = $8, updated_at = $9
-     WHERE id = $1 AND ($10::text IS NULL OR owner_user_id = $10)`,
+     WHERE id = $1 AND owner_user_id = $10`,
     [id, ...changedValues(input), owner],
   );
   return getRoutingRule(handle, id, owner);
@@ -108,16 +114,9 @@ const changedValues = (input: RoutingRuleInput) => [
 ];
 
 /** False when there was none to delete. */
-async function deleteRoutingRule(
-  handle: DatabaseTransaction,
-  id: string,
-  owner?: string | null,
-): Promise<boolean> {
+async function deleteRoutingRule(handle: DatabaseTransaction, id: string, owner: string): Promise<boolean> {
   if (!(await getRoutingRule(handle, id, owner))) return false;
-  await handle.query('DELETE FROM routing_rules WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)', [
-    id,
-    owner,
-  ]);
+  await handle.query('DELETE FROM routing_rules WHERE id = $1 AND owner_user_id = $2', [id, owner]);
   return true;
 }
 
@@ -126,7 +125,7 @@ async function resolveRouting(
   handle: DatabaseTransaction,
   leadType: string,
   region: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<RoutingResolution> {
   const rule = (await listRoutingRules(handle, owner)).find(
     (candidate) =>

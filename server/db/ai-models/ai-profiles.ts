@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { chatCompletionsEndpoint } from '../../../shared/ai-models/chat-completions-endpoint.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
 import { changeSettingsDocument, readSettingsDocument } from '../settings/settings-document.ts';
@@ -9,6 +10,7 @@ import { changeSettingsDocument, readSettingsDocument } from '../settings/settin
 /** The model services of each owner. A deleted one keeps its row, since translations and explanations name it. */
 export const aiProfiles = {
   listAiProfiles,
+  aiProfilesOfAllOwners,
   getAiProfile,
   createAiProfile,
   editAiProfile,
@@ -54,27 +56,34 @@ export function mapAiProfile(row: AiProfileRow): AiProfile {
   };
 }
 
-/** Oldest first; without an owner, those of all. */
-async function listAiProfiles(handle: DatabaseTransaction, owner?: string | null): Promise<AiProfile[]> {
+async function select(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<AiProfileSecret[]> {
   const { rows } = await handle.query<AiProfileRow>(
-    `SELECT * FROM ai_provider_profiles WHERE enabled = 1 AND ($1::text IS NULL OR owner_user_id = $1)
-     ORDER BY created_at`,
-    [owner],
+    `SELECT * FROM ai_provider_profiles WHERE enabled = 1 AND ${condition} ORDER BY created_at`,
+    params,
   );
-  return rows.map(mapAiProfile);
+  return rows.map((row) => ({ ...mapAiProfile(row), apiKeyCipher: row.api_key_cipher }));
+}
+
+/** Oldest first. */
+async function listAiProfiles(handle: DatabaseTransaction, owner: string): Promise<AiProfile[]> {
+  return (await select(handle, 'owner_user_id = $1', [owner])).map(withoutKey);
+}
+
+async function aiProfilesOfAllOwners(handle: DatabaseTransaction): Promise<AiProfile[]> {
+  return (await select(handle, 'TRUE', [])).map(withoutKey);
 }
 
 async function getAiProfile(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<AiProfileSecret | null> {
-  const { rows } = await handle.query<AiProfileRow>(
-    `SELECT * FROM ai_provider_profiles
-     WHERE id = $1 AND enabled = 1 AND ($2::text IS NULL OR owner_user_id = $2)`,
-    [id, owner],
-  );
-  return rows[0] ? { ...mapAiProfile(rows[0]), apiKeyCipher: rows[0].api_key_cipher } : null;
+  const [profile] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
+  return profile ?? null;
 }
 
 interface NewAiProfile {
@@ -84,7 +93,7 @@ interface NewAiProfile {
   baseUrl?: string | null | undefined;
   apiKeyCipher?: string | null | undefined;
   apiKeyMask?: string | null | undefined;
-  ownerUserId?: string | null | undefined;
+  ownerUserId: string | null;
 }
 
 /** The default in effect stays the default; an owner's first usable model service becomes it. */
@@ -111,7 +120,7 @@ async function createAiProfile(database: Database, input: NewAiProfile): Promise
   if (owner && kind === 'openai' && input.baseUrl) {
     await saveDefaultAiProvider(database, owner, previousDefault ?? id);
   }
-  const profile = await getAiProfile(database, id, owner);
+  const [profile] = await select(database, 'id = $1', [id]);
   if (!profile) throw new Error('AI profile was not persisted');
   return profile;
 }
@@ -183,16 +192,12 @@ async function saveDefaultAiProvider(database: Database, owner: string, id: stri
 }
 
 /** Takes address and key out of the row and hides it. False when there was none to delete. */
-async function deleteAiProfile(
-  handle: DatabaseTransaction,
-  id: string,
-  owner?: string | null,
-): Promise<boolean> {
+async function deleteAiProfile(handle: DatabaseTransaction, id: string, owner: string): Promise<boolean> {
   if (!(await getAiProfile(handle, id, owner))) return false;
   await handle.query(
     `UPDATE ai_provider_profiles SET enabled = 0, base_url = NULL, api_key_cipher = NULL, api_key_mask = NULL,
        last_test_error = NULL, updated_at = $3
-     WHERE id = $1 AND enabled = 1 AND ($2::text IS NULL OR owner_user_id = $2)`,
+     WHERE id = $1 AND enabled = 1 AND owner_user_id = $2`,
     [id, owner, dbTime(now())],
   );
   return true;

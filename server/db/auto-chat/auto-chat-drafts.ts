@@ -11,6 +11,7 @@ import type { AutoChatMode } from './auto-chat-settings.ts';
 export const autoChatDrafts = {
   listAutoChatDrafts,
   getAutoChatDraft,
+  autoChatDraftOfAnyOwner,
   findAutoChatDraftByInbound,
   createAutoChatDraft,
   updateAutoChatDraft,
@@ -64,10 +65,17 @@ function listAutoChatDrafts(
 async function getAutoChatDraft(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<AutoChatDraft | null> {
-  const condition = 'd.id = $1 AND ($2::text IS NULL OR d.owner_user_id = $2)';
-  const [draft] = await select(handle, condition, [id, owner]);
+  const [draft] = await select(handle, 'd.id = $1 AND d.owner_user_id = $2', [id, owner]);
+  return draft ?? null;
+}
+
+async function autoChatDraftOfAnyOwner(
+  handle: DatabaseTransaction,
+  id: string,
+): Promise<AutoChatDraft | null> {
+  const [draft] = await select(handle, 'd.id = $1', [id]);
   return draft ?? null;
 }
 
@@ -185,7 +193,7 @@ async function updateAutoChatDraft(
     sent_at: patch.sentAt && dbTime(patch.sentAt),
     updated_at: dbTime(now()),
   });
-  return getAutoChatDraft(handle, id);
+  return autoChatDraftOfAnyOwner(handle, id);
 }
 
 /** The replies that went out since then, over all accounts of the owner. */

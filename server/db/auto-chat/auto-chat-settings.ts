@@ -163,11 +163,11 @@ async function saveAutoChatSettings(
 /** An owner's own row comes before those of the accounts. */
 function listEnabledAutoChatSettings(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
 ): Promise<AutoChatSettings[]> {
   return select(
     handle,
-    `enabled = 1 AND mode <> 'off' AND ($1::text IS NULL OR owner_user_id = $1)
+    `enabled = 1 AND mode <> 'off' AND owner_user_id = $1
      ORDER BY owner_user_id, account_id`,
     [owner],
   );

@@ -15,7 +15,7 @@ export const automationRuns = {
 
 interface AutomationRun {
   id: string;
-  ownerUserId: string | null;
+  ownerUserId: string;
   trigger: 'scheduled' | 'manual';
   status: 'running' | 'success' | 'failed';
   totalConversations: number;
@@ -50,7 +50,7 @@ async function select(
 
 async function createAutomationRun(
   handle: DatabaseTransaction,
-  run: Pick<AutomationRun, 'trigger' | 'totalConversations'> & { ownerUserId?: string | null | undefined },
+  run: Pick<AutomationRun, 'ownerUserId' | 'trigger' | 'totalConversations'>,
 ): Promise<AutomationRun> {
   const id = `automation_run_${randomUUID()}`;
   await handle.query(
@@ -59,7 +59,7 @@ async function createAutomationRun(
      VALUES ($1, $2, $3, 'running', $4, $5, $5)`,
     [id, run.ownerUserId, run.trigger, run.totalConversations, dbTime(now())],
   );
-  const stored = await getAutomationRun(handle, id);
+  const [stored] = await select(handle, 'id = $1', [id]);
   if (!stored) throw new Error('Automation run was not persisted');
   return stored;
 }
@@ -67,19 +67,19 @@ async function createAutomationRun(
 async function getAutomationRun(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<AutomationRun | null> {
-  const [run] = await select(handle, 'id = $1 AND ($2::text IS NULL OR owner_user_id = $2)', [id, owner]);
+  const [run] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
   return run ?? null;
 }
 
 /** The latest first, at most 50. */
 function listAutomationRuns(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
   limit = 12,
 ): Promise<AutomationRun[]> {
-  return select(handle, '($1::text IS NULL OR owner_user_id = $1) ORDER BY started_at DESC LIMIT $2', [
+  return select(handle, 'owner_user_id = $1 ORDER BY started_at DESC LIMIT $2', [
     owner,
     Math.min(Math.max(limit, 1), 50),
   ]);
@@ -103,5 +103,6 @@ async function updateAutomationRunProgress(
     finished_at: progress.finishedAt && dbTime(progress.finishedAt),
     updated_at: dbTime(now()),
   });
-  return getAutomationRun(handle, id);
+  const [run] = await select(handle, 'id = $1', [id]);
+  return run ?? null;
 }

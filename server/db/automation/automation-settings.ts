@@ -2,9 +2,9 @@ import type { Conversation } from '../../../shared/types.ts';
 import { conversations } from '../conversations/conversations.ts';
 import { columnsOf, insertIfAbsent, updateRow, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { dbTime, now, type Stored, toBoolean } from '../records.ts';
+import { dbTime, now, SHARED_PREFERENCES, type Stored, toBoolean } from '../records.ts';
 
-/** When an owner's scheduled work is due, and how it went. Calls without an owner mean the row `default`. */
+/** When an owner's scheduled work is due, and how it went. */
 export const automationSettings = {
   getAutomationSettings,
   saveAutomationSettings,
@@ -38,9 +38,7 @@ interface AutomationSettings {
   updatedAt: string;
 }
 
-type Owner = string | null | undefined;
-
-const rowId = (owner: Owner) => (owner ? `settings_${owner}` : 'default');
+const rowId = (owner: string) => (owner === SHARED_PREFERENCES ? owner : `settings_${owner}`);
 
 const hoursFromNow = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
 
@@ -58,11 +56,11 @@ const defaults = () => ({
 /** An owner's settings are created when they are first asked for. */
 async function getAutomationSettings(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
 ): Promise<AutomationSettings> {
   const stored = await find(handle, owner);
   if (stored) return stored;
-  if (!owner) {
+  if (owner === SHARED_PREFERENCES) {
     return {
       ...defaults(),
       lastAnalysisAt: null,
@@ -83,7 +81,7 @@ async function getAutomationSettings(
   return existing(handle, owner);
 }
 
-async function find(handle: DatabaseTransaction, owner: Owner): Promise<AutomationSettings | null> {
+async function find(handle: DatabaseTransaction, owner: string): Promise<AutomationSettings | null> {
   const { rows } = await handle.query<Stored<AutomationSettings, 'enabled' | 'followupSyncEnabled'>>(
     `SELECT analysis_interval_hours AS "analysisIntervalHours", intelligence_mode AS "intelligenceMode",
        intelligence_provider_id AS "intelligenceProviderId", daily_todo_hour AS "dailyTodoHour",
@@ -105,7 +103,7 @@ async function find(handle: DatabaseTransaction, owner: Owner): Promise<Automati
   };
 }
 
-async function existing(handle: DatabaseTransaction, owner: Owner): Promise<AutomationSettings> {
+async function existing(handle: DatabaseTransaction, owner: string): Promise<AutomationSettings> {
   const settings = await find(handle, owner);
   if (!settings) throw new Error('Automation settings were not persisted');
   return settings;
@@ -141,9 +139,9 @@ function cadenceColumns(cadence: AutomationCadence) {
   };
 }
 
-const newRow = (owner: Owner, cadence: ReturnType<typeof cadenceColumns>) => ({
+const newRow = (owner: string, cadence: ReturnType<typeof cadenceColumns>) => ({
   id: rowId(owner),
-  owner_user_id: owner || null,
+  owner_user_id: owner,
   last_run_status: 'idle',
   last_run_summary: '已保存节奏设置',
   ...cadence,
@@ -152,7 +150,7 @@ const newRow = (owner: Owner, cadence: ReturnType<typeof cadenceColumns>) => ({
 /** Leaves alone how the last run went, and all of the follow-up sync. */
 async function saveAutomationSettings(
   handle: DatabaseTransaction,
-  input: AutomationCadence & { ownerUserId?: string | null | undefined },
+  input: AutomationCadence & { ownerUserId: string },
 ): Promise<AutomationSettings> {
   const cadence = cadenceColumns(input);
   const row = newRow(input.ownerUserId, cadence);
@@ -165,7 +163,7 @@ type Time = string | null | undefined;
 /** Notes how a run went. A time that is not given stays, and none can be cleared. */
 async function updateAutomationRun(
   handle: DatabaseTransaction,
-  owner: string | null | undefined,
+  owner: string,
   run: {
     status: string;
     summary: string;
@@ -191,7 +189,7 @@ async function updateAutomationRun(
 /** For settings that were read before: nothing is created here. */
 async function saveFollowupSyncSettings(
   handle: DatabaseTransaction,
-  owner: string | null | undefined,
+  owner: string,
   input: { enabled: boolean; hour: number; minute: number; nextAt?: Time },
 ): Promise<void> {
   await updateRow(handle, 'automation_settings', rowId(owner), {
@@ -206,7 +204,7 @@ async function saveFollowupSyncSettings(
 /** A time that is not given stays; null clears it. */
 async function updateFollowupSyncState(
   handle: DatabaseTransaction,
-  owner: string | null | undefined,
+  owner: string,
   state: { lastFollowupSyncAt?: Time; nextFollowupSyncAt?: Time },
 ): Promise<void> {
   await getAutomationSettings(handle, owner);
@@ -218,9 +216,6 @@ async function updateFollowupSyncState(
 }
 
 /** The chats that a run goes through. */
-function listAutomationConversations(
-  handle: DatabaseTransaction,
-  owner?: string | null,
-): Promise<Conversation[]> {
+function listAutomationConversations(handle: DatabaseTransaction, owner: string): Promise<Conversation[]> {
   return conversations.listConversations(handle, null, owner);
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { bindStores } from '../bind-stores.ts';
+import { SHARED_PREFERENCES } from '../records.ts';
 import { automationDeliveries } from './automation-deliveries.ts';
 import { automationRuns } from './automation-runs.ts';
 import { automationSettings } from './automation-settings.ts';
@@ -58,7 +59,7 @@ test('settings, the last run and the follow-up sync leave each other alone', asy
     nextFollowupSyncAt: null,
     lastFollowupSyncAt: time,
   });
-  expect(await store.getAutomationSettings()).toMatchObject({
+  expect(await store.getAutomationSettings(SHARED_PREFERENCES)).toMatchObject({
     nextDailyTodoAt: null,
     lastRunSummary: '尚未运行',
   });
@@ -132,7 +133,7 @@ test('a day has one sync run, and the day is the same wherever the server runs',
   expect(again).toEqual({ ...first, startedAt: again.updatedAt, updatedAt: expect.any(String) });
   const items = await store.listFollowupSyncItems(first.id, ownerUserId);
   expect(items).toMatchObject([{ ...item, messageCount: 4 }]);
-  expect(await store.findFollowupSyncItemByActivity(item.activityId)).toEqual(items[0]);
+  expect(await store.findFollowupSyncItemByActivity(item.activityId, ownerUserId)).toEqual(items[0]);
 
   for (const runDate of ['2024-12-31', '2024-02-29']) await claim(runDate);
   await database.query("UPDATE followup_sync_runs SET engine = 'rules' WHERE id = $1", [first.id]);

@@ -111,9 +111,9 @@ async function claimFollowupSyncRun(
 async function getFollowupSyncRun(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<FollowupSyncRun | null> {
-  const condition = 'id = $1 AND ($2::text IS NULL OR owner_user_id = $2)';
+  const condition = 'id = $1 AND owner_user_id = $2';
   const [run] = await selectRuns(handle, condition, [id, owner]);
   return run ?? null;
 }
@@ -230,11 +230,11 @@ async function selectItems(
 function listFollowupSyncItems(
   handle: DatabaseTransaction,
   runId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<FollowupSyncItem[]> {
   return selectItems(
     handle,
-    `run_id = $1 AND ($2::text IS NULL OR owner_user_id = $2) ORDER BY created_at, contact_phone LIMIT 500`,
+    `run_id = $1 AND owner_user_id = $2 ORDER BY created_at, contact_phone LIMIT 500`,
     [runId, owner],
   );
 }
@@ -243,11 +243,11 @@ function listFollowupSyncItems(
 async function findFollowupSyncItemByActivity(
   handle: DatabaseTransaction,
   activityId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<FollowupSyncItem | null> {
   const [item] = await selectItems(
     handle,
-    `activity_id = $1 AND ($2::text IS NULL OR owner_user_id = $2) ORDER BY created_at DESC LIMIT 1`,
+    `activity_id = $1 AND owner_user_id = $2 ORDER BY created_at DESC LIMIT 1`,
     [activityId, owner],
   );
   return item ?? null;

@@ -30,12 +30,12 @@ describe('upsertContact', () => {
     });
     expect(await report({ origin: 'manual' })).toMatchObject({ ...kept, ...synced, displayName: 'Maria' });
     expect(await report({ avatarUrl: null })).toMatchObject({ avatarUrl: null });
-    expect(await repository.listContacts(accountId)).toHaveLength(1);
+    expect(await repository.contactsOfAnyOwner(accountId)).toHaveLength(1);
   });
 
   test('a contact whose phone the user corrected is found by its address, and keeps the new one', async () => {
     const contact = await buildContact(database);
-    const account = await repository.getAccount(contact.accountId);
+    const account = await repository.accountOfAnyOwner(contact.accountId);
     const owner = account?.ownerUserId ?? '';
     const details = { phone: randomPhone(), company: 'Acme' };
     const corrected = await repository.updateContactDetails(contact.id, owner, details);
@@ -58,7 +58,7 @@ describe('upsertContact', () => {
         'Invalid E.164 phone number',
       );
     }
-    expect(await repository.listContacts(accountId)).toEqual([]);
+    expect(await repository.contactsOfAnyOwner(accountId)).toEqual([]);
     const contact = await buildContact(database, { accountId, displayName: `${'安'.repeat(254)}😀😀` });
     expect(contact.displayName).toBe(`${'安'.repeat(254)}😀`);
   });
@@ -95,8 +95,8 @@ test('a picture appears on the contacts with its address and on the account of t
   const owner = ownerUserId ?? '';
   const { id, providerContactId: jid } = await buildContact(database, { accountId, phone });
   const pictures = async () => [
-    (await repository.getContact(id))?.avatarUrl,
-    (await repository.getAccount(accountId))?.avatarUrl,
+    (await repository.contactOfAnyOwner(id))?.avatarUrl,
+    (await repository.accountOfAnyOwner(accountId))?.avatarUrl,
   ];
   expect(await repository.getAvatarCache(owner, accountId, jid)).toBeNull();
 

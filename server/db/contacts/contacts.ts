@@ -12,8 +12,10 @@ import { dbTime, now, requireOwner } from '../records.ts';
 
 export const contacts = {
   listContacts,
+  contactsOfAnyOwner,
   listContactDetails,
   getContact,
+  contactOfAnyOwner,
   getContactByAccountPhone,
   upsertContact,
   updateContactAlias,
@@ -76,17 +78,18 @@ async function selectContacts(
   return rows.map(mapContact);
 }
 
-/** Without an account those of all accounts, without an owner those of all owners. */
+/** Without an account those of all the owner's accounts. */
 function listContacts(
   handle: DatabaseTransaction,
-  accountId?: string | null,
-  owner?: string | null,
+  accountId: string | null,
+  owner: string,
 ): Promise<Contact[]> {
-  return selectContacts(
-    handle,
-    '($1::text IS NULL OR c.account_id = $1) AND ($2::text IS NULL OR a.owner_user_id = $2)',
-    [accountId, owner],
-  );
+  const condition = '($1::text IS NULL OR c.account_id = $1) AND a.owner_user_id = $2';
+  return selectContacts(handle, condition, [accountId, owner]);
+}
+
+function contactsOfAnyOwner(handle: DatabaseTransaction, accountId: string): Promise<Contact[]> {
+  return selectContacts(handle, 'c.account_id = $1', [accountId]);
 }
 
 /** Who the owner's contacts are, in the order of the list, and nothing more of them. */
@@ -104,13 +107,13 @@ async function listContactDetails(
   return rows;
 }
 
-async function getContact(
-  handle: DatabaseTransaction,
-  id: string,
-  owner?: string | null,
-): Promise<Contact | null> {
-  const condition = 'c.id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)';
-  const [contact] = await selectContacts(handle, condition, [id, owner]);
+async function getContact(handle: DatabaseTransaction, id: string, owner: string): Promise<Contact | null> {
+  const [contact] = await selectContacts(handle, 'c.id = $1 AND a.owner_user_id = $2', [id, owner]);
+  return contact ?? null;
+}
+
+async function contactOfAnyOwner(handle: DatabaseTransaction, id: string): Promise<Contact | null> {
+  const [contact] = await selectContacts(handle, 'c.id = $1', [id]);
   return contact ?? null;
 }
 
@@ -296,7 +299,7 @@ function syncCustomerIdentity(database: Database, id: string): Promise<string | 
 }
 
 async function existingContact(handle: DatabaseTransaction, id: string): Promise<Contact> {
-  const contact = await getContact(handle, id);
+  const contact = await contactOfAnyOwner(handle, id);
   if (!contact) throw new Error('Contact not found');
   return contact;
 }

@@ -21,13 +21,13 @@ test('a phone is one entry of each owner, who calls the person what they like', 
   const created = await repository.createCrmContact(first.id);
   expect(created).toMatchObject({ phone, name: 'Maria', source: 'whatsapp_web', sourceContactId: first.id });
   expect(await repository.createCrmContact(second.id)).toEqual({ ...created, name: 'Maria Silva' });
-  expect(await repository.getContact(others.id)).toMatchObject({ crmContactId: null });
+  expect(await repository.contactOfAnyOwner(others.id)).toMatchObject({ crmContactId: null });
   const bens = await repository.createCrmContact(others.id);
   expect(bens.name).toBe('Slow payer');
   expect(await repository.listCrmContacts('ben')).toEqual([bens]);
   expect(await repository.getCrmContact(created.id, 'ben')).toBeNull();
-  expect(await repository.getContact(others.id)).toMatchObject({ crmContactId: bens.id });
-  expect(await repository.getContact(second.id)).toMatchObject({ crmContactId: created.id });
+  expect(await repository.contactOfAnyOwner(others.id)).toMatchObject({ crmContactId: bens.id });
+  expect(await repository.contactOfAnyOwner(second.id)).toMatchObject({ crmContactId: created.id });
 
   const external = { id: 'crm-2', phone, name: '玛丽亚' };
   const taken = { ...created, name: '玛丽亚', source: 'velmora_crm', sourceContactId: 'crm-2' };
@@ -47,7 +47,7 @@ test('an entry follows the corrected number of its contact, and leaves one that 
 
   const elsewhere = await contactOf('dora', corrected, 'Maria');
   expect(await correct(contact.id, old)).toMatchObject({ crmContactId: null });
-  expect(await repository.getContact(elsewhere.id)).toMatchObject({ crmContactId: created.id });
+  expect(await repository.contactOfAnyOwner(elsewhere.id)).toMatchObject({ crmContactId: created.id });
 });
 
 test('who was added stays when the account goes, and can be added again from another', async () => {

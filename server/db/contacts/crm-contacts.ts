@@ -16,15 +16,14 @@ export const crmContacts = {
   upsertExternalCrmContact,
 };
 
-/** Without an owner, those of all. */
-function listCrmContacts(handle: DatabaseTransaction, owner?: string | null): Promise<CrmContact[]> {
+function listCrmContacts(handle: DatabaseTransaction, owner: string): Promise<CrmContact[]> {
   return select(handle, owner, 'TRUE', []);
 }
 
 async function getCrmContact(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<CrmContact | null> {
   const [found] = await select(handle, owner, 'id = $2', [id]);
   return found ?? null;
@@ -32,14 +31,14 @@ async function getCrmContact(
 
 async function select(
   handle: DatabaseTransaction,
-  owner: string | null | undefined,
+  owner: string,
   condition: string,
   params: readonly SqlValue[],
 ): Promise<CrmContact[]> {
   const { rows } = await handle.query<CrmContact>(
     `SELECT id, phone, name, source, source_contact_id AS "sourceContactId", created_at AS "createdAt"
      FROM crm_contacts
-     WHERE ${condition} AND ($1::text IS NULL OR owner_user_id = $1)
+     WHERE ${condition} AND owner_user_id = $1
      ORDER BY created_at DESC`,
     [owner, ...params],
   );
@@ -66,7 +65,7 @@ async function upsertExternalCrmContact(
 }
 
 async function existingContact(handle: DatabaseTransaction, id: string): Promise<Contact> {
-  const contact = await contacts.getContact(handle, id);
+  const contact = await contacts.contactOfAnyOwner(handle, id);
   if (!contact) throw new Error('Contact not found');
   return contact;
 }
@@ -78,7 +77,7 @@ async function push(
   changes: ('name' | 'source' | 'source_contact_id')[],
 ): Promise<CrmContact> {
   if (!entry.phone) throw new Error('Invalid E.164 phone number');
-  const account = await channelAccounts.getAccount(handle, contact.accountId);
+  const account = await channelAccounts.accountOfAnyOwner(handle, contact.accountId);
   const owner = account?.ownerUserId ?? '';
   const row = {
     id: randomUUID(),

@@ -71,11 +71,11 @@ const readLimit = 200;
 async function markConversationRead(
   database: Database,
   id: string,
-  owner: string | null | undefined,
+  owner: string,
   messageIds: readonly string[],
 ): Promise<void> {
   const seen = [...new Set(messageIds)].slice(0, readLimit);
-  if (!owner || seen.length === 0) return;
+  if (seen.length === 0) return;
   await retryTransaction(database, async (transaction) => {
     if (!(await lockConversation(transaction, id, owner))) return;
     await transaction.query(

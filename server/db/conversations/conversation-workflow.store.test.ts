@@ -17,7 +17,7 @@ const tuesday = '2024-05-07T08:00:00.000Z';
 
 async function chatWithOwner() {
   const chat = await buildConversation(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const change = (patch: Parameters<Repository['updateConversationWorkflow']>[2]) =>
     repository.updateConversationWorkflow(chat.id, owner, patch);
   return { chat, owner, change };
@@ -64,17 +64,17 @@ test('editing a step opens it again, and a step without a text has no time', asy
 });
 
 test('suggestions show until the user writes a step of their own', async () => {
-  const { chat, change } = await chatWithOwner();
+  const { chat, owner, change } = await chatWithOwner();
   const { followups } = await buildAnalysis(database, chat, 'done later soon');
   for (const [index, status, due] of [
     [0, 'completed', '2024-05-01T08:00:00.000Z'],
     [1, 'pending', tuesday],
     [2, 'pending', monday],
   ] as const) {
-    await repository.updateConversationFollowupStatus(followups[index]?.id ?? '', status, null, due);
+    await repository.updateConversationFollowupStatus(followups[index]?.id ?? '', status, owner, due);
   }
   const suggested = { nextAction: 'Send a quotation', dueAt: monday, isStepSuggested: true };
-  expect(await repository.getConversation(chat.id)).toMatchObject(suggested);
+  expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject(suggested);
   expect(await change({ stageOverride: 'inquiry' })).toMatchObject(suggested);
   expect(await change({ nextAction: '' })).toMatchObject({
     ...{ nextAction: '', dueAt: null, isStepSuggested: false },
@@ -109,7 +109,7 @@ test('a sixth open task is refused, and nothing changes', async () => {
     code: 'CLIENT_TASK_LIMIT',
     httpStatus: 422,
   });
-  expect(await repository.getConversation(chat.id)).toEqual(completed);
+  expect(await repository.conversationOfAnyOwner(chat.id)).toEqual(completed);
 });
 
 test("the customer's history tells what was done and what was put off", async () => {
@@ -140,7 +140,7 @@ test("another owner's chat reads as missing", async () => {
   const { chat } = await chatWithOwner();
   const patch = { nextAction: 'Call' };
   expect(await repository.updateConversationWorkflow(chat.id, 'stranger', patch)).toBeNull();
-  expect(await repository.getConversation(chat.id)).toEqual(chat);
+  expect(await repository.conversationOfAnyOwner(chat.id)).toEqual(chat);
   const nobody = repository.updateConversationWorkflow(chat.id, '', patch);
   await expect(nobody).rejects.toThrow('Owner identity required');
 });
@@ -173,13 +173,13 @@ test('finished steps, status reports and new messages at the same moment never d
     await Promise.all([
       busy.updateConversationWorkflow(chat.id, owner, { ...step, nextActionStatus: 'completed' }),
       busy.updateMessageStatusMonotonic(sent.id, 'sent'),
-      busy.updateConversationFollowupStatus(suggestion, 'completed'),
+      busy.updateConversationFollowupStatus(suggestion, 'completed', owner),
       buildMessage(watched, chat),
       // MySQL locks the account for this, and all others refer to it.
       busy.updateAccountStatus(chat.accountId, 'connected'),
       busy.updateConversationWorkflow(chat.id, owner, { ...step, nextActionStatus: 'pending' }),
       busy.updateMessageStatusMonotonic(sent.id, 'delivered'),
-      busy.updateConversationFollowupStatus(suggestion, 'pending'),
+      busy.updateConversationFollowupStatus(suggestion, 'pending', owner),
       buildMessage(watched, chat),
       busy.updateAccountStatus(chat.accountId, 'connected'),
     ]);

@@ -12,7 +12,7 @@ const repository = new Repository(database);
 const at = (minute: number) => `2024-05-01T08:0${minute}:00.000Z`;
 
 async function ownerOf(accountId: string): Promise<string> {
-  return (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  return (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
 }
 
 test('the list shows where each chat stands, newest first', async () => {
@@ -92,7 +92,7 @@ test('a removed chat comes back with its id and its messages', async () => {
     await repository.changeConversationList(chat.id, owner, 'hide');
     expect(await repository.removeConversationRecord(chat.id, 'stranger')).toBe(false);
     expect(await repository.removeConversationRecord(chat.id, owner)).toBe(true);
-    expect(await repository.getConversation(chat.id)).toBeNull();
+    expect(await repository.conversationOfAnyOwner(chat.id)).toBeNull();
     expect(await repository.getMessage(message.id, owner)).toEqual(message);
     // What comes in just now is refused until the chat is back; what is known already is not.
     await expect(buildMessage(database, chat)).rejects.toThrow('Message could not be claimed idempotently');
@@ -109,7 +109,7 @@ test('a removed chat comes back with its id and its messages', async () => {
   }
   const next = await buildMessage(database, chat);
   await repository.markConversationRead(chat.id, owner, [next.id]);
-  expect(await repository.getConversation(chat.id)).toMatchObject({ unreadCount: 0 });
+  expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ unreadCount: 0 });
 });
 
 test('a chat from an export comes back as one', async () => {
@@ -130,7 +130,7 @@ test('a chat from an export comes back as one', async () => {
 test('a read mark counts again what is left to read', async () => {
   const chat = await buildConversation(database);
   const owner = await ownerOf(chat.accountId);
-  const unread = async () => (await repository.getConversation(chat.id))?.unreadCount;
+  const unread = async () => (await repository.conversationOfAnyOwner(chat.id))?.unreadCount;
   const ids = [];
   for (let count = 0; count < 3; count++) ids.push((await buildMessage(database, chat)).id);
   const elsewhere = await buildMessage(database, await buildConversation(database));
@@ -149,7 +149,7 @@ test('a read mark counts again what is left to read', async () => {
   expect(await unread()).toBe(0);
   await repository.changeConversationList(chat.id, owner, 'unread');
   expect(await unread()).toBe(1);
-  expect((await repository.getConversation(elsewhere.conversationId))?.unreadCount).toBe(1);
+  expect((await repository.conversationOfAnyOwner(elsewhere.conversationId))?.unreadCount).toBe(1);
 });
 
 test('what arrives while the user reads stays unread', async () => {
@@ -159,6 +159,6 @@ test('what arrives while the user reads stays unread', async () => {
     const { id } = await buildMessage(database, chat);
     const arrivals = [1, 2, 3].map(() => buildMessage(database, chat));
     await Promise.all([...arrivals, repository.markConversationRead(chat.id, owner, [id])]);
-    expect(await repository.getConversation(chat.id)).toMatchObject({ unreadCount: 3 * round });
+    expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ unreadCount: 3 * round });
   }
 });

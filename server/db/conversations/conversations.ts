@@ -20,6 +20,7 @@ import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
 export const conversations = {
   listConversations,
   getConversation,
+  conversationOfAnyOwner,
   upsertConversation,
   findChatAddress,
   ensureConversationForContact,
@@ -139,16 +140,16 @@ async function selectConversations(
   return rows.map(mapConversation);
 }
 
-/** The chats with the newest messages first; without an account those of all accounts. */
+/** The chats with the newest messages first; without an account those of all the owner's accounts. */
 function listConversations(
   handle: DatabaseTransaction,
-  accountId?: string | null,
-  owner?: string | null,
+  accountId: string | null,
+  owner: string,
   view: ConversationView = 'active',
 ): Promise<Conversation[]> {
   return selectConversations(
     handle,
-    `($1::text IS NULL OR c.account_id = $1) AND ($2::text IS NULL OR a.owner_user_id = $2)
+    `($1::text IS NULL OR c.account_id = $1) AND a.owner_user_id = $2
      AND ($3::text = 'all'
        OR ($3 = 'removed' AND c.hidden_at IS NOT NULL)
        OR ($3 = 'archived' AND c.hidden_at IS NULL AND c.archived_at IS NOT NULL)
@@ -172,10 +173,15 @@ export async function listContactConversations(
 async function getConversation(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<Conversation | null> {
-  const condition = 'c.id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)';
+  const condition = 'c.id = $1 AND a.owner_user_id = $2';
   const [conversation] = await selectConversations(handle, condition, [id, owner]);
+  return conversation ?? null;
+}
+
+async function conversationOfAnyOwner(handle: DatabaseTransaction, id: string): Promise<Conversation | null> {
+  const [conversation] = await selectConversations(handle, 'c.id = $1', [id]);
   return conversation ?? null;
 }
 
@@ -255,7 +261,7 @@ async function findId(
   );
   const [stored] = rows;
   if (!stored || stored.holder === contactId) return stored?.id;
-  const holder = await contacts.getContact(transaction, stored.holder);
+  const holder = await contacts.contactOfAnyOwner(transaction, stored.holder);
   if (!holder?.phone || isAddressOf(providerConversationId, holder.phone)) return stored.id;
   await lockShared(transaction, 'channel_accounts', accountId);
   await updateRow(transaction, table, stored.id, {
@@ -283,7 +289,7 @@ async function ensureConversationForContact(
   contactId: string,
   address?: string,
 ): Promise<Conversation> {
-  const contact = await contacts.getContact(database, contactId);
+  const contact = await contacts.contactOfAnyOwner(database, contactId);
   if (!contact) throw new Error('Contact not found');
   const providerConversationId =
     address ?? (await findChatAddress(database, contact)) ?? contact.providerContactId;
@@ -298,7 +304,7 @@ async function ensureConversationForContact(
 }
 
 async function existingConversation(handle: DatabaseTransaction, id: string): Promise<Conversation> {
-  const conversation = await getConversation(handle, id);
+  const conversation = await conversationOfAnyOwner(handle, id);
   if (!conversation) throw new Error('Conversation not found');
   return conversation;
 }

@@ -24,7 +24,7 @@ async function buildTalk() {
     body: 'We need 500 pumps',
     occurredAt: '2026-01-05T09:00:00.000Z',
   });
-  const account = await repository.getAccount(contact.accountId);
+  const account = await repository.accountOfAnyOwner(contact.accountId);
   const { rows } = await database.query<{ customer_id: string }>(
     'SELECT customer_id FROM contacts WHERE id = $1',
     [contact.id],

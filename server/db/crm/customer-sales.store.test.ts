@@ -21,7 +21,7 @@ const deal = { kind: 'outcome', outcome: 'won', amount: '10.10', currency: 'USD'
 async function buildCustomer() {
   const contact = await buildContact(database);
   const conversation = await buildConversation(database, contact);
-  const owner = (await repository.getAccount(contact.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(contact.accountId))?.ownerUserId ?? '';
   const { rows } = await database.query<{ customer_id: string }>(
     'SELECT customer_id FROM contacts WHERE id = $1',
     [contact.id],

@@ -4,10 +4,11 @@ import type {
 } from '../../../shared/intelligence/conversation-analysis.ts';
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
-import { conversationFollowups, refreshFollowups, type SuggestedFollowUp } from './conversation-followups.ts';
+import { refreshFollowups, type SuggestedFollowUp } from './conversation-followups.ts';
 
 /** One analysis for each chat; a new one takes the place of the last. */
 export const conversationAnalyses = { getConversationAnalysis, saveConversationAnalysis };
@@ -15,8 +16,20 @@ export const conversationAnalyses = { getConversationAnalysis, saveConversationA
 async function getConversationAnalysis(
   handle: DatabaseTransaction,
   conversationId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<ConversationAnalysis | null> {
+  const [analysis] = await select(handle, 's.conversation_id = $1 AND a.owner_user_id = $2', [
+    conversationId,
+    owner,
+  ]);
+  return analysis ?? null;
+}
+
+async function select(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
+): Promise<ConversationAnalysis[]> {
   const { rows } = await handle.query<Stored<ConversationAnalysis, 'keyPoints' | 'traits'>>(
     `SELECT s.id, s.conversation_id AS "conversationId", s.status, s.summary,
        s.key_points_json AS "keyPoints", s.traits_json AS traits, s.buying_intent AS "buyingIntent",
@@ -25,13 +38,14 @@ async function getConversationAnalysis(
        s.generated_at AS "generatedAt", s.updated_at AS "updatedAt", s.error
      FROM conversation_analyses s
      JOIN channel_accounts a ON a.id = s.account_id
-     WHERE s.conversation_id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)`,
-    [conversationId, owner],
+     WHERE ${condition}`,
+    params,
   );
-  const [row] = rows;
-  return row
-    ? { ...row, keyPoints: parseJsonArray(row.keyPoints), traits: parseJsonArray(row.traits) }
-    : null;
+  return rows.map((row) => ({
+    ...row,
+    keyPoints: parseJsonArray(row.keyPoints),
+    traits: parseJsonArray(row.traits),
+  }));
 }
 
 interface NewAnalysis extends Omit<ConversationAnalysis, 'generatedAt' | 'updatedAt' | 'error'> {
@@ -79,11 +93,7 @@ async function save(handle: DatabaseTransaction, analysis: NewAnalysis): Promise
     ['conversation_id'],
     columnsOf(findings),
   );
-  const stored = await getConversationAnalysis(handle, conversationId);
+  const [stored] = await select(handle, 's.conversation_id = $1', [conversationId]);
   if (!stored) throw new Error('Conversation analysis was not persisted');
-  await refreshFollowups(handle, stored, analysis.followups);
-  return {
-    analysis: stored,
-    followups: await conversationFollowups.listConversationFollowups(handle, conversationId),
-  };
+  return { analysis: stored, followups: await refreshFollowups(handle, stored, analysis.followups) };
 }

@@ -12,7 +12,8 @@ const database = await testDatabase();
 const repository = new Repository(database);
 
 test('a new analysis refreshes open suggestions and leaves alone what the user decided', async () => {
-  const conversation = await buildConversation(database);
+  const { ownerUserId, id: accountId } = await buildAccount(database);
+  const conversation = await buildConversation(database, await buildContact(database, { accountId }));
   const first = await buildAnalysis(database, conversation, 'quote sample payment delivery');
   expect(first.followups.map(({ sourceKey, status }) => `${sourceKey} ${status}`)).toEqual([
     'delivery pending',
@@ -21,8 +22,16 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
     'sample pending',
   ]);
   const [delivery, payment, quote, sample] = first.followups;
-  const completed = await repository.updateConversationFollowupStatus(payment?.id ?? '', 'completed');
-  const dismissed = await repository.updateConversationFollowupStatus(quote?.id ?? '', 'dismissed');
+  const completed = await repository.updateConversationFollowupStatus(
+    payment?.id ?? '',
+    'completed',
+    ownerUserId,
+  );
+  const dismissed = await repository.updateConversationFollowupStatus(
+    quote?.id ?? '',
+    'dismissed',
+    ownerUserId,
+  );
 
   const news = { title: 'Ask again', dueAt: '2024-05-09T08:00:00.000Z', evidenceMessageIds: ['m2'] };
   const second = await buildAnalysis(database, conversation, 'complaint payment quote sample', news);
@@ -46,7 +55,7 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
 
   expect((await buildAnalysis(database, conversation, '')).followups).toEqual([completed, dismissed]);
   // A page that still shows a step may end it for a day.
-  const late = await repository.updateConversationFollowupStatus(sample?.id ?? '', 'completed');
+  const late = await repository.updateConversationFollowupStatus(sample?.id ?? '', 'completed', ownerUserId);
   expect(late).toMatchObject({ title: 'Ask again', status: 'completed' });
   await database.query('UPDATE conversation_followups SET withdrawn_at = $1 WHERE withdrawn_at IS NOT NULL', [
     dbTime('2024-05-02T08:00:00.000Z'),
@@ -83,33 +92,36 @@ test("each completion and each new time is one event in the customer's history",
   );
   expect(completed).toMatchObject({ status: 'completed', completedAt: completed?.updatedAt });
   expect(await events()).toEqual(['task_done Send a quotation']);
-  const again = await repository.updateConversationFollowupStatus(id, 'completed');
+  const again = await repository.updateConversationFollowupStatus(id, 'completed', ownerUserId);
   expect(again?.completedAt).toBe(completed?.completedAt);
 
   const later = '2024-05-03T16:00:00+08:00';
-  expect(await repository.updateConversationFollowupStatus(id, 'pending', null, later)).toMatchObject({
+  expect(await repository.updateConversationFollowupStatus(id, 'pending', ownerUserId, later)).toMatchObject({
     dueAt: '2024-05-03T08:00:00.000Z',
     completedAt: null,
   });
-  await repository.updateConversationFollowupStatus(id, 'completed');
+  await repository.updateConversationFollowupStatus(id, 'completed', ownerUserId);
   expect(await events()).toEqual([
     'task_done Send a quotation',
     `task_rescheduled Send a quotation：2024-05-02T08:00:00.000Z → ${later}`,
     'task_done Send a quotation',
   ]);
   expect(await repository.updateConversationFollowupStatus(id, 'dismissed', 'a stranger')).toBeNull();
-  await expect(repository.updateConversationFollowupStatus(id, 'pending', null, 'soon')).rejects.toThrow(
-    'Invalid database timestamp: soon',
+  await expect(
+    repository.updateConversationFollowupStatus(id, 'pending', ownerUserId, 'soon'),
+  ).rejects.toThrow('Invalid database timestamp: soon');
+  expect((await repository.listConversationFollowups(conversation.id, ownerUserId))[0]?.status).toBe(
+    'completed',
   );
-  expect((await repository.listConversationFollowups(conversation.id))[0]?.status).toBe('completed');
 });
 
 test('two clicks complete a suggestion once, also while the customer writes', async () => {
-  const conversation = await buildConversation(database);
+  const { ownerUserId, id: accountId } = await buildAccount(database);
+  const conversation = await buildConversation(database, await buildContact(database, { accountId }));
   const { followups } = await buildAnalysis(database, conversation, 'quote sample payment');
   await Promise.all([
     ...[...followups, ...followups].map(({ id }) =>
-      repository.updateConversationFollowupStatus(id, 'completed'),
+      repository.updateConversationFollowupStatus(id, 'completed', ownerUserId),
     ),
     ...followups.map(() => buildMessage(database, conversation)),
   ]);
@@ -146,7 +158,7 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
   });
   expect(await repository.listConversationTraitFeedback(conversation.id, ownerUserId)).toEqual([confirmed]);
 
-  const remove = (owner: string | null) =>
+  const remove = (owner: string) =>
     repository.deleteConversationTraitFeedback(conversation.id, 'lead_time', owner);
   expect([await remove('a stranger'), await remove(ownerUserId), await remove(ownerUserId)]).toEqual([
     false,
@@ -154,7 +166,7 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
     false,
   ]);
   await repository.restoreConversationFollowupsByTraitKey(conversation.id, 'lead_time');
-  const followups = await repository.listConversationFollowups(conversation.id);
+  const followups = await repository.listConversationFollowups(conversation.id, ownerUserId);
   expect(followups.filter(({ status }) => status === 'pending')).toMatchObject([
     { sourceKey: 'lead_time:1' },
   ]);

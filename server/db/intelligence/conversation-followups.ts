@@ -9,7 +9,7 @@ import { conversations } from '../conversations/conversations.ts';
 import { recordTaskChange } from '../crm/followup-facts.ts';
 import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
-import { parameterList } from '../engine/parameter-values.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
@@ -24,20 +24,21 @@ export const conversationFollowups = {
   restoreConversationFollowupsByTraitKey,
 };
 
+const shownInChat = 'f.conversation_id = $1 AND f.withdrawn_at IS NULL';
+
 /** Those that are open, by time, and then those that the user has decided on. */
 function listConversationFollowups(
   handle: DatabaseTransaction,
   conversationId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<ConversationFollowUp[]> {
-  return select(handle, 'f.conversation_id = $1 AND f.withdrawn_at IS NULL', conversationId, owner);
+  return select(handle, `${shownInChat} AND a.owner_user_id = $2`, [conversationId, owner]);
 }
 
 async function select(
   handle: DatabaseTransaction,
   condition: string,
-  id: string,
-  owner: string | null | undefined,
+  params: readonly SqlValue[],
 ): Promise<ConversationFollowUp[]> {
   // One analysis often gives all its suggestions the same times. "high", "medium" and "normal" happen to sort
   // as they should.
@@ -49,10 +50,10 @@ async function select(
      FROM conversation_followups f
      JOIN conversations c ON c.id = f.conversation_id
      JOIN channel_accounts a ON a.id = c.account_id
-     WHERE ${condition} AND ($2::text IS NULL OR a.owner_user_id = $2)
+     WHERE ${condition}
      ORDER BY CASE WHEN f.status = 'pending' THEN 0 ELSE 1 END, f.due_at, f.created_at, f.priority,
        f.source_key`,
-    [id, owner],
+    params,
   );
   return rows.map((row) => ({ ...row, evidenceMessageIds: parseJsonArray(row.evidenceMessageIds) }));
 }
@@ -65,12 +66,15 @@ export type SuggestedFollowUp = Pick<
 /** So long may a page show a step that was withdrawn, and the user still complete it. */
 const WITHDRAWN_KEPT_MS = 24 * 3_600_000;
 
-/** Open suggestions follow the newest analysis; what the user completed or dismissed stays as it is. */
+/**
+ * Open suggestions follow the newest analysis; what the user completed or dismissed stays as it is. Gives all that the chat
+ * shows then.
+ */
 export async function refreshFollowups(
   handle: DatabaseTransaction,
   { id: analysisId, conversationId }: ConversationAnalysis,
   suggestions: readonly SuggestedFollowUp[],
-): Promise<void> {
+): Promise<ConversationFollowUp[]> {
   const time = dbTime(now());
   await handle.query('DELETE FROM conversation_followups WHERE conversation_id = $1 AND withdrawn_at < $2', [
     conversationId,
@@ -115,6 +119,7 @@ export async function refreshFollowups(
       [conversationId, sourceKey, analysisId, title, reason, priority, dueAt, evidence, time],
     );
   }
+  return select(handle, shownInChat, [conversationId]);
 }
 
 /** Sets the status and, when one is given, the due time; the customer's history tells of both. */
@@ -122,17 +127,17 @@ async function updateConversationFollowupStatus(
   database: Database,
   id: string,
   status: FollowUpStatus,
-  owner?: string | null,
+  owner: string,
   dueAt?: string | null,
 ): Promise<ConversationFollowUp | null> {
-  const [followup] = await select(database, 'f.id = $1', id, owner);
+  const [followup] = await select(database, 'f.id = $1 AND a.owner_user_id = $2', [id, owner]);
   const conversation =
     followup && (await conversations.getConversation(database, followup.conversationId, owner));
   if (!conversation) return null;
   await retryTransaction(database, (transaction) =>
     changeStatus(transaction, id, conversation, status, dueAt),
   );
-  const [changed] = await select(database, 'f.id = $1', id, owner);
+  const [changed] = await select(database, 'f.id = $1 AND a.owner_user_id = $2', [id, owner]);
   return changed ?? null;
 }
 

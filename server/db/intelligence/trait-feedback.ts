@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ConversationTraitFeedback } from '../../../shared/intelligence/conversation-analysis.ts';
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now } from '../records.ts';
 
 /** The user's verdicts on the traits of a chat's analysis, one for each trait. */
@@ -12,10 +13,18 @@ export const traitFeedback = {
 };
 
 /** The latest verdict first. */
-async function listConversationTraitFeedback(
+function listConversationTraitFeedback(
   handle: DatabaseTransaction,
   conversationId: string,
-  owner?: string | null,
+  owner: string,
+): Promise<ConversationTraitFeedback[]> {
+  return select(handle, 'f.conversation_id = $1 AND a.owner_user_id = $2', [conversationId, owner]);
+}
+
+async function select(
+  handle: DatabaseTransaction,
+  condition: string,
+  params: readonly SqlValue[],
 ): Promise<ConversationTraitFeedback[]> {
   const { rows } = await handle.query<ConversationTraitFeedback>(
     `SELECT f.id, f.conversation_id AS "conversationId", f.trait_key AS "traitKey",
@@ -24,21 +33,10 @@ async function listConversationTraitFeedback(
      FROM conversation_trait_feedback f
      JOIN conversations c ON c.id = f.conversation_id
      JOIN channel_accounts a ON a.id = c.account_id
-     WHERE f.conversation_id = $1 AND ($2::text IS NULL OR a.owner_user_id = $2)
-     ORDER BY f.updated_at DESC`,
-    [conversationId, owner],
+     WHERE ${condition} ORDER BY f.updated_at DESC`,
+    params,
   );
   return rows;
-}
-
-async function findFeedback(
-  handle: DatabaseTransaction,
-  conversationId: string,
-  traitKey: string,
-  owner?: string | null,
-): Promise<ConversationTraitFeedback | undefined> {
-  const feedback = await listConversationTraitFeedback(handle, conversationId, owner);
-  return feedback.find((verdict) => verdict.traitKey === traitKey);
 }
 
 interface NewTraitFeedback
@@ -75,7 +73,10 @@ async function saveConversationTraitFeedback(
     ['conversation_id', 'trait_key'],
     columnsOf(verdict),
   );
-  const stored = await findFeedback(handle, conversationId, traitKey);
+  const [stored] = await select(handle, 'f.conversation_id = $1 AND f.trait_key = $2', [
+    conversationId,
+    traitKey,
+  ]);
   if (!stored) throw new Error('Trait feedback was not persisted');
   return stored;
 }
@@ -85,9 +86,10 @@ async function deleteConversationTraitFeedback(
   handle: DatabaseTransaction,
   conversationId: string,
   traitKey: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<boolean> {
-  const feedback = await findFeedback(handle, conversationId, traitKey, owner);
+  const verdicts = await listConversationTraitFeedback(handle, conversationId, owner);
+  const feedback = verdicts.find((verdict) => verdict.traitKey === traitKey);
   if (!feedback) return false;
   await handle.query('DELETE FROM conversation_trait_feedback WHERE id = $1', [feedback.id]);
   return true;

@@ -3,7 +3,7 @@ import { insertIfAbsent, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
 
-/** How long an owner keeps local copies of attachments. Calls without an owner mean the row `default`. */
+/** How long an owner keeps local copies of attachments. */
 export const mediaRetention = { getMediaRetentionPolicy, updateMediaRetentionPolicy, extendRetainedMedia };
 
 const initialDays = 90;
@@ -11,12 +11,11 @@ const dayMs = 86_400_000;
 
 async function getMediaRetentionPolicy(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
 ): Promise<MediaRetentionPolicy> {
-  const stored = await select(handle, owner ?? 'default');
+  const stored = await select(handle, owner);
   if (stored) return stored;
   const initial: MediaRetentionPolicy = { mode: 'days', days: initialDays, updatedAt: now() };
-  if (!owner) return initial;
   await insertIfAbsent(handle, 'media_retention_settings', policyRow(owner, initial), ['id']);
   return (await select(handle, owner)) ?? initial;
 }
@@ -33,10 +32,10 @@ async function updateMediaRetentionPolicy(
   handle: DatabaseTransaction,
   mode: MediaRetentionPolicy['mode'],
   days: number,
-  owner?: string | null,
+  owner: string,
 ): Promise<MediaRetentionPolicy> {
   const policy = { mode, days, updatedAt: now() };
-  const row = policyRow(owner ?? 'default', policy);
+  const row = policyRow(owner, policy);
   await upsert(handle, 'media_retention_settings', row, ['id'], ['mode', 'retention_days', 'updated_at']);
   return policy;
 }

@@ -6,7 +6,7 @@ import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
-import { assembleMessages, getMessage, type MessageRow, newMessageId } from './message-rows.ts';
+import { assembleMessages, type MessageRow, messageOfAnyOwner, newMessageId } from './message-rows.ts';
 
 // The steps that every way of storing a message shares. They run in one transaction, so that a message that is there
 // has also been counted.
@@ -96,7 +96,7 @@ export async function noteInConversation(
 /** The last step: the customer's history, and the message as it will be after the commit. */
 export async function accountedMessage(transaction: DatabaseTransaction, id: string): Promise<Message> {
   await recordMessageFact(transaction, id);
-  const message = await getMessage(transaction, id);
+  const message = await messageOfAnyOwner(transaction, id);
   if (!message) throw new Error('Message accounting row is unavailable');
   return message;
 }

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { SHARED_PREFERENCES } from '../records.ts';
 import { Repository } from '../repository.ts';
 
 const database = await testDatabase();
@@ -13,7 +14,7 @@ const day = (date: number) => new Date(Date.UTC(2024, 4, date)).toISOString();
 
 async function messageWithOwner() {
   const chat = await buildConversation(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   return { chat, owner, message: await buildMessage(database, chat, { media: file }) };
 }
 
@@ -29,7 +30,7 @@ test('a copy is there until it expires, its description stays', async () => {
     const save = repository.updateMessageMediaStorage(id, 'key', day(2), stranger);
     await expect(save).rejects.toThrow(refusal);
   }
-  expect(await repository.getMessage(id)).toEqual(message);
+  expect(await repository.messageOfAnyOwner(id)).toEqual(message);
 
   const stored = await repository.updateMessageMediaStorage(id, 'key', day(2), owner);
   expect(stored.media).toEqual({ ...file, available: true, expiresAt: day(2) });
@@ -38,7 +39,7 @@ test('a copy is there until it expires, its description stays', async () => {
   expect(await repository.listExpiredMessageMedia('2024-05-01T23:59:59.999Z')).toEqual([]);
   expect(await repository.listExpiredMessageMedia(day(2))).toEqual([{ id, storageKey: 'key' }]);
   await repository.clearMessageMediaStorage(id);
-  expect(await repository.getMessage(id)).toEqual(message);
+  expect(await repository.messageOfAnyOwner(id)).toEqual(message);
   const { media } = await repository.updateMessageMediaMetadata(id, { ...file, sizeBytes: 4 });
   expect(media).toMatchObject({ sizeBytes: 4, available: false });
 });
@@ -46,13 +47,18 @@ test('a copy is there until it expires, its description stays', async () => {
 test('a revoked message takes no attachment', async () => {
   const { id } = (await messageWithOwner()).message;
   const revoked = await repository.markMessageRevoked(id);
-  expect(await repository.updateMessageMediaStorage(id, 'key', day(2))).toEqual(revoked);
+  expect(
+    await repository.updateMessageMediaStorage(id, 'key', day(2), await repository.getMessageOwnerUserId(id)),
+  ).toEqual(revoked);
   expect(await repository.updateMessageMediaMetadata(id, file)).toEqual(revoked);
   expect(await repository.getMessageMediaStorage(id)).toBeNull();
 });
 
 test('each owner has a policy, which starts at 90 days', async () => {
-  expect(await repository.getMediaRetentionPolicy()).toMatchObject({ mode: 'immediate', days: 0 });
+  expect(await repository.getMediaRetentionPolicy(SHARED_PREFERENCES)).toMatchObject({
+    mode: 'immediate',
+    days: 0,
+  });
   const initial = await repository.getMediaRetentionPolicy('anna');
   expect(initial).toMatchObject({ mode: 'days', days: 90 });
   expect(await repository.getMediaRetentionPolicy('anna')).toEqual(initial);
@@ -66,8 +72,14 @@ test('a longer policy keeps the copies longer, a shorter one changes nothing', a
   const { chat, owner, message } = await messageWithOwner();
   const withoutCopy = await buildMessage(database, chat, { media: file });
   const other = (await messageWithOwner()).message;
-  for (const { id } of [message, other]) await repository.updateMessageMediaStorage(id, 'key', day(11));
-  const expiry = async (id: string) => (await repository.getMessage(id))?.media?.expiresAt;
+  for (const { id } of [message, other])
+    await repository.updateMessageMediaStorage(
+      id,
+      'key',
+      day(11),
+      await repository.getMessageOwnerUserId(id),
+    );
+  const expiry = async (id: string) => (await repository.messageOfAnyOwner(id))?.media?.expiresAt;
   await repository.extendRetainedMedia(owner, 5);
   expect(await expiry(message.id)).toBe(day(11));
   await repository.extendRetainedMedia(owner, 20);

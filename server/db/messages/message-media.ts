@@ -3,6 +3,7 @@ import type { Message, MessageMedia } from '../../../shared/types.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
 import { existingMessage } from './message-rows.ts';
+import { messages } from './messages.ts';
 
 /** An attachment's description, and where its local copy lies while there is one. */
 export const messageMedia = {
@@ -26,22 +27,22 @@ async function updateMessageMediaMetadata(
   return existingMessage(handle, id);
 }
 
-/** Notes a copy. A message that was revoked meanwhile takes none, and the caller deletes the file it has saved. */
+/** Notes a copy; the owner is null where the account is nobody's. A message that was revoked meanwhile takes none, and the caller deletes the file it has saved. */
 async function updateMessageMediaStorage(
   handle: DatabaseTransaction,
   id: string,
   storageKey: string,
   expiresAt: string,
-  owner?: string,
+  owner: string | null,
 ): Promise<Message> {
-  if (owner !== undefined) requireOwner(owner.trim());
+  if (owner !== null) requireOwner(owner.trim());
+  if ((await messages.getMessageOwnerUserId(handle, id)) !== owner) throw new Error('Message not found');
   await handle.query(
     `UPDATE messages SET media_storage_key = $2, media_expires_at = $3
-     WHERE id = $1 AND revoked_at IS NULL
-       AND ($4::text IS NULL OR account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $4))`,
-    [id, storageKey, dbTime(expiresAt), owner],
+     WHERE id = $1 AND revoked_at IS NULL`,
+    [id, storageKey, dbTime(expiresAt)],
   );
-  return existingMessage(handle, id, owner);
+  return existingMessage(handle, id);
 }
 
 export interface StoredMedia {

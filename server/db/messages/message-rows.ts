@@ -147,7 +147,7 @@ export function mapTranslation(row: TranslationRow): Translation {
   };
 }
 
-/** The messages under the alias `m` that fit. `$2` is the owner, without whom those of all owners do. */
+/** The messages under the alias `m` that fit; `a` is the account of each. */
 export async function selectMessages(
   handle: DatabaseTransaction,
   condition: string,
@@ -155,7 +155,7 @@ export async function selectMessages(
 ): Promise<Message[]> {
   const { rows } = await handle.query<MessageRow>(
     messageSelect(`SELECT m.* FROM messages m JOIN channel_accounts a ON a.id = m.account_id
-      WHERE ($2::text IS NULL OR a.owner_user_id = $2) AND ${condition}`),
+      WHERE ${condition}`),
     params,
   );
   return assembleMessages(rows);
@@ -164,19 +164,20 @@ export async function selectMessages(
 export async function getMessage(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<Message | null> {
-  const [message] = await selectMessages(handle, 'm.id = $1', [id, owner]);
+  const [message] = await selectMessages(handle, 'm.id = $1 AND a.owner_user_id = $2', [id, owner]);
+  return message ?? null;
+}
+
+export async function messageOfAnyOwner(handle: DatabaseTransaction, id: string): Promise<Message | null> {
+  const [message] = await selectMessages(handle, 'm.id = $1', [id]);
   return message ?? null;
 }
 
 /** For writers whose message must be there. */
-export async function existingMessage(
-  handle: DatabaseTransaction,
-  id: string,
-  owner?: string | null,
-): Promise<Message> {
-  const message = await getMessage(handle, id, owner);
+export async function existingMessage(handle: DatabaseTransaction, id: string): Promise<Message> {
+  const message = await messageOfAnyOwner(handle, id);
   if (!message) throw new Error('Message not found');
   return message;
 }

@@ -4,6 +4,7 @@ import type { MessageStatus } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { Repository } from '../repository.ts';
 
@@ -70,13 +71,13 @@ describe('a send that is recorded again', () => {
       buildMessage(database, own, { ...send, providerMessageId: 'wamid.1' }),
     );
     expect(new Set((await Promise.all(writers)).map(({ id }) => id)).size).toBe(1);
-    expect(await repository.getConversation(own.id)).toMatchObject({ unreadCount: 0 });
+    expect(await repository.conversationOfAnyOwner(own.id)).toMatchObject({ unreadCount: 0 });
 
     const neighbour = await buildContact(database, { accountId: contact.accountId });
     const elsewhere = await buildConversation(database, neighbour);
     const refused = { code: 'CLIENT_MESSAGE_CONFLICT', httpStatus: 409 };
     await expect(buildMessage(database, elsewhere, send)).rejects.toMatchObject(refused);
-    expect(await repository.listMessages(elsewhere.id)).toEqual([]);
+    expect(await storedMessages(repository, elsewhere.id)).toEqual([]);
     await buildMessage(database, elsewhere, { clientMessageId: 'theirs' });
     const taken = buildMessage(database, elsewhere, { ...send, clientMessageId: 'theirs' });
     await expect(taken).rejects.toMatchObject(refused);
@@ -141,10 +142,14 @@ test('a refused reception forgets the id it would have had, a revoked message it
   const media = { fileName: 'offer.pdf', mimeType: 'application/pdf', sizeBytes: 3 };
   const { id } = await buildMessage(database, chat, { ...send, status: 'sending', media });
   await repository.rejectUnsentReceptionMessage(id);
-  expect(await repository.getMessage(id)).toMatchObject({ status: 'failed', providerMessageId: null, media });
+  expect(await repository.messageOfAnyOwner(id)).toMatchObject({
+    status: 'failed',
+    providerMessageId: null,
+    media,
+  });
   const accepted = await repository.updateMessageStatus(id, 'accepted', 'wamid.revoked');
   await repository.rejectUnsentReceptionMessage(id);
-  expect(await repository.getMessage(id)).toEqual(accepted);
+  expect(await repository.messageOfAnyOwner(id)).toEqual(accepted);
 
   expect(await repository.markMessageRevoked(id)).toEqual({
     ...accepted,

@@ -4,7 +4,7 @@ import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now } from '../records.ts';
 import { confirmedSendCondition, refusedSendCondition } from './message-filters.ts';
-import { existingMessage, getMessage } from './message-rows.ts';
+import { existingMessage, messageOfAnyOwner } from './message-rows.ts';
 
 export const messageStatus = {
   updateMessageStatus,
@@ -27,7 +27,7 @@ async function updateMessageStatus(
   confirmedAt: string = now(),
 ): Promise<Message | null> {
   await setStatus(database, id, { status, providerMessageId, confirmedAt });
-  return getMessage(database, id);
+  return messageOfAnyOwner(database, id);
 }
 
 /** For the send queue, which may be behind the channel: leaves a confirmed send as it is, and no refusal in doubt. */

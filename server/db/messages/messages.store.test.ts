@@ -4,6 +4,7 @@ import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { storeImportedMessages } from '../history/history-import-rows.ts';
 import { Repository } from '../repository.ts';
@@ -24,9 +25,9 @@ describe('a message is stored once', () => {
       buildMessage(database, chat, { providerMessageId: 'wamid.1', body: `${index}` }),
     );
     const stored = await Promise.all(writers);
-    expect(await repository.listMessages(chat.id)).toEqual([stored[0]]);
+    expect(await storedMessages(repository, chat.id)).toEqual([stored[0]]);
     expect(new Set(stored.map(({ body }) => body)).size).toBe(1);
-    expect(await repository.getConversation(chat.id)).toMatchObject({ unreadCount: 1 });
+    expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ unreadCount: 1 });
     expect(await repository.findMessageByIdempotency(chat.accountId, 'wamid.1')).toEqual(stored[0]);
     expect(await repository.findMessageByIdempotency(chat.accountId)).toBeNull();
   });
@@ -38,7 +39,7 @@ describe('a message is stored once', () => {
     for (const providerMessageId of ['', '', null, undefined]) {
       await buildMessage(database, chat, { providerMessageId });
     }
-    expect(await repository.listMessages(chat.id)).toHaveLength(5);
+    expect(await storedMessages(repository, chat.id)).toHaveLength(5);
   });
 
   test('with all that is too long for its column, and with signs that an engine refuses', async () => {
@@ -66,14 +67,14 @@ test('only a live message is unread and brings its chat back', async () => {
     { direction: 'outbound', occurredAt: at(3) },
   ] as const;
   for (const message of quiet) await buildMessage(database, chat, message);
-  expect(await repository.getConversation(chat.id)).toMatchObject({
+  expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({
     unreadCount: 0,
     hiddenAt: expect.any(String),
     lastMessageAt: at(3),
   });
   await buildMessage(database, chat, { occurredAt: at(0) });
   const returned = { unreadCount: 1, hiddenAt: null, lastMessageAt: at(3) };
-  expect(await repository.getConversation(chat.id)).toMatchObject(returned);
+  expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject(returned);
 });
 
 test('a chat reads oldest first, for its owner', async () => {
@@ -102,9 +103,9 @@ test('messages of one minute keep the order in which they came', async () => {
   });
   await storeImportedMessages(database, chat, imported);
   for (const body of ['one', 'two', 'three']) await buildMessage(database, chat, { body, occurredAt });
-  const bodies = (await repository.listMessages(chat.id)).map(({ body }) => body);
+  const bodies = (await storedMessages(repository, chat.id)).map(({ body }) => body);
   expect(bodies).toEqual([...lines, 'one', 'two', 'three']);
-  expect(await repository.getConversation(chat.id)).toMatchObject({ lastMessage: 'three' });
+  expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ lastMessage: 'three' });
 });
 
 test('a reception reads the newest 60 messages that were received or have left', async () => {
@@ -115,7 +116,12 @@ test('a reception reads the newest 60 messages that were received or have left',
   }
   const [, , , , , translated] = received;
   for (const model of ['a', 'b']) {
-    const { id: profileId } = await repository.createAiProfile({ name: 'Models', kind: 'mock', model });
+    const { id: profileId } = await repository.createAiProfile({
+      name: 'Models',
+      kind: 'mock',
+      model,
+      ownerUserId: null,
+    });
     await repository.createPendingTranslation({
       messageId: translated?.id ?? '',
       sourceLanguage: 'en',
@@ -132,9 +138,9 @@ test('a reception reads the newest 60 messages that were received or have left',
   const read = await repository.receptionMessages(chat.id, owner);
   expect(read.map(({ id }) => id)).toEqual(received.slice(1, 61).map(({ id }) => id));
   expect(read[4]?.translations).toHaveLength(2);
-  expect(await repository.receptionMessages(chat.id, undefined)).toEqual([]);
+  expect(await repository.receptionMessages(chat.id, '')).toEqual([]);
 
-  const all = await repository.listMessages(chat.id);
+  const all = await storedMessages(repository, chat.id);
   expect(await repository.newestMessages(chat.id, owner)).toEqual(all);
   expect(await repository.newestMessages(chat.id, 'somebody else')).toEqual([]);
 });

@@ -5,13 +5,14 @@ import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now } from '../records.ts';
 import { accountedInsert, accountedMessage, insertMessage, type NewMessage } from './message-accounting.ts';
 import { reaction } from './message-filters.ts';
-import { getMessage, selectMessages } from './message-rows.ts';
+import { getMessage, messageOfAnyOwner, selectMessages } from './message-rows.ts';
 import { outgoingMessages } from './outgoing-messages.ts';
 
 export const messages = {
   createMessage,
   findMessageByIdempotency,
   getMessage,
+  messageOfAnyOwner,
   listMessages,
   newestMessages,
   receptionMessages,
@@ -50,7 +51,7 @@ async function findMessageByIdempotency(
   clientMessageId?: string | null,
 ): Promise<Message | null> {
   const id = await findId(handle, { accountId, providerMessageId, clientMessageId });
-  return id ? getMessage(handle, id) : null;
+  return id ? messageOfAnyOwner(handle, id) : null;
 }
 
 /** Asks for one key after the other: for both at once an engine may read, and lock, the whole account. */
@@ -78,16 +79,16 @@ async function findId(
 function listMessages(
   handle: DatabaseTransaction,
   conversationId: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<Message[]> {
-  return selectMessages(handle, 'm.conversation_id = $1', [conversationId, owner]);
+  return selectMessages(handle, 'm.conversation_id = $1 AND a.owner_user_id = $2', [conversationId, owner]);
 }
 
 /** The end of the chat, oldest first. With fewer than `NEWEST_MESSAGES` it is the whole. */
 function newestMessages(
   handle: DatabaseTransaction,
   conversationId: string,
-  owner: string | null,
+  owner: string,
 ): Promise<Message[]> {
   return selectNewest(handle, [conversationId, owner], NEWEST_MESSAGES);
 }
@@ -96,9 +97,8 @@ function newestMessages(
 async function receptionMessages(
   handle: DatabaseTransaction,
   conversationId: string,
-  owner: string | null | undefined,
+  owner: string,
 ): Promise<Message[]> {
-  if (!owner) return [];
   const isSaid = `AND m.revoked_at IS NULL AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')
     AND NOT ${reaction('m')}`;
   const newest = await selectNewest(handle, [conversationId, owner], 60, isSaid);
@@ -107,7 +107,7 @@ async function receptionMessages(
 
 function selectNewest(
   handle: DatabaseTransaction,
-  params: [conversationId: string, owner: string | null],
+  params: [conversationId: string, owner: string],
   limit: number,
   condition = '',
 ): Promise<Message[]> {
@@ -117,7 +117,7 @@ function selectNewest(
     ORDER BY m.occurred_at DESC LIMIT ${limit}) newest`;
   return selectMessages(
     handle,
-    `m.conversation_id = $1 AND m.occurred_at >= (${since}) ${condition}
+    `m.conversation_id = $1 AND a.owner_user_id = $2 AND m.occurred_at >= (${since}) ${condition}
      ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT ${limit}`,
     params,
   );

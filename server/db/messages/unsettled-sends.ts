@@ -20,8 +20,9 @@ export const unsettledSends = {
 function listUnsettledSends(handle: DatabaseTransaction): Promise<Message[]> {
   return selectMessages(
     handle,
-    `m.direction = $1 AND m.client_message_id IS NOT NULL AND m.status IN ('sending', 'unknown', 'failed')`,
-    ['outbound', null],
+    `m.direction = 'outbound' AND m.client_message_id IS NOT NULL
+     AND m.status IN ('sending', 'unknown', 'failed')`,
+    [],
   );
 }
 
@@ -37,9 +38,9 @@ async function findSends(handle: DatabaseTransaction, sends: readonly SendKey[])
   const ids = sends.map(({ clientMessageId }) => clientMessageId);
   return selectMessages(
     handle,
-    `m.direction = $1 AND m.account_id IN (${parameterList(accounts, 3)})
-     AND m.client_message_id IN (${parameterList(ids, 3 + accounts.length)})`,
-    ['outbound', null, ...accounts, ...ids],
+    `m.direction = 'outbound' AND m.account_id IN (${parameterList(accounts, 1)})
+     AND m.client_message_id IN (${parameterList(ids, 1 + accounts.length)})`,
+    [...accounts, ...ids],
   );
 }
 

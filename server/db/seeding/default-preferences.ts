@@ -1,13 +1,13 @@
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { dbTime, now } from '../records.ts';
+import { dbTime, now, SHARED_PREFERENCES } from '../records.ts';
 
 /**
  * Restores what is missing of the installation's own preferences, with which every owner starts. It runs at each
  * start and never changes a row that is there.
  */
 export async function seed(database: DatabaseTransaction): Promise<void> {
-  const row = { id: 'default', updated_at: dbTime(now()) };
+  const row = { id: SHARED_PREFERENCES, updated_at: dbTime(now()) };
   await insertIfAbsent(
     database,
     'integration_preferences',

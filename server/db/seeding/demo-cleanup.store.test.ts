@@ -3,9 +3,10 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
+import { storedChats, storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
-import { now } from '../records.ts';
+import { now, SHARED_PREFERENCES } from '../records.ts';
 import { Repository } from '../repository.ts';
 import { applyDemoCleanup, planDemoCleanup } from './demo-cleanup.ts';
 import { seedDemo } from './demo-data.ts';
@@ -32,7 +33,7 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
 
   expect(await seedDemo(database, repository, development)).toEqual({ created: true, ...allDemoData });
   expect(await seedDemo(database, repository, development)).toEqual({ created: false, ...allDemoData });
-  const preference = await repository.getTranslationPreference();
+  const preference = await repository.getTranslationPreference(SHARED_PREFERENCES);
   expect(preference).toMatchObject({ autoTranslate: true, providerId: expect.any(String) });
 
   const plan = await planDemoCleanup(database);
@@ -51,7 +52,7 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
   });
   expect(plan.protectedCounts).toMatchObject({ accounts: 1, contacts: 1, messages: 1, aiProfiles: 1 });
 
-  const all = await repository.listConversations();
+  const all = await storedChats(repository);
   const tried = all.find(({ contactName }) => contactName === 'Carmen Ruiz');
   await insertIfAbsent(database, 'workbench_client_tasks', {
     id: 'tried',
@@ -70,12 +71,12 @@ test('the demo data comes once, and goes without a trace in the user’s own rec
     deleted: { accounts: 2, routingRules: 2, crmContacts: 1, mockProfiles: 0 },
     auditRecordsCreated: 1,
   });
-  expect(await repository.listAccounts()).toEqual([expect.objectContaining({ id: chat.accountId })]);
-  expect(await repository.listMessages(chat.id)).toHaveLength(2);
-  expect(await repository.listCrmContacts()).toHaveLength(1);
+  expect(await repository.accountsOfAllOwners()).toEqual([expect.objectContaining({ id: chat.accountId })]);
+  expect(await storedMessages(repository, chat.id)).toHaveLength(2);
+  expect((await database.query('SELECT id FROM crm_contacts')).rows).toHaveLength(1);
   // What the user has tried in the demo's chats goes too.
   expect((await database.query('SELECT id FROM workbench_client_tasks')).rows).toEqual([]);
-  expect(await repository.getTranslationPreference()).toEqual(preference);
+  expect(await repository.getTranslationPreference(SHARED_PREFERENCES)).toEqual(preference);
 
   const empty = await planDemoCleanup(database);
   expect(empty.hasTargets).toBe(false);
@@ -94,10 +95,15 @@ test('what demo records share with the user’s own is never deleted', async () 
   onTestFinished(() => void vi.unstubAllEnvs());
   await seedDemo(database, repository, development);
   const [demoAccount] = await repository.listAccounts('u_admin');
-  await repository.updateTranslationPreference({ providerId: null });
+  await repository.updateTranslationPreference({ providerId: null }, SHARED_PREFERENCES);
 
   const message = await buildMessage(database, await buildConversation(database));
-  const archive = await repository.createAiProfile({ name: 'Archive', kind: 'mock', model: 'archive' });
+  const archive = await repository.createAiProfile({
+    name: 'Archive',
+    kind: 'mock',
+    model: 'archive',
+    ownerUserId: null,
+  });
   await insertIfAbsent(database, 'ai_message_explanations', {
     id: randomUUID(),
     owner_user_id: 'wang',
@@ -117,12 +123,13 @@ test('what demo records share with the user’s own is never deleted', async () 
     fallbackAccountId: message.accountId,
     priority: 1,
     enabled: true,
+    ownerUserId: 'anna',
   });
 
   const blocked = await planDemoCleanup(database);
   expect(blocked.counts).toMatchObject({ demoRoutingRules: 2, blockedMixedRoutingRules: 1 });
   await expect(applyDemoCleanup(database, blocked.planDigest)).rejects.toThrow('Cleanup blocked');
-  await repository.deleteRoutingRule(mixedRule);
+  await repository.deleteRoutingRule(mixedRule, 'anna');
 
   const { planDigest, counts } = await planDemoCleanup(database);
   expect(counts).toMatchObject({

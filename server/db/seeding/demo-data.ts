@@ -116,7 +116,7 @@ function demoOwner({ nodeEnv }: { nodeEnv: string }): string | null {
 }
 
 async function mockTranslator(repository: Repository, ownerUserId: string | null): Promise<AiProfile> {
-  const existing = (await repository.listAiProfiles()).find(({ kind }) => kind === 'mock');
+  const existing = (await repository.aiProfilesOfAllOwners()).find(({ kind }) => kind === 'mock');
   if (existing) return existing;
   const name = '本机 Mock 翻译';
   return repository.createAiProfile({ name, kind: 'mock', model: 'mock-translate-v1', ownerUserId });

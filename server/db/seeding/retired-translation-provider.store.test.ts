@@ -4,7 +4,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
-import { dbTime, now } from '../records.ts';
+import { dbTime, now, SHARED_PREFERENCES } from '../records.ts';
 import { Repository } from '../repository.ts';
 import { retireTranslationProvider } from './retired-translation-provider.ts';
 
@@ -35,7 +35,7 @@ test('what the retired engine translated and explained stays, in an archive of i
   const message = await buildMessage(database, await buildConversation(database));
   const profileId = await insertProfile('http://127.0.0.1:3311/v1', { owner_user_id: 'wang' });
   await insertProfile('http://127.0.0.1:3311/v1', { owner_user_id: 'without history' });
-  await repository.updateTranslationPreference({ providerId: profileId });
+  await repository.updateTranslationPreference({ providerId: profileId }, SHARED_PREFERENCES);
   const translation = await repository.createPendingTranslation({
     messageId: message.id,
     sourceLanguage: 'en',
@@ -67,7 +67,7 @@ test('what the retired engine translated and explained stays, in an archive of i
   expect(await repository.getTranslation(translation.id)).toMatchObject({ profileId: archiveId });
   const { rows: explanations } = await database.query('SELECT provider_id FROM ai_message_explanations');
   expect(explanations).toEqual([{ provider_id: archiveId }]);
-  expect(await repository.getTranslationPreference()).toMatchObject({ providerId: null });
+  expect(await repository.getTranslationPreference(SHARED_PREFERENCES)).toMatchObject({ providerId: null });
 });
 
 async function insertProfile(

@@ -107,8 +107,8 @@ test('an edited entry keeps its owner, its first time and what was counted since
 
   const assign = (kbId: string) => store.assignTrainingLibraryEntryKb(first.id, ownerUserId ?? '', kbId);
   expect([await assign(''), await assign('A'), await assign('B')]).toEqual([false, true, false]);
-  const remove = (owner: string | null) => store.deleteTrainingLibraryEntry(first.id, owner);
-  expect([await remove('a stranger'), await remove(ownerUserId), await remove(null)]).toEqual([
+  const remove = (owner: string) => store.deleteTrainingLibraryEntry(first.id, owner);
+  expect([await remove('a stranger'), await remove(ownerUserId), await remove(ownerUserId)]).toEqual([
     false,
     true,
     false,
@@ -119,7 +119,8 @@ test('a review confirms or drops candidates, and dropped ones are still known', 
   const ownerUserId = randomUUID();
   const candidate = { ownerUserId, enabled: false, status: 'candidate', verified: false } as const;
   const { id } = await store.saveTrainingLibraryEntry(entry({ ...candidate, fingerprint: 'f1' }));
-  const other = await store.saveTrainingLibraryEntry(entry({ ...candidate, ownerUserId: randomUUID() }));
+  const stranger = randomUUID();
+  const other = await store.saveTrainingLibraryEntry(entry({ ...candidate, ownerUserId: stranger }));
   const review = (status: 'active' | 'archived') =>
     store.setTrainingLibraryStatus(ownerUserId, [id, id, '', other.id], status, status === 'active');
   const listed = async (status?: string) =>
@@ -134,7 +135,7 @@ test('a review confirms or drops candidates, and dropped ones are still known', 
     enabled: false,
     verified: true,
   });
-  expect(await store.getTrainingLibraryEntry(other.id)).toEqual(other);
+  expect(await store.getTrainingLibraryEntry(other.id, stranger)).toEqual(other);
 });
 
 test('lists are narrowed by kind, account and switch; unknown words in old rows have a meaning', async () => {

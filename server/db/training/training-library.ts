@@ -162,9 +162,9 @@ async function listResolvableTrainingLibraryEntries(
 async function getTrainingLibraryEntry(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<TrainingLibraryEntry | null> {
-  const condition = 'e.id = $1 AND ($2::text IS NULL OR e.owner_user_id = $2)';
+  const condition = 'e.id = $1 AND e.owner_user_id = $2';
   const [entry] = await select(handle, condition, [id, owner]);
   return entry ?? null;
 }
@@ -218,7 +218,7 @@ async function saveTrainingLibraryEntry(
   // Who read the entry earlier than the last reply that used it takes no hit back.
   const row = { id, owner_user_id: ownerUserId, created_at: time, hit_count: entry.hitCount, ...content };
   await upsert(handle, 'training_library_entries', row, ['id'], columnsOf(content));
-  const stored = await getTrainingLibraryEntry(handle, id);
+  const [stored] = await select(handle, 'e.id = $1', [id]);
   if (!stored) throw new Error('Training library entry was not persisted');
   return stored;
 }
@@ -269,13 +269,13 @@ async function assignTrainingLibraryEntryKb(
 async function deleteTrainingLibraryEntry(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<boolean> {
   if (!(await getTrainingLibraryEntry(handle, id, owner))) return false;
-  await handle.query(
-    'DELETE FROM training_library_entries WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
-    [id, owner],
-  );
+  await handle.query('DELETE FROM training_library_entries WHERE id = $1 AND owner_user_id = $2', [
+    id,
+    owner,
+  ]);
   return true;
 }
 

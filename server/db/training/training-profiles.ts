@@ -101,9 +101,9 @@ function listTrainingProfiles(handle: DatabaseTransaction, owner: string): Promi
 async function getTrainingProfile(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<TrainingProfile | null> {
-  const condition = 'p.id = $1 AND ($2::text IS NULL OR p.owner_user_id = $2)';
+  const condition = 'p.id = $1 AND p.owner_user_id = $2';
   const [profile] = await select(handle, condition, [id, owner]);
   return profile ?? null;
 }
@@ -149,7 +149,7 @@ async function saveTrainingProfile(
   const hits = { hit_count: profile.hitCount ?? 0, last_hit_at: lastHitAt && dbTime(lastHitAt) };
   const row = { id, owner_user_id: ownerUserId, created_at: time, ...hits, ...content };
   await upsert(handle, 'training_profiles', row, ['id'], columnsOf(content));
-  const stored = await getTrainingProfile(handle, id);
+  const [stored] = await select(handle, 'p.id = $1', [id]);
   if (!stored) throw new Error('Training profile was not persisted');
   return stored;
 }
@@ -158,13 +158,10 @@ async function saveTrainingProfile(
 async function deleteTrainingProfile(
   handle: DatabaseTransaction,
   id: string,
-  owner?: string | null,
+  owner: string,
 ): Promise<boolean> {
   if (!(await getTrainingProfile(handle, id, owner))) return false;
-  await handle.query(
-    'DELETE FROM training_profiles WHERE id = $1 AND ($2::text IS NULL OR owner_user_id = $2)',
-    [id, owner],
-  );
+  await handle.query('DELETE FROM training_profiles WHERE id = $1 AND owner_user_id = $2', [id, owner]);
   return true;
 }
 

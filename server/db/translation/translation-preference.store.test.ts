@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { emptyDatabase, testDatabase } from '../../../test/engines/test-database.ts';
 import { migrate } from '../migrations/migrate.ts';
+import { SHARED_PREFERENCES } from '../records.ts';
 import { Repository } from '../repository.ts';
 
 const repository = new Repository(await testDatabase());
@@ -9,7 +10,10 @@ test('an owner starts with the shared preference and changes only their own', as
   const demo = { name: 'Demo', kind: 'mock', model: 'm-1', ownerUserId: 'anna' } as const;
   const { id: providerId } = await repository.createAiProfile(demo);
   const shared = { autoTranslate: true, targetLanguage: 'en', providerId, crmAutoCreate: true };
-  await repository.updateTranslationPreference({ ...shared, showTranslationSource: true });
+  await repository.updateTranslationPreference(
+    { ...shared, showTranslationSource: true },
+    SHARED_PREFERENCES,
+  );
   const initial = { ...shared, showTranslationSource: false };
   const first = await Promise.all([1, 2, 3].map(() => repository.getTranslationPreference('anna')));
   expect(first).toEqual([initial, initial, initial]);
@@ -17,7 +21,10 @@ test('an owner starts with the shared preference and changes only their own', as
   const changed = { ...initial, providerId: null };
   expect(await repository.updateTranslationPreference({ providerId: null }, 'anna')).toEqual(changed);
   expect(await repository.getTranslationPreference('anna')).toEqual(changed);
-  expect(await repository.getTranslationPreference()).toEqual({ ...shared, showTranslationSource: true });
+  expect(await repository.getTranslationPreference(SHARED_PREFERENCES)).toEqual({
+    ...shared,
+    showTranslationSource: true,
+  });
 });
 
 test("the demo's translator gives way to the owner's own model, and so does that of another owner", async () => {
@@ -31,7 +38,7 @@ test("the demo's translator gives way to the owner's own model, and so does that
     });
   const chosen = async (owner: string) => (await repository.getTranslationPreference(owner)).providerId;
   const { id: providerId } = await create('cai', 'mock');
-  await repository.updateTranslationPreference({ providerId });
+  await repository.updateTranslationPreference({ providerId }, SHARED_PREFERENCES);
   expect([await chosen('cai'), await chosen('dora')]).toEqual([providerId, null]);
 
   const { id: own } = await create('cai', 'openai');

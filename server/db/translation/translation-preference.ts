@@ -2,9 +2,9 @@ import type { TranslationPreference } from '../../../shared/types.ts';
 import { aiProfiles } from '../ai-models/ai-profiles.ts';
 import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { dbTime, now, toBoolean } from '../records.ts';
+import { dbTime, now, SHARED_PREFERENCES, toBoolean } from '../records.ts';
 
-/** How an owner wants messages translated. Calls without an owner mean the row `default`. */
+/** How an owner wants messages translated. */
 export const translationPreference = { getTranslationPreference, updateTranslationPreference };
 
 interface PreferenceRow {
@@ -26,15 +26,15 @@ function mapPreference(row: PreferenceRow): TranslationPreference {
   };
 }
 
-/** An owner starts with what the row `default` says at that time. */
+/** An owner starts with what the shared preferences say at that time. */
 async function getTranslationPreference(
   handle: DatabaseTransaction,
-  owner?: string | null,
+  owner: string,
 ): Promise<TranslationPreference> {
-  const stored = (await select(handle, owner ?? 'default')) ?? (owner && (await copyDefault(handle, owner)));
+  const stored = (await select(handle, owner)) ?? (await copyShared(handle, owner));
   if (!stored) throw new Error('Translation preference is not initialized');
   const preference = mapPreference(stored);
-  if (!owner || !preference.providerId) return preference;
+  if (owner === SHARED_PREFERENCES || !preference.providerId) return preference;
   return { ...preference, providerId: await ownProvider(handle, owner, preference.providerId) };
 }
 
@@ -45,8 +45,8 @@ async function ownProvider(handle: DatabaseTransaction, owner: string, id: strin
   return chosen && !isStandIn ? id : null;
 }
 
-async function copyDefault(handle: DatabaseTransaction, owner: string): Promise<PreferenceRow | undefined> {
-  const initial = await select(handle, 'default');
+async function copyShared(handle: DatabaseTransaction, owner: string): Promise<PreferenceRow | undefined> {
+  const initial = await select(handle, SHARED_PREFERENCES);
   if (initial) {
     const { auto_translate, target_language, provider_id, crm_auto_create, updated_at } = initial;
     const row = { auto_translate, target_language, provider_id, crm_auto_create };
@@ -71,10 +71,10 @@ async function select(handle: DatabaseTransaction, id: string): Promise<Preferen
 async function updateTranslationPreference(
   handle: DatabaseTransaction,
   patch: { [Field in keyof TranslationPreference]?: TranslationPreference[Field] | undefined },
-  owner?: string | null,
+  owner: string,
 ): Promise<TranslationPreference> {
   await getTranslationPreference(handle, owner);
-  await updateRow(handle, 'translation_preferences', owner ?? 'default', {
+  await updateRow(handle, 'translation_preferences', owner, {
     auto_translate: flag(patch.autoTranslate),
     target_language: patch.targetLanguage,
     provider_id: patch.providerId,

@@ -17,7 +17,12 @@ async function messageToTranslate() {
   const chat = await buildConversation(database);
   const message = await buildMessage(database, chat);
   const owner = (await repository.getMessageOwnerUserId(message.id)) ?? '';
-  const profile = await repository.createAiProfile({ name: 'Models', kind: 'mock', model: 'm-1' });
+  const profile = await repository.createAiProfile({
+    name: 'Models',
+    kind: 'mock',
+    model: 'm-1',
+    ownerUserId: null,
+  });
   const request = (model = 'm-1') =>
     repository.createPendingTranslation({
       messageId: message.id,
@@ -60,7 +65,7 @@ test('each model translates a message once, until the user corrects a translatio
   expect(edited).toMatchObject({ translatedText: '您好', editedByUser: true });
   expect(await request('m-2')).toEqual(edited);
   expect(await repository.claimTranslation(pending.id, randomUUID(), true)).toBe(false);
-  expect(await repository.getMessage(message.id)).toMatchObject({ translations: [edited, other] });
+  expect(await repository.messageOfAnyOwner(message.id)).toMatchObject({ translations: [edited, other] });
   await repository.markMessageRevoked(message.id);
   expect(await repository.editTranslation(pending.id, message.id, owner, '改')).toBeNull();
 });

@@ -36,7 +36,7 @@ export class MetaChannel {
   }
 
   async account(accountId: string): Promise<Account> {
-    const account = await this.needs.repository.getAccount(accountId);
+    const account = await this.needs.repository.accountOfAnyOwner(accountId);
     if (account?.provider !== 'meta') {
       throw new DomainError('META_ACCOUNT_NOT_FOUND', 404, 'Meta account not found');
     }

@@ -143,7 +143,7 @@ test('refuses a number that is in use through another account, and what is no Me
   await expect(meta.disconnect(other.id)).rejects.toMatchObject(notOurs);
   const empty = await buildAccount(database, { provider: 'meta' });
   await expect(meta.connect(empty.id)).rejects.toMatchObject({ code: 'META_NOT_CONFIGURED' });
-  expect(await repository.getAccount(empty.id)).toMatchObject({ status: 'unconfigured' });
+  expect(await repository.accountOfAnyOwner(empty.id)).toMatchObject({ status: 'unconfigured' });
 });
 
 test.each([
@@ -190,6 +190,6 @@ test("Meta's own address is reached through the owner's proxy", async () => {
   const { accountId, owner } = await buildMetaNumber(database, graph);
   await network.save(owner, proxy.url);
   await meta.connect(accountId);
-  expect(await repository.getAccount(accountId)).toMatchObject({ status: 'connected' });
+  expect(await repository.accountOfAnyOwner(accountId)).toMatchObject({ status: 'connected' });
   expect(new Set(proxy.targets)).toEqual(new Set(['graph.facebook.com:443']));
 });

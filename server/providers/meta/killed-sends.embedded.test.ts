@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { newDataRoot } from '../../../test/builders/api-process.ts';
 import { buildMetaChannel } from '../../../test/builders/meta-channel.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { storedChats, storedMessages } from '../../../test/builders/stored-chats.ts';
 import { patience } from '../../../test/patience.ts';
 import { GraphApi } from '../../../test/stand-ins/graph-api.ts';
 import { openDatabase } from '../../db/open-database.ts';
@@ -45,12 +46,12 @@ test('after SIGKILL at any step Meta has each message once at most', async () =>
   });
   const { meta, repository } = buildMetaChannel(database, graphPort);
   const { queue } = await startSendQueue(database, { path: queuePath, provider: meta });
-  const [account] = await repository.listAccounts();
+  const [account] = await repository.accountsOfAllOwners();
   await meta.connect(account?.id ?? '');
   await expect.poll(arrived).toContain('queued');
   await queue.close();
-  const chats = await repository.listConversations();
-  const messages = (await Promise.all(chats.map(({ id }) => repository.listMessages(id)))).flat();
+  const chats = await storedChats(repository);
+  const messages = (await Promise.all(chats.map(({ id }) => storedMessages(repository, id)))).flat();
   await database.close();
 
   const sent = messages.filter(({ direction }) => direction === 'outbound');

@@ -7,6 +7,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildMetaChat, startMeta } from '../../../test/builders/meta-channel.ts';
 import { textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { GraphAnswer } from '../../../test/stand-ins/graph-api.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -24,7 +25,7 @@ async function start(given?: Parameters<typeof startMeta>[1]) {
   const chat = await newChat('+4915112345678');
   await buildMessage(database, chat);
   const outbound = async ({ id }: Conversation) =>
-    (await repository.listMessages(id)).filter(({ direction }) => direction === 'outbound');
+    (await storedMessages(repository, id)).filter(({ direction }) => direction === 'outbound');
   return { ...started, chat, newChat, outbound };
 }
 

@@ -102,7 +102,7 @@ async function send(channel: MetaChannel, command: SendCommand, outgoing: Outgoi
 
 async function openChat({ needs: { repository } }: MetaChannel, command: SendCommand) {
   const { accountId } = command;
-  const account = await repository.getAccount(accountId);
+  const account = await repository.accountOfAnyOwner(accountId);
   const credential = await repository.getMetaCredentialSecret(accountId);
   if (account?.provider !== 'meta' || !credential || !isOpen(account, credential)) {
     throw notConnected();

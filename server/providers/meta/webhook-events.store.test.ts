@@ -10,6 +10,7 @@ import {
   webhookServer,
 } from '../../../test/builders/meta-channel.ts';
 import { textFor } from '../../../test/builders/send-queue.ts';
+import { storedChats, storedMessages } from '../../../test/builders/stored-chats.ts';
 import { sharedDatabase, testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { Repository } from '../../db/repository.ts';
@@ -33,8 +34,8 @@ async function start(given?: Parameters<typeof startMeta>[1]) {
     return rows;
   };
   const messages = async () => {
-    const chats = await repository.listConversations(accountId);
-    return (await Promise.all(chats.map(({ id }) => repository.listMessages(id)))).flat();
+    const chats = await storedChats(repository, accountId);
+    return (await Promise.all(chats.map(({ id }) => storedMessages(repository, id)))).flat();
   };
   return { ...started, url, deliver, kept, messages };
 }
@@ -69,7 +70,7 @@ test('what a customer writes is stored with its time, and told to all who wait f
     },
   ]);
   const contact = { displayName: 'María', phone: `+${customer}`, source: 'meta', origin: 'inbound_message' };
-  expect(await repository.listContacts(accountId)).toMatchObject([contact]);
+  expect(await repository.contactsOfAnyOwner(accountId)).toMatchObject([contact]);
   const stored = ['contact.upserted', 'conversation.upserted', 'message.received', 'message.live'];
   expect(events.map(({ type }) => type)).toEqual([...stored, 'crm.contact.created', 'provider.event.failed']);
   expect(heard).toEqual(['Hola, ¿precio?']);
@@ -139,7 +140,7 @@ test('a report on a message can come before the message is known to have left', 
   const sent = await meta.sendMessage(textFor(chat));
   expect(sent.status).toBe('accepted');
   expect(await reporting).toEqual(received);
-  expect(await repository.getMessage(sent.id)).toMatchObject({ status: 'failed' });
+  expect(await repository.messageOfAnyOwner(sent.id)).toMatchObject({ status: 'failed' });
   expect(events.at(-1)).toMatchObject({
     type: 'message.status.changed',
     data: { id: sent.id, status: 'failed', providerOccurredAt: '2026-01-01T00:00:00.000Z' },
@@ -165,7 +166,7 @@ test('one message that cannot be stored keeps no other from the chat, and is tri
     { status: 'failed', attempts: 8, last_error: expect.stringContaining('trim') },
   ]);
   expect((await messages()).map(({ providerMessageId }) => providerMessageId).sort()).toEqual(['out1', 'w2']);
-  expect(await repository.getMessage(id)).toMatchObject({ status: 'read' });
+  expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: 'read' });
 });
 
 test('a delivery that a crash left half done is finished, though Meta was told that we have it', async () => {
@@ -229,7 +230,7 @@ test('messages are taken while an account connects, and left alone while it is p
   });
   await deliver({ messages: [text('w2'), text('w3')], statuses: [{ id: 'out1', status: 'delivered' }] });
   expect(await messages()).toHaveLength(2);
-  expect(await repository.getMessage(id)).toMatchObject({ status: 'delivered' });
+  expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: 'delivered' });
 
   for (const ids of [{ phoneNumberId: '1' }, { wabaId: '1' }]) {
     expect(await graph.deliver(url, graph.report({ messages: [text('w4')] }, ids))).toEqual(received);

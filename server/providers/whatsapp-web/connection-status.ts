@@ -18,7 +18,7 @@ export function writeStatus(
   const { repository } = session.needs;
   return session.shared.statuses.run(session.id, async () => {
     const isSettled = status === 'connected' || status === 'logged_out';
-    const lastCode = isSettled ? null : (await repository.getAccount(session.id))?.qrDataUrl;
+    const lastCode = isSettled ? null : (await repository.accountOfAnyOwner(session.id))?.qrDataUrl;
     const account = await repository.updateAccountStatus(session.id, status, {
       qrDataUrl: lastCode,
       ...details,

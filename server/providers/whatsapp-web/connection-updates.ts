@@ -70,7 +70,7 @@ async function showCode(session: Session, qr: string, isCurrent: () => boolean):
 
 async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () => boolean): Promise<void> {
   const { repository, history, logger } = session.needs;
-  const account = await repository.getAccount(session.id);
+  const account = await repository.accountOfAnyOwner(session.id);
   if (account?.lastConnectedAt === null) await history.start(session.id);
   session.stopTimer('retry', 'login');
   session.isByCode = false;
@@ -94,7 +94,7 @@ async function opened(session: Session, socket: WhatsAppSocket, isCurrent: () =>
   if (taken || !isCurrent()) return;
 
   scheduleFirstRequest(session);
-  const contacts = await repository.listContacts(session.id);
+  const contacts = await repository.contactsOfAnyOwner(session.id);
   queuePictures(session, [
     ...(ownJid ? [ownJid] : []),
     ...contacts.map((contact) => contact.providerContactId),

@@ -55,7 +55,7 @@ async function open(session: Session): Promise<void> {
 }
 
 export async function connectableAccount(session: Session): Promise<Account> {
-  const account = await session.needs.repository.getAccount(session.id);
+  const account = await session.needs.repository.accountOfAnyOwner(session.id);
   if (account?.provider !== 'whatsapp_web') throw new Error('WhatsApp Web account not found');
   if (!account.riskAccepted) {
     const message = 'Non-official channel risk must be accepted before connecting';
@@ -87,7 +87,7 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
   session.dispatcher = proxy?.dispatcher ?? shared.direct;
   const { version, isLatest } = await clientVersion(session, signal);
   signal.throwIfAborted();
-  if (!(await repository.getAccount(session.id))) {
+  if (!(await repository.accountOfAnyOwner(session.id))) {
     throw connectionCancelled('WhatsApp Web account was removed while connecting');
   }
   signal.throwIfAborted();

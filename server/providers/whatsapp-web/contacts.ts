@@ -113,7 +113,7 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
     await session.shared.arrivals.settled(session.id);
     await writeContacts(session, () => storeContacts(session, [...session.hiddenContacts.values()]));
     await session.shared.contacts.settled(session.id);
-    const { length: cached } = await repository.listContacts(session.id);
+    const { length: cached } = await repository.contactsOfAnyOwner(session.id);
     requireOnline(session, socket);
     if (found.error) throw found.error;
 
@@ -168,7 +168,7 @@ export function queuePictures(session: Session, jids: string[], { changed = fals
   const { repository, avatars } = session.needs;
   if (!session.socket || session.isOffline) return;
   const schedule = async () => {
-    const owner = (await repository.getAccount(session.id))?.ownerUserId;
+    const owner = (await repository.accountOfAnyOwner(session.id))?.ownerUserId;
     if (!owner || session.isOffline) return;
     for (const jid of jids) {
       avatars.schedule({

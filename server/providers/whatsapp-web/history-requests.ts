@@ -60,7 +60,7 @@ export async function requestEarlierHistory(
 ): Promise<HistoryRequested> {
   const { repository } = session.needs;
   const socket = requireOnline(session, '请先连接该 WhatsApp 账号，再从手机同步');
-  const conversation = await repository.getConversation(conversationId);
+  const conversation = await repository.conversationOfAnyOwner(conversationId);
   if (conversation?.accountId !== session.id) {
     throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
   }

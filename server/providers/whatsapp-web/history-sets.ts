@@ -104,7 +104,7 @@ async function enqueue(session: Session, set: HistorySet, id: string): Promise<v
 async function storeSet(session: Session, set: HistorySet): Promise<boolean> {
   const { history, repository, publish } = session.needs;
   const isStopped = async () => session.isOffline || (await history.isCancelled(session.id));
-  if ((await isStopped()) || !(await repository.getAccount(session.id))) return false;
+  if ((await isStopped()) || !(await repository.accountOfAnyOwner(session.id))) return false;
   if (await history.staleResponse(session.id, set.transportId)) return false;
 
   const { messages } = set;

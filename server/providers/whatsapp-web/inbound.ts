@@ -175,7 +175,7 @@ async function storeMessage(
   }
   if (!isOwn && !chat.isInCrm) {
     chat.isInCrm = true;
-    const account = await repository.getAccount(session.id);
+    const account = await repository.accountOfAnyOwner(session.id);
     if (account) await addToCrm(session.needs, account, chat.contact);
   }
   return { message, isNew: !earlier, historical };

@@ -2,6 +2,7 @@ import type { proto, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Message } from '../../../shared/types.ts';
 import { errorTypeOf } from '../../../tools/error-code.ts';
+import { SHARED_PREFERENCES } from '../../db/records.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
 import { whatsAppLibrary } from './library.ts';
 import { type Attachment, attachmentOf } from './message-content.ts';
@@ -42,15 +43,15 @@ async function download(
 ): Promise<void> {
   const { id } = message;
   const { repository, media } = session.needs;
-  const account = session.isOffline ? null : await repository.getAccount(session.id);
+  const account = session.isOffline ? null : await repository.accountOfAnyOwner(session.id);
   if (!account) return;
-  const { mode, days } = await repository.getMediaRetentionPolicy(account.ownerUserId ?? undefined);
+  const { mode, days } = await repository.getMediaRetentionPolicy(account.ownerUserId ?? SHARED_PREFERENCES);
   if (mode !== 'days' || days <= 0) return;
 
   if (attachment.sizeBytes > MAX_INCOMING_MEDIA_BYTES) throw tooLarge();
   const bytes = await fetchBytes(session, item);
   const isWanted = async () => {
-    const current = await repository.getMessage(id);
+    const current = await repository.messageOfAnyOwner(id);
     return current !== null && !current.revokedAt && !current.media?.available;
   };
   if (session.isOffline || !(await isWanted())) return;
@@ -59,7 +60,7 @@ async function download(
   const isKept = await media.keep(bytes, attachment.fileName, async (storageKey) => {
     await repository.updateMessageMediaMetadata(id, { ...attachment, sizeBytes: bytes.length });
     const expiresAt = new Date(session.shared.clock.now() + days * DAY_MS).toISOString();
-    kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt);
+    kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt, account.ownerUserId);
     return !kept.revokedAt && kept.media?.available === true;
   });
   if (isKept) session.needs.publish('message.media.updated', session.id, kept);
@@ -107,12 +108,12 @@ export async function recoverMedia(session: Session, messageId: string): Promise
   const refuse = (text: string) => new DomainError('MEDIA_NOT_RECOVERABLE', 409, text);
   const socket = session.onlineSocket;
   if (!socket) throw refuse('账号离线，请连接后重试');
-  const message = await repository.getMessage(messageId);
+  const message = await repository.messageOfAnyOwner(messageId);
   if (message?.accountId !== session.id || !message.providerMessageId || message.revokedAt) {
     throw refuse('附件消息不可恢复');
   }
   if (!['image', 'video', 'audio', 'file'].includes(message.messageType)) throw refuse('此消息没有附件');
-  const conversation = await repository.getConversation(message.conversationId);
+  const conversation = await repository.conversationOfAnyOwner(message.conversationId);
   if (conversation?.accountId !== session.id) throw refuse('附件与账号不匹配');
 
   const key = {

@@ -7,6 +7,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
@@ -64,7 +65,7 @@ describe('messages of a linked number', async () => {
     await soon(async () => (await find('EARLIER'))?.occurredAt).toBe('2026-01-01T00:00:00.000Z');
     expect(eventsOf('ONCE')).toEqual(['message.received', 'message.live']);
     expect(eventsOf('EARLIER')).toEqual(['message.received']);
-    const bodies = async () => (await repository.listMessages(chat.id)).map(({ body }) => body);
+    const bodies = async () => (await storedMessages(repository, chat.id)).map(({ body }) => body);
     await soon(bodies).toEqual(['EARLIER', 'LATER', 'olá']);
   });
 
@@ -108,7 +109,7 @@ describe('messages of a linked number', async () => {
     const sent = await whatsAppWeb.sendMessage({ ...target(), body: 'Price: 12.50' });
     await soon(() => server.received.length).toBe(1);
     server.device.receipt(sent.providerMessageId ?? '', ANA, 'read');
-    await soon(async () => (await repository.getMessage(sent.id))?.status).toBe('read');
+    await soon(async () => (await repository.messageOfAnyOwner(sent.id))?.status).toBe('read');
 
     const { queue, channels } = await startSendQueue(database, { provider: whatsAppWeb });
     const owner = account.ownerUserId ?? '';
@@ -120,13 +121,15 @@ describe('messages of a linked number', async () => {
       texts.map(() => 'SEND_FAILED'),
     );
     const states = async () => [
-      ...(await repository.listMessages(chat.id)).slice(-6).map(({ status }) => status),
+      ...(await storedMessages(repository, chat.id)).slice(-6).map(({ status }) => status),
       ...(await queue.status(owner)).failed.map(({ state }) => state),
     ];
     await soon(states).toEqual(Array(12).fill('failed'));
     const [refused] = (await queue.status(owner)).failed;
     await queue.retry(owner, refused?.id ?? '');
-    await soon(async () => (await repository.getMessage(refused?.messageId ?? ''))?.status).toBe('accepted');
+    await soon(async () => (await repository.messageOfAnyOwner(refused?.messageId ?? ''))?.status).toBe(
+      'accepted',
+    );
     await queue.close();
   });
 
@@ -255,7 +258,7 @@ describe('messages of a linked number', async () => {
     server.message(ANA, message.providerMessageId ?? '', { documentMessage });
     server.message(ANA, 'AFTERWARDS', { documentMessage });
     await soon(async () => (await find('AFTERWARDS'))?.media?.available).toBe(true);
-    expect((await repository.getMessage(message.id))?.media).toMatchObject({ available: false });
+    expect((await repository.messageOfAnyOwner(message.id))?.media).toMatchObject({ available: false });
 
     const revoked = await whatsAppWeb.revokeMessage(account.id, message.id);
     expect(revoked).toMatchObject({ body: '你撤回了一条消息', media: null });
@@ -280,7 +283,7 @@ describe('messages of a linked number', async () => {
     });
     const sending = whatsAppWeb.sendMessage({ ...target(), conversationId, body: 'Hello' });
     await expect(sending).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 });
-    expect(await repository.listMessages(conversationId)).toEqual([]);
+    expect(await storedMessages(repository, conversationId)).toEqual([]);
 
     const old = { direction: 'outbound', occurredAt: '2025-01-01T00:00:00.000Z', body: 'USD 12' } as const;
     await storeImportedMessages(database, chat, [{ ...old, sender: 'Me', providerMessageId: 'file:1' }]);

@@ -70,8 +70,8 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   const { repository, publish } = session.needs;
   const socket = session.onlineSocket;
   if (!socket) throw notConnected();
-  const message = await repository.getMessage(messageId);
-  const conversation = message && (await repository.getConversation(message.conversationId));
+  const message = await repository.messageOfAnyOwner(messageId);
+  const conversation = message && (await repository.conversationOfAnyOwner(message.conversationId));
   if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
     throw new Error('Message not found');
   }

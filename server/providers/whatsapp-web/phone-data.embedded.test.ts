@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { storedChats } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 
@@ -65,7 +66,7 @@ describe('what a phone hands over', async () => {
     expect(await history.status(id)).toMatchObject({ status: 'completed', messages: 621, conversations: 1 });
     await soon(async () => (await repository.listSessionValues(id, 'history-replay')).length).toBe(0);
     expect(events.some(({ type }) => type === 'message.live')).toBe(false);
-    const [chat] = await repository.listConversations(id);
+    const [chat] = await storedChats(repository, id);
     expect(chat).toMatchObject({ contactName: 'Ana Souza', unreadCount: 0 });
   });
 
@@ -79,7 +80,7 @@ describe('what a phone hands over', async () => {
   });
 
   test('earlier messages of one chat', async () => {
-    const chat = (await repository.listConversations(id))[0]?.id ?? '';
+    const chat = (await storedChats(repository, id))[0]?.id ?? '';
     await whatsAppWeb.requestEarlierHistory(id, chat);
     await soon(() => server.phoneRequests.at(-1)?.request.historySyncOnDemandRequest).toMatchObject({
       chatJid: ANA,
@@ -102,8 +103,7 @@ describe('what a phone hands over', async () => {
     }));
     const before = await repository.countConversationsSince(ownerUserId ?? '', Date.now() - 600_000);
     server.device.history({ syncType: FULL, conversations });
-    const stored = async () =>
-      (await repository.listConversations(id)).map((chat) => chat.providerConversationId);
+    const stored = async () => (await storedChats(repository, id)).map((chat) => chat.providerConversationId);
     await soon(stored).toEqual(expect.arrayContaining(conversations.map((chat) => chat.id)));
     expect(await repository.countConversationsSince(ownerUserId ?? '', Date.now() - 600_000)).toBe(before);
   });

@@ -48,7 +48,7 @@ export async function reconnectLater(
 
 async function reconnect(session: Session, connect: Connect): Promise<void> {
   if (session.isOffline) return;
-  const account = await session.needs.repository.getAccount(session.id);
+  const account = await session.needs.repository.accountOfAnyOwner(session.id);
   const mayConnect =
     account?.provider === 'whatsapp_web' &&
     account.riskAccepted &&

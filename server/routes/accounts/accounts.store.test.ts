@@ -77,12 +77,12 @@ test('deletes an empty account for good, and refuses any other before it logs it
     status: 409,
     body: { code: 'ACCOUNT_HAS_REFERENCES' },
   });
-  expect(await repository.getAccount(id)).toMatchObject({ status: 'connected' });
+  expect(await repository.accountOfAnyOwner(id)).toMatchObject({ status: 'connected' });
   await database.query('DELETE FROM contacts WHERE account_id = $1', [id]);
   const settings = receptionSettings({ accountIds: [id] });
   expect(await ask('PUT', '/reception/settings', settings)).toMatchObject({ status: 200 });
   expect(await ask('DELETE', `/accounts/${id}`)).toMatchObject({ status: 204 });
-  expect(await repository.getAccount(id)).toBeNull();
+  expect(await repository.accountOfAnyOwner(id)).toBeNull();
   // Settings that still named it could not be saved any more.
   expect((await ask('GET', '/reception')).body.settings.accountIds).toEqual([]);
 });
@@ -142,10 +142,10 @@ test('a connected account is disconnected before it gets another number', async 
   const disconnect = async (accountId: string) => {
     disconnected.push(accountId);
   };
-  await saveMetaConfiguration({ repository, encryption, channels: { disconnect } }, connected, {
+  await saveMetaConfiguration({ repository, encryption, channels: { disconnect } }, 'finn', connected, {
     ...{ appConfigId: app.id, wabaId: '1234', phoneNumberId: '9876' },
     ...{ accessToken: 'access token', graphApiVersion: 'v23.0' },
   });
   expect(disconnected).toEqual([id]);
-  expect(await repository.getAccount(id)).toMatchObject({ status: 'unconfigured' });
+  expect(await repository.accountOfAnyOwner(id)).toMatchObject({ status: 'unconfigured' });
 });

@@ -58,7 +58,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
     asyncRoute(async (request, response) => {
       const { id } = await ownedAccount(needs, request, routeParam(request.params.id));
       await channels.connect(id);
-      const account = await repository.getAccount(id);
+      const account = await repository.getAccount(id, ownerOf(request));
       response.status(202).json(account && withLoginState(needs, account));
     }),
   );
@@ -68,7 +68,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
       const { id } = await ownedAccount(needs, request, routeParam(request.params.id));
       await channels.disconnect(id);
       await repository.audit('account.logout', 'account', id, 'success');
-      response.json(await repository.getAccount(id));
+      response.json(await repository.getAccount(id, ownerOf(request)));
     }),
   );
   router.post(

@@ -36,8 +36,8 @@ export function linkedDeviceRoutes(needs: LinkedDeviceNeeds): Router {
     if (account.provider === 'whatsapp_web') return account;
     throw new DomainError('PAIRING_PROVIDER_UNSUPPORTED', 422, unsupported);
   }
-  async function shownAccount(id: string): Promise<Account | null> {
-    const account = await repository.getAccount(id);
+  async function shownAccount(request: Request, id: string): Promise<Account | null> {
+    const account = await repository.getAccount(id, ownerOf(request));
     return account && withLoginState(needs, account);
   }
 
@@ -47,7 +47,7 @@ export function linkedDeviceRoutes(needs: LinkedDeviceNeeds): Router {
       const { id } = await linkableAccount(request);
       const { retryOnly } = loginPauseSchema.parse(request.body ?? {});
       await whatsAppWeb.pauseLogin(id, retryOnly);
-      response.json(await shownAccount(id));
+      response.json(await shownAccount(request, id));
     }),
   );
   router.post(
@@ -57,7 +57,7 @@ export function linkedDeviceRoutes(needs: LinkedDeviceNeeds): Router {
       refuseOfficialOnly(needs);
       if (status === 'connected') throw new DomainError('ACCOUNT_ALREADY_CONNECTED', 409, '账号已连接');
       await whatsAppWeb.restart(id);
-      response.status(202).json(await shownAccount(id));
+      response.status(202).json(await shownAccount(request, id));
     }),
   );
   router.post(

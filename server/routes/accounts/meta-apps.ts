@@ -35,8 +35,8 @@ export function metaAppRoutes(needs: MetaAccessNeeds & AccountCheck): Router {
   router.get(
     '/accounts/:id/meta',
     asyncRoute(async (request, response) => {
-      const { id, ownerUserId } = await ownedAccount(needs, request, routeParam(request.params.id));
-      const configuration = await repository.getMetaConfiguration(id, ownerUserId);
+      const { id } = await ownedAccount(needs, request, routeParam(request.params.id));
+      const configuration = await repository.getMetaConfiguration(id, ownerOf(request));
       if (configuration) response.json(configuration);
       else response.status(404).json({ error: 'Meta configuration not found' });
     }),
@@ -50,7 +50,7 @@ export function metaAppRoutes(needs: MetaAccessNeeds & AccountCheck): Router {
         throw new DomainError('ACCOUNT_PROVIDER_MISMATCH', 409, message);
       }
       const input = metaConfigurationSchema.parse(request.body);
-      response.json(await saveMetaConfiguration(needs, account, input));
+      response.json(await saveMetaConfiguration(needs, ownerOf(request), account, input));
     }),
   );
   return router;

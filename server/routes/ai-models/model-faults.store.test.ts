@@ -59,7 +59,7 @@ test('whatever a model service does, the user reads what is wrong, and nobody re
   for (const [fault, reply, tested, translated, asked = 1] of table) {
     const { routes, repository } = await serverRoutes(database, { allowPrivateAiEndpoints: true });
     const chat = await buildConversation(database);
-    const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+    const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
     const { id: messageId } = await buildMessage(database, chat);
     const { ask, log } = await serveRoutes(routes, owner);
     const key = `secret-key-${owner}`;

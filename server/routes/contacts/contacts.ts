@@ -28,9 +28,9 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
   router.post(
     '/contacts',
     asyncRoute(async (request, response) => {
-      const input = manualContactSchema.parse(request.body);
-      await ownedAccount(needs, request, input.accountId);
-      response.status(201).json(await provisionContact(needs, { ...input, origin: 'manual' }));
+      const { accountId, ...input } = manualContactSchema.parse(request.body);
+      const account = await ownedAccount(needs, request, accountId);
+      response.status(201).json(await provisionContact(needs, { ...input, account, origin: 'manual' }));
     }),
   );
   router.patch(

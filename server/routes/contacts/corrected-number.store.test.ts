@@ -98,7 +98,10 @@ test('neither the phone’s contact list nor a message undoes a corrected number
   expect(known).toMatchObject({ id: contact.id, phone: present, displayName: 'Maria' });
   await demo.simulateInbound({ accountId, displayName: 'Somebody', phone: old, body: 'Hello?' });
   expect(await chats()).toMatchObject([{ id: conversation.id, lastMessage: 'Hello?', contactPhone: old }]);
-  expect(await repository.getContact(contact.id)).toMatchObject({ phone: present, displayName: 'Maria' });
+  expect(await repository.contactOfAnyOwner(contact.id)).toMatchObject({
+    phone: present,
+    displayName: 'Maria',
+  });
   expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
 });
 
@@ -110,7 +113,7 @@ test('an old number that belongs to somebody else gets a chat of its own', async
   expect(ben.conversation).toMatchObject({ contactPhone: old, lastMessage: null });
   expect(ben.conversation.id).not.toBe(conversation.id);
   const { id } = await demo.simulateInbound({ accountId, displayName: 'B', phone: old, body: 'I am Ben' });
-  expect((await repository.getMessage(id))?.conversationId).toBe(ben.conversation.id);
+  expect((await repository.messageOfAnyOwner(id))?.conversationId).toBe(ben.conversation.id);
 
   const send = { accountId, clientMessageId: randomUUID(), body: 'Hello Maria' };
   await expect(core.channels.sendMessage({ ...send, conversationId: conversation.id })).rejects.toThrow(
@@ -143,13 +146,13 @@ test('chats and records stay with a person whose number is corrected again, or b
   for (const phone of [randomPhone(), old]) {
     await ask('PATCH', `/contacts/${contact.id}/details`, { phone, company: '' });
     await demo.simulateInbound({ accountId, displayName: 'Maria', phone: present, body: 'Still here' });
-    expect(await repository.getConversation(id)).toMatchObject({
+    expect(await repository.conversationOfAnyOwner(id)).toMatchObject({
       contactId: contact.id,
       contactPhone: present,
     });
     expect((await chats()).every(({ contactId }) => contactId === contact.id)).toBe(true);
   }
-  expect(await repository.listContacts(accountId)).toHaveLength(1);
+  expect(await repository.contactsOfAnyOwner(accountId)).toHaveLength(1);
 });
 
 test.each(['writes', 'is written to'])(
@@ -163,7 +166,7 @@ test.each(['writes', 'is written to'])(
     const opened = await ask('POST', `/contacts/${ben.contact.id}/conversation`);
     expect(opened).toMatchObject({ contactId: ben.contact.id, contactPhone: old });
     expect(opened.id).not.toBe(conversation.id);
-    expect((await repository.getConversation(conversation.id))?.contactId).toBe(contact.id);
+    expect((await repository.conversationOfAnyOwner(conversation.id))?.contactId).toBe(contact.id);
     expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
   },
 );

@@ -19,7 +19,7 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     '/crm/contacts/:id/import',
     asyncRoute(async (request, response) => {
       const { accountId, externalContact } = crmContactImportSchema.parse(request.body);
-      await ownedAccount(needs, request, accountId);
+      const account = await ownedAccount(needs, request, accountId);
       const existingCrmContact = externalContact
         ? undefined
         : await repository.getCrmContact(routeParam(request.params.id), ownerOf(request));
@@ -27,7 +27,7 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
       if (!customer) throw new DomainError('CONTACT_NOT_FOUND', 404, 'CRM contact not found');
       const { name: displayName, phone } = customer;
       const origin = 'crm_import';
-      const input = { accountId, displayName, phone, origin, existingCrmContact, externalContact } as const;
+      const input = { account, displayName, phone, origin, existingCrmContact, externalContact } as const;
       response.status(201).json(await provisionContact(needs, input));
     }),
   );

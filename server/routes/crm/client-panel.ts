@@ -11,10 +11,10 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
-import { clientTasks } from '../../db/crm/client-tasks.ts';
-import { customerRequirements } from '../../db/crm/customer-requirements-repository.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
+import type { clientTasks } from '../../db/crm/client-tasks.ts';
+import type { customerRequirements } from '../../db/crm/customer-requirements-repository.ts';
 import type { Database } from '../../db/engine/database.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -27,6 +27,9 @@ import type { CrmWorkflowStore } from '../../services/crm/crm-workflow-store.ts'
 interface ClientPanelNeeds extends CatalogueNeeds {
   database: Database;
   repository: Repository;
+  store: BoundStore<typeof clientPanelRows> &
+    BoundStore<typeof clientTasks> &
+    BoundStore<typeof customerRequirements>;
   workflow: CrmWorkflowStore;
   publish: PublishEvent;
   now: () => number;
@@ -36,8 +39,7 @@ type Answer = (chat: Conversation, owner: string, request: Request, response: Re
 
 /** What the page shows and changes beside an open chat. Every change is answered with all of it. */
 export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
-  const { database, repository, workflow, publish } = needs;
-  const store = bindStores(database, clientPanelRows, clientTasks, customerRequirements);
+  const { repository, store, workflow, publish } = needs;
   const router = Router();
 
   /** Asks with the caller's conversation, which the path names. */

@@ -13,8 +13,8 @@ import {
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { customerReads } from '../../db/crm/customer-repository.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { customerReads } from '../../db/crm/customer-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
@@ -24,14 +24,14 @@ import { scopeOf } from './overview.ts';
 
 interface CustomerNeeds {
   repository: Repository;
+  store: BoundStore<typeof customerReads>;
   publish: PublishEvent;
   now: () => number;
   customers: CrmCustomerService;
 }
 
 export function crmRoutes(needs: CustomerNeeds): Router {
-  const { repository, publish, now, customers } = needs;
-  const store = bindStores(repository.database, customerReads);
+  const { repository, store, publish, now, customers } = needs;
   const router = Router();
   router.post(
     '/customers/from-contact',

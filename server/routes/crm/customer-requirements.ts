@@ -2,9 +2,8 @@ import { type Request, Router } from 'express';
 import { z } from 'zod';
 import { requirementActionSchema } from '../../../shared/crm/customer-requirements.ts';
 import { idSchema } from '../../../shared/ids.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { customerRequirements } from '../../db/crm/customer-requirements-repository.ts';
-import type { Database } from '../../db/engine/database.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { customerRequirements } from '../../db/crm/customer-requirements-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 
@@ -12,8 +11,7 @@ const pageSchema = z.strictObject({ cursor: idSchema.optional() });
 const evidenceSchema = pageSchema.extend({ accountId: idSchema, conversationId: idSchema });
 const customerOf = (request: Request) => idSchema.parse(request.params.customerId);
 
-export function customerRequirementsRoutes({ database }: { database: Database }): Router {
-  const store = bindStores(database, customerRequirements);
+export function customerRequirementsRoutes(store: BoundStore<typeof customerRequirements>): Router {
   const router = Router();
   router.get(
     '/customers/:customerId/requirements',

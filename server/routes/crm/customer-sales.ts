@@ -2,17 +2,15 @@ import { type Request, Router } from 'express';
 import { z } from 'zod';
 import { salesCreateSchema, salesRevisionSchema } from '../../../shared/crm/customer-sales.ts';
 import { idSchema } from '../../../shared/ids.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { customerSales } from '../../db/crm/customer-sales-repository.ts';
-import type { Database } from '../../db/engine/database.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 
 const pageSchema = z.strictObject({ cursor: idSchema.optional() });
 const customerOf = (request: Request) => idSchema.parse(request.params.customerId);
 
-export function customerSalesRoutes({ database }: { database: Database }): Router {
-  const store = bindStores(database, customerSales);
+export function customerSalesRoutes(store: BoundStore<typeof customerSales>): Router {
   const router = Router();
   router.get(
     '/customers/:customerId/sales',

@@ -8,6 +8,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { buildWhatsAppWeb } from '../../../test/builders/whatsapp-web.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { aiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
@@ -83,7 +84,7 @@ test('sends a text into a conversation of the caller and of the named account on
   for (const [{ status, body }, expectedStatus, code] of refusals) {
     expect([status, body.code]).toEqual([expectedStatus, code]);
   }
-  expect(await repository.listMessages(conversation.id)).toHaveLength(1);
+  expect(await storedMessages(repository, conversation.id)).toHaveLength(1);
 });
 
 test('templates and withdrawals are refused where the channel has none', async () => {
@@ -98,7 +99,7 @@ test('templates and withdrawals are refused where the channel has none', async (
 
   const { id } = await buildMessage(database, conversation);
   const other = await buildAccount(database, {
-    ownerUserId: (await repository.getAccount(accountId))?.ownerUserId,
+    ownerUserId: (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '',
   });
   for (const [account, status, code] of [
     [accountId, 409, 'REVOKE_PROVIDER_UNSUPPORTED'],
@@ -133,7 +134,7 @@ test('sends an attachment of any type as the bytes it is', async () => {
   ] as const) {
     expect(await upload({ ...file, ...given }, body)).toMatchObject({ status, body: { code } });
   }
-  expect(await repository.listMessages(conversation.id)).toHaveLength(1);
+  expect(await storedMessages(repository, conversation.id)).toHaveLength(1);
 });
 
 test.each([
@@ -168,7 +169,12 @@ test('gives a kept attachment back, and notices when the copy is gone', async ()
   ] as const) {
     storageKey = await media.save(Buffer.from('the bytes'), fileName);
     await repository.updateMessageMediaMetadata(id, { fileName, mimeType, sizeBytes: 9 });
-    await repository.updateMessageMediaStorage(id, storageKey, '2099-01-01T00:00:00.000Z');
+    await repository.updateMessageMediaStorage(
+      id,
+      storageKey,
+      '2099-01-01T00:00:00.000Z',
+      await repository.getMessageOwnerUserId(id),
+    );
     const response = await fetch(address);
     expect(response.headers.get('content-type')).toBe(type);
     expect(response.headers.get('content-disposition')).toBe(disposition);
@@ -192,7 +198,12 @@ test('keeps attachments as long as the owner says, and shortens no copy', async 
   });
   const media = { fileName: 'a.pdf', mimeType: 'application/pdf', sizeBytes: 9 };
   const { id, createdAt } = await buildMessage(database, conversation, { media });
-  await repository.updateMessageMediaStorage(id, 'key', createdAt);
+  await repository.updateMessageMediaStorage(
+    id,
+    'key',
+    createdAt,
+    await repository.getMessageOwnerUserId(id),
+  );
 
   for (const [policy, problem] of [
     [{ mode: 'immediate', days: 3 }, '立即清理模式的天数必须为 0'],
@@ -207,7 +218,7 @@ test('keeps attachments as long as the owner says, and shortens no copy', async 
     { mode: 'immediate', days: 0 },
   ]) {
     expect(await ask('PUT', '/media-retention', policy)).toMatchObject({ status: 200, body: policy });
-    const expiry = Date.parse((await repository.getMessage(id))?.media?.expiresAt ?? '');
+    const expiry = Date.parse((await repository.messageOfAnyOwner(id))?.media?.expiresAt ?? '');
     expect((expiry - Date.parse(createdAt)) / 86_400_000).toBe(10);
   }
 });

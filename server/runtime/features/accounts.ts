@@ -21,7 +21,7 @@ export function accountsFeature(base: Foundation): Feature {
     },
     async start() {
       await removal.resumeCleanup();
-      for (const { id, ownerUserId } of await repository.listAccounts()) {
+      for (const { id, ownerUserId } of await repository.accountsOfAllOwners()) {
         hub.registerAccountOwner(id, ownerUserId);
       }
     },

@@ -40,7 +40,7 @@ export function aiDraftsFeature(
 function noteSource({ repository }: Foundation, drafts: AiDraftRepository): AfterSendStep {
   return async (send, message) => {
     const runId = send.command.aiDraftRunId;
-    const owner = runId && (await repository.getAccount(message.accountId))?.ownerUserId;
+    const owner = runId && (await repository.accountOfAnyOwner(message.accountId))?.ownerUserId;
     if (!runId || !owner) return message;
     await drafts.attach(owner, message.conversationId, runId, message.id);
     return (await repository.getMessage(message.id, owner)) ?? message;

@@ -1,3 +1,9 @@
+import { bindStores } from '../../db/bind-stores.ts';
+import { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
+import { clientTasks } from '../../db/crm/client-tasks.ts';
+import { customerReads } from '../../db/crm/customer-repository.ts';
+import { customerRequirements } from '../../db/crm/customer-requirements-repository.ts';
+import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import { coachRoutes } from '../../routes/coach.ts';
 import { clientPanelRoutes } from '../../routes/crm/client-panel.ts';
 import { crmRoutes } from '../../routes/crm/crm.ts';
@@ -17,20 +23,28 @@ export function crmFeature(
   base: Foundation,
   { lookupsOf }: { lookupsOf: (owner: string) => QuoteLookups },
 ): Feature {
+  const store = bindStores(
+    base.database,
+    clientPanelRows,
+    clientTasks,
+    customerReads,
+    customerRequirements,
+    customerSales,
+  );
   const overview = new CrmOverviewService(base);
   const reminders = new CrmReminders({ ...base, overview });
   const customers = new CrmCustomerService({ ...base, overview });
   return {
     name: 'crm',
     routes: {
-      '/api/v1': clientPanelRoutes({ ...base, lookupsOf }),
+      '/api/v1': clientPanelRoutes({ ...base, store, lookupsOf }),
       '/api/v1/workbench/coach': coachRoutes({ boards: new TodayBoards({ ...base, overview }) }),
       '/api/v1/crm': [
-        crmRoutes({ ...base, customers }),
+        crmRoutes({ ...base, store, customers }),
         overviewRoutes({ ...base, overview }),
         reminderRoutes({ ...base, reminders }),
-        customerSalesRoutes(base),
-        customerRequirementsRoutes(base),
+        customerSalesRoutes(store),
+        customerRequirementsRoutes(store),
       ],
     },
   };

@@ -15,7 +15,7 @@ export function intelligenceFeature(base: Foundation): Feature {
     automation: bindStores(database, automationSettings),
   });
   async function analyze(accountId: string, conversationId: string): Promise<void> {
-    const account = await repository.getAccount(accountId);
+    const account = await repository.accountOfAnyOwner(accountId);
     if (account?.provider !== 'meta' || !account.ownerUserId) return;
     await intelligence.analyzeConversation(conversationId, account.ownerUserId);
   }

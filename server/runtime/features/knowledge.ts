@@ -4,7 +4,10 @@ import type { Feature } from '../feature.ts';
 import type { Foundation } from '../foundation.ts';
 
 /** Drafts and replies search it, cite it, and give back what was adopted of them. */
-export function knowledgeFeature({ database }: Foundation): Feature & { knowledge: KnowledgeRepository } {
+export function knowledgeFeature({
+  database,
+  now,
+}: Foundation): Feature & { knowledge: KnowledgeRepository } {
   const knowledge = knowledgeRepository(database);
-  return { name: 'knowledge', knowledge, routes: { '/api/v1': knowledgeRoutes({ knowledge }) } };
+  return { name: 'knowledge', knowledge, routes: { '/api/v1': knowledgeRoutes({ knowledge, now }) } };
 }

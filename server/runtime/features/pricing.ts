@@ -1,4 +1,5 @@
 import { bindStores } from '../../db/bind-stores.ts';
+import { exchangeRates } from '../../db/pricing/exchange-rates.ts';
 import { laneRates } from '../../db/pricing/lane-rates.ts';
 import { exchangeRateRoutes } from '../../routes/pricing/exchange-rates.ts';
 import { laneRateRoutes } from '../../routes/pricing/lane-rates.ts';
@@ -19,7 +20,11 @@ export function pricingFeature(base: Foundation): Feature & {
   lookupsOf: (owner: string) => QuoteLookups;
 } {
   const { sourceKeys, sourceUrls } = base.config;
-  const exchange = new ExchangeRateService({ ...base, rateSources: publicRateSources(base.config) });
+  const exchange = new ExchangeRateService({
+    ...base,
+    store: bindStores(base.database, exchangeRates),
+    rateSources: publicRateSources(base.config),
+  });
   const path = base.recordFile('pricing.json');
   const freight = new FreightSettingsService({ ...base, path, sourceKeys, sourceUrls });
   const lanes = bindStores(base.database, laneRates);

@@ -8,6 +8,7 @@ import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { Repository } from '../../db/repository.ts';
 import { MediaStorageService } from '../messages/media-storage.ts';
@@ -59,7 +60,7 @@ test('removes what the user was shown, and answers a repeat without doing it aga
   const body = await request();
   const done = { deleted: true, requestId: body.requestId, cleanupPending: false };
   expect(await removal.remove(owner, id, body)).toEqual(done);
-  expect(await repository.getAccount(id)).toBeNull();
+  expect(await repository.accountOfAnyOwner(id)).toBeNull();
   expect(steps).toEqual(['stop sending', 'disconnect', 'forget queue', 'send again']);
 
   expect(await removal.remove(owner, id, body)).toEqual(done);
@@ -113,7 +114,7 @@ test('refuses when the account got more than the user was shown, also at the las
     },
   });
   await expect(late.removal.remove(late.owner, late.id, await late.request())).rejects.toMatchObject(changed);
-  expect(await repository.listMessages(late.conversation.id)).toHaveLength(2);
+  expect(await storedMessages(repository, late.conversation.id)).toHaveLength(2);
   expect(late.steps).toEqual(['stop sending', 'send again']);
   expect(late.removal.removing.size).toBe(0);
 });
@@ -165,7 +166,12 @@ test('a crash after the deletion is made good at the next start', async () => {
   ] as const) {
     const attachment = { fileName: 'a', mimeType: 'a/b', sizeBytes: 1 };
     const { id: messageId } = await buildMessage(database, chat, { media: attachment });
-    await repository.updateMessageMediaStorage(messageId, key, '2099-01-01T00:00:00.000Z');
+    await repository.updateMessageMediaStorage(
+      messageId,
+      key,
+      '2099-01-01T00:00:00.000Z',
+      await repository.getMessageOwnerUserId(messageId),
+    );
   }
   const body = await request();
   void removal.remove(owner, id, body);
@@ -196,7 +202,12 @@ test('an account that a backup has brought back keeps its files', async () => {
   });
   const media = { fileName: 'a', mimeType: 'a/b', sizeBytes: 1 };
   const { id: messageId } = await buildMessage(database, conversation, { media });
-  await repository.updateMessageMediaStorage(messageId, 'file', '2099-01-01T00:00:00.000Z');
+  await repository.updateMessageMediaStorage(
+    messageId,
+    'file',
+    '2099-01-01T00:00:00.000Z',
+    await repository.getMessageOwnerUserId(messageId),
+  );
   const body = await request();
   expect(await removal.remove(owner, id, body)).toMatchObject({ cleanupPending: true });
 

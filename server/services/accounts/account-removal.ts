@@ -213,7 +213,7 @@ export class AccountRemovalService {
     const { database, forgetQueue, afterDelete, quotationDrafts, removeMedia, removeAvatar } = this.#needs;
     const { owner, accountId, conversations = [], tasks = [], media = [], avatars = [] } = receipt.details;
     // A backup has brought the account back, and its files belong to it again.
-    if (await channelAccounts.getAccount(database, accountId)) {
+    if (await channelAccounts.accountOfAnyOwner(database, accountId)) {
       await settleReceipt(database, receipt, 'restored');
       return;
     }

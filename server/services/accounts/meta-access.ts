@@ -43,11 +43,12 @@ export async function createMetaApp(
 /** Gives the account another number or token. It sends again only once it is connected with them. */
 export async function saveMetaConfiguration(
   { repository, encryption, channels }: MetaAccessNeeds,
+  owner: string,
   account: Account,
   input: MetaConfigurationInput,
 ): Promise<MetaConfiguration> {
   const { appConfigId, wabaId, phoneNumberId, accessToken, graphApiVersion } = input;
-  if (!(await repository.getMetaApp(appConfigId, account.ownerUserId))) {
+  if (!(await repository.getMetaApp(appConfigId, owner))) {
     throw new DomainError('META_APP_NOT_FOUND', 404, 'Meta App configuration not found');
   }
   const numberInUse = new DomainError(

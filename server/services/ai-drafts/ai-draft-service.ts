@@ -148,7 +148,7 @@ export class AiDraftService {
     const bodies = messages.map(({ body }) => body);
     const { products, quotes } = await this.resources(owner, conversation, bodies.join(' '));
     const { preference } = await drafts.state(owner, conversationId);
-    const evidence = draftEvidence(products, quotes, redact);
+    const evidence = draftEvidence(products, quotes, this.#needs.now(), redact);
     const query = bodies.map((body) => safeText(body, redact)).join(' ');
     const entries = await knowledge.search(owner, query, 5);
     const context = draftContext({ preference, summaries, messages, evidence, entries }, redact);

@@ -143,7 +143,7 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   });
   const sent = await buildMessage(database, conversation, { direction: 'outbound', status: 'sent' });
   await drafts.attach(owner, conversation.id, runId, sent.id);
-  expect((await repository.getMessage(sent.id))?.draftSource).toBe('ai');
+  expect((await repository.messageOfAnyOwner(sent.id))?.draftSource).toBe('ai');
   expect((await ask('GET', '/ai/draft-stats')).body).toMatchObject({
     ...{ generated: 1, adopted: 1, adoptionRate: 100 },
   });

@@ -1,4 +1,5 @@
 import type { DraftPreference, DraftReference } from '../../../shared/ai-drafts/draft.ts';
+import { calendarDay } from '../../../shared/calendar-day.ts';
 import type { KnowledgeEntry } from '../../../shared/knowledge/knowledge.ts';
 import { knowledgeLabel } from '../../../shared/knowledge/knowledge.ts';
 import { containsPrivateKnowledge } from '../../../shared/knowledge/private-content.ts';
@@ -59,9 +60,11 @@ function productFact(product: Product): ProductFact {
 export function draftEvidence(
   products: readonly ProductFact[],
   quotes: readonly DraftQuotation[],
+  now: number,
   redact: Redact,
 ): DraftEvidence {
   return {
+    today: calendarDay(new Date(now), 'UTC'),
     products: products.map((product) => ({
       model: redact(product.model),
       specifications: redact(product.specifications),

@@ -51,8 +51,9 @@ const evidence: DraftEvidence = {
     },
   ],
   quotes: [{ number: 'Q-1', status: 'sent', validUntil: '', currency: 'USD', lines: [] }],
+  today: '2024-05-01',
 };
-const nothing: DraftEvidence = { products: [], quotes: [] };
+const nothing: DraftEvidence = { ...evidence, products: [], quotes: [] };
 const sample = 'Would you like to see a sample of our newest lamp first?';
 const { confirm, steady, push } = localCopy('en');
 

@@ -97,9 +97,9 @@ function supportCheck(evidence: DraftEvidence): (sentence: string) => boolean {
 }
 
 /** A model's code or a document's number allows no price. */
-function groundedNumbers({ products, quotes }: DraftEvidence): Set<number> {
+function groundedNumbers({ products, quotes, today }: DraftEvidence): Set<number> {
   const facts = products.map(({ model: _, ...facts }) => facts);
-  const lines = validQuotes(quotes).flatMap((quote) => quote.lines);
+  const lines = validQuotes({ quotes, today }).flatMap((quote) => quote.lines);
   return new Set([
     // In lines, so that a comma between two values joins no numbers.
     ...numbersIn(JSON.stringify(facts, null, 1)),

@@ -23,7 +23,15 @@ const CANDIDATE_WINDOW_HOURS = 48;
 const MAX_DRAFTS_PER_RUN = 10;
 
 export interface CandidateNeeds extends DraftNeeds, ComposeNeeds {
-  repository: Pick<Repository, 'audit' | 'getAccount' | 'getAiProfile' | 'getConversation'>;
+  repository: Pick<
+    Repository,
+    | 'accountOfAnyOwner'
+    | 'audit'
+    | 'conversationOfAnyOwner'
+    | 'getAccount'
+    | 'getAiProfile'
+    | 'getConversation'
+  >;
   library: DraftNeeds['library'];
   settings: BoundStore<typeof autoChatSettings>;
   candidates: BoundStore<typeof autoChatCandidates>;
@@ -43,9 +51,9 @@ export interface AutoChatRunSummary {
 /** A message that just came in. */
 export async function handleInbound(needs: CandidateNeeds, message: Message): Promise<AutoChatDraft | null> {
   if (message.direction !== 'inbound' || isReaction(message)) return null;
-  const conversation = await needs.repository.getConversation(message.conversationId);
+  const conversation = await needs.repository.conversationOfAnyOwner(message.conversationId);
   if (!conversation) return null;
-  const account = await needs.repository.getAccount(conversation.accountId);
+  const account = await needs.repository.accountOfAnyOwner(conversation.accountId);
   if (!account?.ownerUserId) return null;
   const candidate: AutoChatCandidate = {
     ...{ conversationId: conversation.id, accountId: account.id, accountName: account.name },

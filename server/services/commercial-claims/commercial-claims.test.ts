@@ -8,6 +8,7 @@ import {
 } from './evidence-check.ts';
 import { ungroundedTextClaim } from './text-source-check.ts';
 
+const today = '2024-05-01';
 const product = (given: Partial<EvidenceProduct>): EvidenceProduct => ({
   model: 'A100',
   leadTime: '15天',
@@ -17,6 +18,7 @@ const product = (given: Partial<EvidenceProduct>): EvidenceProduct => ({
 const only = (given: Partial<EvidenceProduct> = {}): CommercialEvidence => ({
   products: [product(given)],
   quotes: [],
+  today,
 });
 const quoted = (given = {}): CommercialEvidence => ({
   products: [],
@@ -30,6 +32,7 @@ const quoted = (given = {}): CommercialEvidence => ({
       ...given,
     },
   ],
+  today,
 });
 
 test.each([

@@ -1,4 +1,3 @@
-import { calendarDay } from '../../../shared/calendar-day.ts';
 import { roundFixed } from '../../../shared/rounding.ts';
 import { modelOccurrence, withoutModels } from '../../../shared/text.ts';
 import {
@@ -20,6 +19,8 @@ import { commercialAssertionText } from './clauses.ts';
 export interface CommercialEvidence {
   products: readonly EvidenceProduct[];
   quotes: readonly EvidenceQuote[];
+  /** The day on which a quotation must still hold. */
+  today: string;
 }
 
 export interface EvidenceProduct {
@@ -86,7 +87,10 @@ function timeKey({ amount, unit }: { amount: number; unit: string }): string {
  * What the evidence says about the one product that the text is about; without a name, about the only one it knows.
  * Nothing if the text names several, or one that the evidence doesn't know.
  */
-function evidenceAbout(text: string, { products, quotes }: CommercialEvidence): CommercialEvidence | null {
+function evidenceAbout(
+  text: string,
+  { products, quotes, today }: CommercialEvidence,
+): CommercialEvidence | null {
   const lines = quotes.flatMap((quote) => quote.lines);
   const models = [...new Set([...products, ...lines].map(({ model }) => model).filter(Boolean))];
   const mentioned = models.filter((model) => modelOccurrence(text, model));
@@ -95,8 +99,9 @@ function evidenceAbout(text: string, { products, quotes }: CommercialEvidence): 
 
   const selected = mentioned[0] ?? (models.length === 1 ? models[0] : undefined);
   return {
+    today,
     products: products.filter(({ model }) => model === selected),
-    quotes: validQuotes(quotes).map((quote) => ({
+    quotes: validQuotes({ quotes, today }).map((quote) => ({
       ...quote,
       lines: quote.lines.filter(({ model }) => model === selected),
     })),
@@ -104,8 +109,10 @@ function evidenceAbout(text: string, { products, quotes }: CommercialEvidence): 
 }
 
 /** A void or expired quotation vouches for nothing. */
-export function validQuotes(quotes: readonly EvidenceQuote[]): EvidenceQuote[] {
-  const today = calendarDay(new Date(), 'UTC');
+export function validQuotes({
+  quotes,
+  today,
+}: Pick<CommercialEvidence, 'quotes' | 'today'>): EvidenceQuote[] {
   return quotes
     .filter(({ status }) => status === 'draft' || status === 'sent')
     .filter(({ validUntil }) => !validUntil || validUntil >= today);

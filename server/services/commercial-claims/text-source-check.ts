@@ -1,9 +1,15 @@
 import { englishWord, modelTokens, moneyClaims, quantities } from './amounts.ts';
 import { commercialAssertionText } from './clauses.ts';
-import { type EvidenceProduct, ungroundedCommercialClaim } from './evidence-check.ts';
+import {
+  type CommercialEvidence,
+  type EvidenceProduct,
+  ungroundedCommercialClaim,
+} from './evidence-check.ts';
 
 const minimumOrder = new RegExp(`${englishWord('MOQ|minimum order quantity')}|最小起订量|起订量`, 'iu');
 const delivery = new RegExp(`lead\\s*time|${englishWord('delivery')}|交期`, 'iu');
+
+const nothing: CommercialEvidence = { products: [], quotes: [], today: '' };
 
 /** Stands for the product of a rule that holds for all; no reply can name it. */
 const anyProduct = '\u0000';
@@ -15,12 +21,12 @@ const anyProduct = '\u0000';
 export function ungroundedTextClaim(reply: string, source: string): boolean {
   const said = commercialAssertionText(reply);
   const claims = moneyClaims(said);
-  if (claims.length === 0 && !ungroundedCommercialClaim(said, { products: [], quotes: [] })) return false;
+  if (claims.length === 0 && !ungroundedCommercialClaim(said, nothing)) return false;
 
   const replyModels = new Set(modelTokens(said));
   const rows = sourceRows(source).map((text) => ({ text, product: productOf(text, replyModels) }));
   const supports = (product: EvidenceProduct) =>
-    !ungroundedCommercialClaim(said, { products: [product], quotes: [] });
+    !ungroundedCommercialClaim(said, { ...nothing, products: [product] });
 
   if (claims.length === 0) {
     const general = replyModels.size === 0 && minimumOrder.test(said);

@@ -56,7 +56,7 @@ test('fetches pictures from WhatsApp only, and asks again when it is time', asyn
   };
 
   expect(await look('https://web.whatsapp.com/a.jpg')).toBe(true);
-  const { avatarUrl } = (await repository.getContact(contactId)) ?? {};
+  const { avatarUrl } = (await repository.contactOfAnyOwner(contactId)) ?? {};
   expect(avatarUrl).toContain(`/api/v1/accounts/${accountId}/avatar?jid=`);
   expect(await avatars.localPath('somebody else', accountId, jid)).toBeNull();
   time += 6 * DAY_MS;
@@ -72,7 +72,7 @@ test('fetches pictures from WhatsApp only, and asks again when it is time', asyn
   ]) {
     expect([url, await look(url, true)]).toEqual([url, false]);
   }
-  expect((await repository.getContact(contactId))?.avatarUrl).toBeNull();
+  expect((await repository.contactOfAnyOwner(contactId))?.avatarUrl).toBeNull();
   // The copy that was new enough has not been looked up again.
   expect(lookups).toBe(7);
   expect(new Set(proxy.targets)).toEqual(new Set(['web.whatsapp.com:443']));

@@ -1,6 +1,7 @@
 import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import {
+  type Account,
   type Contact,
   type Conversation,
   type CrmContact,
@@ -25,7 +26,8 @@ export interface ProvisionNeeds {
 export async function provisionContact(
   { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
   input: {
-    accountId: string;
+    /** The user's own. */
+    account: Account;
     displayName: string;
     phone: string;
     origin: 'manual' | 'crm_import';
@@ -35,10 +37,9 @@ export async function provisionContact(
     externalContact?: ExternalContact | undefined;
   },
 ): Promise<ProvisionedContact> {
-  const { accountId, displayName, phone, origin } = input;
+  const { account, displayName, phone, origin } = input;
+  const accountId = account.id;
   if (!isE164PhoneNumber(phone)) throw new Error('Invalid E.164 phone number');
-  const account = await repository.getAccount(accountId);
-  if (!account) throw new Error('Account not found');
   const address = await addressOf(channels, { accountId, phone });
 
   let contact = await repository.upsertContact({

@@ -13,7 +13,7 @@ test('pages learn how a conversation stands in the list, but not for each messag
   const { repository, publish, hub, routes, events } = await serverRoutes(database);
   const chat = await buildConversation(database);
   const { accountId } = chat;
-  const { ownerUserId } = (await repository.getAccount(accountId)) ?? {};
+  const { ownerUserId } = (await repository.accountOfAnyOwner(accountId)) ?? {};
   const earlier = await buildConversation(database, await buildContact(database, { accountId }));
   const rows = () => events.filter(([type]) => type.startsWith('conversation.')).map(([, , data]) => data);
   hub.events.on('plugin:event', new ConversationRows({ repository, publish }).hear);

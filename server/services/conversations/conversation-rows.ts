@@ -3,7 +3,7 @@ import { TaskChains } from '../../../tools/task-chains.ts';
 import type { Repository } from '../../db/repository.ts';
 
 interface ConversationRowNeeds {
-  repository: Pick<Repository, 'getConversation'>;
+  repository: Pick<Repository, 'conversationOfAnyOwner'>;
   publish: PublishEvent;
 }
 
@@ -32,7 +32,7 @@ export class ConversationRows {
   async #tell(id: string): Promise<void> {
     const { repository, publish } = this.#needs;
     this.#waiting.delete(id);
-    const conversation = await repository.getConversation(id);
+    const conversation = await repository.conversationOfAnyOwner(id);
     if (conversation) publish('conversation.upserted', conversation.accountId, conversation);
   }
 }

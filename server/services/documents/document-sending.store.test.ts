@@ -3,6 +3,7 @@ import { pino } from 'pino';
 import { expect, test } from 'vitest';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { documentRepository } from '../../db/documents/document-repository.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
@@ -36,7 +37,7 @@ async function buildSending(at?: NonNullable<Parameters<typeof startSendQueue>[1
     ...customer,
     ...{ needs, repository },
     send: (id: string) => sendDocument(needs, owner, id),
-    messages: () => repository.listMessages(conversation.id),
+    messages: () => storedMessages(repository, conversation.id),
     /** The events in the customer's history that tell of quotations. */
     async quotesTold() {
       const { rows } = await database.query<{ id: string }>(

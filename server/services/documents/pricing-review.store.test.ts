@@ -67,7 +67,7 @@ test('an edit is kept with its reasons only after the user has confirmed each of
     confirmation: EditConfirmation,
   ) => {
     const review = await reviewPricing({ ...world, lookupsOf }, owner, stored, edited(line, payload));
-    return confirmReview(review, confirmation);
+    return confirmReview(review, confirmation, new Date());
   };
   const refused = (code: string) => expect.objectContaining({ code });
   await expect(confirm({ unitPrice: 5 }, {}, {})).rejects.toEqual(refused('PRICE_CONFIRM_REQUIRED'));

@@ -184,14 +184,14 @@ function recalculate(message: string): DomainError {
 /** Refuses an edit until the user has confirmed what it does, and gives what to keep beside the new document. */
 export function confirmReview(
   review: PricingReview,
-  confirmation: EditConfirmation = {},
-  now = new Date(),
+  confirmation: EditConfirmation | undefined,
+  now: Date,
 ): DocumentDetails {
   const { changed, belowFloor, rows, details, paymentReview } = review;
-  const { priceConfirmed, belowFloorConfirmed = false, paymentCostConfirmed } = confirmation;
+  const { priceConfirmed, belowFloorConfirmed = false, paymentCostConfirmed } = confirmation ?? {};
   const confirmed: DocumentDetails = { ...details };
   if (paymentReview) {
-    const reason = confirmation.paymentCostReason?.trim() ?? '';
+    const reason = confirmation?.paymentCostReason?.trim() ?? '';
     if (!paymentCostConfirmed || reason.length < 4) {
       const message = '付款条款已变化，请复核资金占用成本，或说明保留原资金天数及价格的原因';
       throw new DomainError('PAYMENT_COST_REVIEW_REQUIRED', 422, message);

@@ -5,9 +5,11 @@ import { serve } from '../../../test/builders/loopback-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { startPricingServices } from '../../../test/stand-ins/pricing-services.ts';
 import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
+import { bindStores } from '../../db/bind-stores.ts';
+import { exchangeRates } from '../../db/pricing/exchange-rates.ts';
 import { ExchangeRateService } from './exchange-rate-service.ts';
 
-const database = await testDatabase();
+const store = bindStores(await testDatabase(), exchangeRates);
 const HOUR_MS = 3_600_000;
 
 /** A rate service whose answer a test may change. */
@@ -27,7 +29,7 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
   const second = await rateSource('B', { base_code: 'USD', rates: { CNY: 8, JPY: 150 } });
   const sources = [first.source, second.source];
   let now = Date.now();
-  const exchange = new ExchangeRateService({ database, rateSources: sources, now: () => now });
+  const exchange = new ExchangeRateService({ store, rateSources: sources, now: () => now });
   const { rates, warning } = await exchange.snapshot('anna', 'EUR');
   expect(rates.map(({ quote, rate, source }) => [quote, rate, source])).toEqual([
     ['CNY', 14, 'A'],
@@ -50,7 +52,7 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
 
 test('a rate of the owner counts both ways, is never fetched over, and gives its place back', async () => {
   const { source } = await rateSource('A', { base: 'USD', rates: { CNY: 7 } });
-  const exchange = new ExchangeRateService({ database, rateSources: [source], now: () => Date.now() });
+  const exchange = new ExchangeRateService({ store, rateSources: [source], now: () => Date.now() });
   const dollar = async () => (await exchange.snapshot('ben')).rates[0]?.rate;
   expect(await dollar()).toBe(7);
   await exchange.override('ben', 'USD', 'CNY', 9);
@@ -70,7 +72,7 @@ test('a rate service that hung is left alone for a minute, unless the user asks 
   services.mood = 'silent';
   let now = Date.now();
   const rateSources = [{ label: 'A', url: services.url }];
-  const exchange = new ExchangeRateService({ database, rateSources, now: () => now });
+  const exchange = new ExchangeRateService({ store, rateSources, now: () => now });
   const endLimits = holdTimeLimits();
   const waiting = exchange.snapshot('cai');
   await expect.poll(() => services.asked.length).toBe(1);

@@ -6,22 +6,27 @@ import {
   exchangeSnapshot,
   RATE_LIFETIME_MS,
 } from '../../../shared/pricing/exchange-rate.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import type { Database } from '../../db/engine/database.ts';
-import { exchangeRates, type StoredExchangeRate } from '../../db/pricing/exchange-rates.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { exchangeRates, StoredExchangeRate } from '../../db/pricing/exchange-rates.ts';
 import { JsonService } from '../../network/json-service.ts';
 import { dollarRatesIn, type RateSource } from './exchange-rate-sources.ts';
 
 const LIMIT_MS = 6000;
 
+interface ExchangeRateNeeds {
+  store: BoundStore<typeof exchangeRates>;
+  rateSources: RateSource[];
+  now: () => number;
+}
+
 /** The rates of each owner: fetched once a day, unless the owner set one. The database is the only memory. */
 export class ExchangeRateService {
-  readonly #store;
+  readonly #store: BoundStore<typeof exchangeRates>;
   readonly #sources: (RateSource & { service: JsonService })[];
   readonly #now: () => number;
 
-  constructor(needs: { database: Database; rateSources: RateSource[]; now: () => number }) {
-    this.#store = bindStores(needs.database, exchangeRates);
+  constructor(needs: ExchangeRateNeeds) {
+    this.#store = needs.store;
     this.#sources = needs.rateSources.map((source) => ({
       ...source,
       service: new JsonService({ limitMs: LIMIT_MS, now: needs.now }),

@@ -21,6 +21,7 @@ export interface ProductPricingNeeds {
   receipts: QuoteExchangeService;
   /** New ones for each request. */
   lookupsOf: (owner: string) => QuoteLookups;
+  now: () => number;
 }
 
 /** The owner's calculation, with the receipt that lets a document repeat it. */
@@ -74,7 +75,7 @@ export async function quantityTiersOf(
     request,
     rows,
     costTiers: earlier?.costTiers ?? product.qtyTiers,
-    generatedAt: new Date().toISOString(),
+    generatedAt: new Date(needs.now()).toISOString(),
   };
   await needs.workbench.saveQuantityPricing(owner, product, context, business);
   return rows;

@@ -86,7 +86,12 @@ test('goods that were to go by sea, and are delivered on board by now, are price
   };
   const inputCalculation = landedQuoteRequestSchema.parse({ ...request, ocean });
   const source = buildDocument({ lines: [line], loadingPort: 'Ningbo', destination: 'Callao' });
-  const { input } = quotationReopen(source, { pricingDecisions: [{ productId, inputCalculation }] });
+  const { input } = quotationReopen(
+    source,
+    { pricingDecisions: [{ productId, inputCalculation }] },
+    15,
+    '2026-01-20',
+  );
   expect(input).toMatchObject({
     ...{ deliveryPlace: 'originPort', destination: 'Ningbo' },
     lines: [{ pricing: { freight: { destination: 'Ningbo' } } }],

@@ -1,7 +1,7 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { DocumentLine } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
-import { documentDay, documentValidity } from '../../../shared/documents/validity.ts';
+import { documentValidity } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import {
   type DeliveryPlace,
@@ -30,8 +30,8 @@ import { generatedRebates, removeGeneratedRebates } from './generated-rebates.ts
 export function quotationReopen(
   source: Pick<TradeDocument, 'id' | 'number' | 'conversationId' | 'payload'>,
   details: DocumentDetails,
-  validityDays = 15,
-  today = documentDay(),
+  validityDays: number,
+  today: string,
 ): ReopenedQuotation {
   const { payload, conversationId } = source;
   const decisions = storedDecisions(details);

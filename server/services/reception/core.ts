@@ -247,7 +247,7 @@ export class ReceptionCore {
   ): Promise<void> {
     this.#log(error);
     try {
-      const owner = (await this.needs.repository.getAccount(accountId))?.ownerUserId;
+      const owner = (await this.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
       if (owner) await this.setPaused({ owner, conversationId }, true, '处理客户来信时出错，请人工回复');
     } catch (failure) {
       this.halt(failure, words);

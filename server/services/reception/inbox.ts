@@ -48,7 +48,7 @@ export class ReceptionInbox {
   async #isOwnReply(accountId: string, conversationId: string, clientMessageId: string): Promise<boolean> {
     const { repository } = this.#core.needs;
     const [, kind, id = ''] = /^(reception|autochat)-([^.]+)/.exec(clientMessageId) ?? [];
-    const owner = kind && (await repository.getAccount(accountId))?.ownerUserId;
+    const owner = kind && (await repository.accountOfAnyOwner(accountId))?.ownerUserId;
     if (!owner) return false;
     const source =
       kind === 'reception'
@@ -59,7 +59,7 @@ export class ReceptionInbox {
 
   async #receive(message: Message): Promise<void> {
     const { conversationId } = message;
-    const owner = (await this.#core.needs.repository.getAccount(message.accountId))?.ownerUserId;
+    const owner = (await this.#core.needs.repository.accountOfAnyOwner(message.accountId))?.ownerUserId;
     if (!owner) return;
     await this.#core.inChat({ owner, conversationId }, (state) => this.#takeIn(owner, message, state));
   }

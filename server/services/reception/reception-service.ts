@@ -122,7 +122,7 @@ export class ReceptionService implements ReceptionHooks {
 
   /** Only in the demo, and only where reception has nothing to do with the account. */
   async legacyAllowed(accountId: string): Promise<boolean> {
-    const account = await this.#core.needs.repository.getAccount(accountId);
+    const account = await this.#core.needs.repository.accountOfAnyOwner(accountId);
     if (!account?.ownerUserId || account.provider !== 'demo') return false;
     const { enabled, accountIds } = await this.settings(account.ownerUserId);
     return !enabled && !accountIds.includes(accountId);

@@ -49,7 +49,7 @@ async function openWithWaiting(customers: number) {
     },
     async remove() {
       const { impactToken } = await removal.preview(owner, accountId);
-      const { phone, name } = (await repository.getAccount(accountId)) ?? {};
+      const { phone, name } = (await repository.accountOfAnyOwner(accountId)) ?? {};
       const request = { requestId: randomUUID(), confirmation: phone ?? name, impactToken };
       return ask('POST', `/accounts/${accountId}/delete-local`, { ...request, acknowledged: true });
     },

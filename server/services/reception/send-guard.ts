@@ -19,7 +19,7 @@ export async function beforeDispatch(
 ): Promise<() => void> {
   const { receptionJobId, accountId } = command;
   if (!receptionJobId) throw cancelled('自动回复标记缺失');
-  const account = await core.needs.repository.getAccount(accountId);
+  const account = await core.needs.repository.accountOfAnyOwner(accountId);
   const job = account?.ownerUserId ? await core.store.job(account.ownerUserId, receptionJobId) : null;
   if (!account || !job || !isCommandOf(job, command)) throw cancelled('自动回复任务已失效');
   checkAttachment(job, command);

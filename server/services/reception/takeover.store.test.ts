@@ -204,7 +204,7 @@ test('with an account goes all that reception knew of it', async () => {
   await write('Hello');
   await until('review');
   const { impactToken } = await removal.preview(owner, accountId);
-  const confirmation = (await repository.getAccount(accountId))?.name;
+  const confirmation = (await repository.accountOfAnyOwner(accountId))?.name;
   const request = { requestId: randomUUID(), confirmation, acknowledged: true, impactToken };
   await removal.remove(owner, accountId, request);
   expect([await jobs(), await store.states(owner)]).toEqual([[], []]);

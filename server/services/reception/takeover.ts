@@ -14,7 +14,7 @@ export async function humanIntent(
   conversationId: string,
 ): Promise<void> {
   core.fences.fence(conversationId);
-  const owner = (await core.needs.repository.getAccount(accountId))?.ownerUserId;
+  const owner = (await core.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
   if (!owner) return;
   // Most messages are a person's: who has taken over already does so once.
   const state = await core.store.state(owner, conversationId);
@@ -31,7 +31,7 @@ export async function accountDisconnected(core: ReceptionCore, accountId: string
 
 /** A short loss of the connection only delays the replies; one that needs the owner hands them over. */
 async function settleReplies(core: ReceptionCore, accountId: string): Promise<void> {
-  const account = await core.needs.repository.getAccount(accountId);
+  const account = await core.needs.repository.accountOfAnyOwner(accountId);
   if (!account?.ownerUserId || account.status === 'connected') return;
   const owner = account.ownerUserId;
   const jobs = (await core.store.activeJobs(owner)).filter((job) => job.accountId === accountId);

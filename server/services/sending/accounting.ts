@@ -94,7 +94,7 @@ async function repair(queue: QueueState, job: SendJob): Promise<Message> {
   if (!job.receipt) throw new Error('The job has no receipt');
   const { providerMessageId, acknowledgedAt, message: sent } = job.receipt;
   // After a power cut the database may have lost a row that this file still knows.
-  let message = (await repository.getMessage(sent.id)) ?? (await ensureMessage(queue, job, 'sending'));
+  let message = (await repository.messageOfAnyOwner(sent.id)) ?? (await ensureMessage(queue, job, 'sending'));
   // A channel can take a message and refuse it a moment later.
   const isRefused = message.status === 'failed' && message.providerMessageId === providerMessageId;
   if (!confirmedSend(message) && !isRefused) {
@@ -111,7 +111,7 @@ async function repair(queue: QueueState, job: SendJob): Promise<Message> {
   noteInHistory(queue, job);
   await dropFromFile(queue, job);
   // The channel may have reported on it meanwhile, and pages show what an event carries.
-  const current = await repository.getMessage(message.id);
+  const current = await repository.messageOfAnyOwner(message.id);
   if (current) publish('message.status.changed', message.accountId, current);
   return message;
 }

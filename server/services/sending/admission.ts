@@ -50,8 +50,8 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   if (stored && stored.status !== 'queued') {
     throw stored.status === 'failed' && !stored.providerMessageId ? alreadyFailed() : inDoubt();
   }
-  const account = await repository.getAccount(accountId);
-  const conversation = await repository.getConversation(conversationId);
+  const account = await repository.accountOfAnyOwner(accountId);
+  const conversation = await repository.conversationOfAnyOwner(conversationId);
   if (!account || conversation?.accountId !== accountId) {
     throw new DomainError('SEND_TARGET', 404, '账号或会话不存在');
   }

@@ -40,7 +40,7 @@ function mustStop(queue: QueueState, job: SendJob): boolean {
 
 async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
   const stored = await storedMessage(queue, job);
-  if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored));
+  if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
   if (mayHaveLeft(stored)) throw inDoubt();
 
   // From here to the channel nothing waits, so that neither a stop nor a removal can slip in between.
@@ -54,7 +54,7 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
   });
   if (message.status === 'failed') throw new DomainError('SEND_FAILED', 502, sendStateText('failed'));
   if (!confirmedSend(message)) throw inDoubt(502);
-  acknowledge(queue, job, receiptOf(message));
+  acknowledge(queue, job, receiptOf(message, queue.clock.now()));
 }
 
 /** Finds out what a failure means for the message. Only proof that nothing left lets it be sent again. */
@@ -73,7 +73,7 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
     return;
   }
   const stored = await storedMessage(queue, job).catch(() => null);
-  if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored));
+  if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
 
   const isRefusal = refusal !== undefined && refusal.httpStatus < 500 && refusal.code !== 'SEND_UNKNOWN';
   if (stored?.status === 'failed' || (isRefusal && !stored?.providerMessageId)) {

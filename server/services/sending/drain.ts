@@ -50,7 +50,7 @@ async function settleUnknown(queue: QueueState): Promise<void> {
     }
     const proof = message && (await proofOf(queue, job, message));
     // The user may have decided while the channel was asked.
-    if (proof && job.state === 'unknown') acknowledge(queue, job, receiptOf(proof));
+    if (proof && job.state === 'unknown') acknowledge(queue, job, receiptOf(proof, queue.clock.now()));
   }
 }
 
@@ -68,7 +68,7 @@ async function proofOf(queue: QueueState, job: SendJob, message: Message): Promi
 /** Starts the oldest unsent job of each free lane: no message overtakes another of its conversation. */
 async function startDispatches(queue: QueueState): Promise<void> {
   if (queue.jobs.every(({ state }) => state === 'sent')) return;
-  const accounts = await queue.needs.repository.listAccounts();
+  const accounts = await queue.needs.repository.accountsOfAllOwners();
   const online = new Set(accounts.filter(({ status }) => status === 'connected').map(({ id }) => id));
   const candidates = new Map<string, SendJob>();
   for (const job of queue.jobs) {

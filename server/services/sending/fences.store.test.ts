@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import type { DocumentChecks } from './queue-state.ts';
 
@@ -17,7 +18,7 @@ test('an account that is being removed sends nothing, and one that is sending is
   });
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const sending = channels.sendMessage(textFor(chat));
   await expect.poll(() => isLeaving).toBe(true);
   await expect(queue.beginAccountRemoval(accountId)).rejects.toMatchObject({ code: 'ACCOUNT_SENDING' });
@@ -57,7 +58,7 @@ test('a trade document leaves only while its own request lasts, and again once t
   };
   const { queue, channels, repository } = await startSendQueue(database, { documents });
   const chat = await buildOpenChat(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const document = textFor(chat, 'Quotation', `document-${chat.id}`);
   const id = document.clientMessageId;
   await expect(channels.sendMessage(document)).rejects.toBe(blocked);
@@ -104,7 +105,7 @@ test('an automatic reply can be called off until the last moment', async () => {
   });
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const reply = (job: string) => ({
     ...textFor(chat, job, `reception-${chat.id}-${job}`),
     receptionJobId: job,
@@ -112,7 +113,7 @@ test('an automatic reply can be called off until the last moment', async () => {
 
   await expect(channels.sendMessage(reply('taken over'))).rejects.toBe(cancelled);
   const unsent = { status: 'failed', providerMessageId: null };
-  expect(await repository.listMessages(chat.id)).toMatchObject([unsent]);
+  expect(await storedMessages(repository, chat.id)).toMatchObject([unsent]);
 
   await repository.updateAccountStatus(accountId, 'reconnecting');
   const waiting = channels.sendMessage(reply('waiting'));
@@ -136,7 +137,7 @@ test('the user takes back what still waits, also while it is asked for anew, and
   });
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const sent = textFor(chat);
   await channels.sendMessage(sent);
   const withdraw = (clientMessageId: string, who = owner) => queue.withdraw(who, accountId, clientMessageId);

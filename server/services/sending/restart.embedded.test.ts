@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { storedChats, storedMessages } from '../../../test/builders/stored-chats.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { documentRepository } from '../../db/documents/document-repository.ts';
 import { openDatabase } from '../../db/open-database.ts';
@@ -54,11 +55,11 @@ test.concurrent.for([
       },
     });
     for (let second = 0; second < 60; second++) await clock.pass(1000);
-    const owner = (await repository.listAccounts())[0]?.ownerUserId ?? '';
+    const owner = (await repository.accountsOfAllOwners())[0]?.ownerUserId ?? '';
     await clock.until(async () => (await queue.status(owner)).queued === 0);
     await clock.during(queue.close());
-    const [conversation] = await repository.listConversations();
-    const messages = await repository.listMessages(conversation?.id ?? '');
+    const [conversation] = await storedChats(repository);
+    const messages = await storedMessages(repository, conversation?.id ?? '');
     expect(messages.filter(({ clientMessageId }) => clientMessageId)).toMatchObject([{ status }]);
     expect(leaving).toBe(leavesAgain);
     const documents = await documentRepository(database).list(owner);

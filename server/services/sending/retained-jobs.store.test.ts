@@ -35,7 +35,7 @@ test.each([
       if (step === 'delivered') leaving++;
     },
   });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const { failed } = await queue.status(owner);
   const state = given.status === 'failed' ? 'failed' : 'unknown';
   expect(failed).toMatchObject([{ messageId: id, customerName: chat.contactName, state }]);
@@ -50,7 +50,7 @@ test.each([
     expect(await queue.retry(owner, job, action)).toEqual({ ok: true });
     const settled = { queued: 0, failed: [] };
     await expect.poll(() => queue.status(owner)).toMatchObject(settled);
-    expect(await repository.getMessage(id)).toMatchObject({ status: outcome });
+    expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: outcome });
   }
   expect(leaving).toBe(calls);
   await queue.close();
@@ -65,7 +65,7 @@ test('a failure that the user has dismissed is told again only when the message 
   await buildMessage(database, chat, { ...outbound, clientMessageId: 'reception-1', status: 'failed' });
   await buildMessage(database, chat, { ...outbound, clientMessageId: 'text', status: 'failed' });
   await buildMessage(database, chat, { ...outbound, clientMessageId: 'doubtful', status: 'unknown' });
-  const owner = (await new Repository(database).getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await new Repository(database).accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const idOf = (clientMessageId: string) => `${chat.accountId}:${clientMessageId}`;
   const told = async ({ queue }: Awaited<ReturnType<typeof startSendQueue>>) =>
     (await queue.status(owner)).failed.map(({ id }) => id);

@@ -51,7 +51,8 @@ export async function retry(
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
   }
   if (isSent) {
-    acknowledge(queue, job, receiptOf(await repository.updateUnconfirmedMessageStatus(message.id, 'sent')));
+    const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
+    acknowledge(queue, job, receiptOf(sent, queue.clock.now()));
     queue.passes.wake();
     await queue.save();
   } else await sendAgain(queue, job, message.id);
@@ -83,7 +84,7 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');
-    if (confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided));
+    if (confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided, queue.clock.now()));
   } catch (error) {
     await park(queue, job, earlier);
     throw error;

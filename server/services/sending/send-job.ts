@@ -124,8 +124,8 @@ function sentText(send: OutgoingSend): string {
   }
 }
 
-export function receiptOf(message: Message): ProviderReceipt {
-  const acknowledgedAt = new Date().toISOString();
+export function receiptOf(message: Message, now: number): ProviderReceipt {
+  const acknowledgedAt = new Date(now).toISOString();
   return { message, providerMessageId: message.providerMessageId ?? '', acknowledgedAt };
 }
 

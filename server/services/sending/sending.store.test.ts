@@ -5,6 +5,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 
@@ -33,8 +34,8 @@ test('equal requests are one message, and its id never reaches a second conversa
   await expect(reused).rejects.toMatchObject(conflict);
   await sending;
   expect(left).toEqual([text.clientMessageId, next.clientMessageId]);
-  expect(await repository.listMessages(chat.id)).toHaveLength(2);
-  expect(await repository.listMessages(other.id)).toHaveLength(0);
+  expect(await storedMessages(repository, chat.id)).toHaveLength(2);
+  expect(await storedMessages(repository, other.id)).toHaveLength(0);
 });
 
 test('nothing is kept of a message to a chat from an export, which no retry could send', async () => {
@@ -44,8 +45,8 @@ test('nothing is kept of a message to a chat from an export, which no retry coul
   const chat = await buildConversation(database, contact);
   const refusal = { code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 };
   await expect(channels.sendMessage(textFor(chat))).rejects.toMatchObject(refusal);
-  expect(await repository.listMessages(chat.id)).toEqual([]);
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  expect(await storedMessages(repository, chat.id)).toEqual([]);
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   expect((await queue.status(owner)).failed).toEqual([]);
 });
 
@@ -118,9 +119,9 @@ test.each([
     httpStatus: answer.httpStatus,
     message: answer.message,
   });
-  const [message] = await repository.listMessages(chat.id);
+  const [message] = await storedMessages(repository, chat.id);
   expect(message).toMatchObject({ status: state, body: 'Hello', clientMessageId: text.clientMessageId });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const kept = { state, messageId: message?.id, canResend: true, reason: sendStateText(state) };
   expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [kept] });
   await expect(channels.sendMessage(text)).rejects.toMatchObject({ code: repeat });
@@ -151,7 +152,7 @@ test('who asks for a message while it is sent again hears how that went', async 
   const chat = await buildOpenChat(database);
   const send = { kind: 'text', command: textFor(chat) } as const;
   await expect(queue.send(send)).rejects.toMatchObject({ code: refused.code });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const job = (await queue.status(owner)).failed[0]?.id ?? '';
   await queue.retry(owner, job);
   await reached.promise;
@@ -173,17 +174,17 @@ test('a message in doubt that the channel refuses later has failed', async () =>
   });
   const chat = await buildOpenChat(database);
   await expect(clock.during(channels.sendMessage(textFor(chat)))).rejects.toMatchObject(inDoubt);
-  const [message] = await repository.listMessages(chat.id);
+  const [message] = await storedMessages(repository, chat.id);
   await repository.updateMessageStatus(message?.id ?? '', 'failed', 'refused');
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   await clock.until(async () => (await queue.status(owner)).failed[0]?.state === 'failed');
-  expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'failed' }]);
+  expect(await storedMessages(repository, chat.id)).toMatchObject([{ status: 'failed' }]);
 });
 
 test('more than ten new conversations within ten minutes are a warning, earlier ones from elsewhere are not', async () => {
   const { queue, repository } = await startSendQueue(database);
   const { accountId } = await buildOpenChat(database);
-  const owner = (await repository.getAccount(accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   for (let count = 2; count <= 10; count++) await buildOpenChat(database, accountId);
   expect((await queue.status(owner)).warnings).toEqual([]);
   // As a history and a file bring them.

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import type { MediaContent } from '../../providers/channel-provider.ts';
@@ -69,13 +70,13 @@ test('a stop keeps what waits for the next start, and leaves the file alone afte
   // A repeat joins the stored job, whatever it says itself.
   await next.channels.sendMedia({ ...waiting, caption: 'Other words' });
   expect(received).toEqual([expect.objectContaining(waiting)]);
-  expect(await repository.listMessages(chat.id)).toMatchObject([{ status: 'unknown' }]);
+  expect(await storedMessages(repository, chat.id)).toMatchObject([{ status: 'unknown' }]);
 
   await next.queue.close();
   expect(await readdir(path.replace('.json', '-attachments'))).toEqual([]);
   const content = await readFile(path, 'utf8');
   answer.resolve();
-  await expect.poll(() => repository.listMessages(chat.id)).toMatchObject([{ status: 'accepted' }]);
+  await expect.poll(() => storedMessages(repository, chat.id)).toMatchObject([{ status: 'accepted' }]);
   expect(await readFile(path, 'utf8')).toBe(content);
 });
 
@@ -108,7 +109,7 @@ test('a file of an older version is taken over, with a document whose permit nob
       ],
       warnings: ['同一模板消息 1 小时内已发送超过 30 条，请避免群发'],
     });
-  const statuses = (await repository.listMessages(chat.id)).map(({ body, status }) => [body, status]);
+  const statuses = (await storedMessages(repository, chat.id)).map(({ body, status }) => [body, status]);
   expect(Object.fromEntries(statuses)).toEqual({ document: 'unknown', plain: 'accepted' });
   await queue.close();
   const written = JSON.parse(await readFile(path, 'utf8'));

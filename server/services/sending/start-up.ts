@@ -24,7 +24,7 @@ export async function load(queue: QueueState): Promise<void> {
 /** Messages that were to leave and that the file does not know come back as jobs. */
 async function adoptMessages(queue: QueueState): Promise<void> {
   const { repository } = queue.needs;
-  const accounts = await repository.listAccounts();
+  const accounts = await repository.accountsOfAllOwners();
   const owners = new Map(accounts.map(({ id, ownerUserId }) => [id, ownerUserId ?? '']));
   const known = new Set([...queue.jobs, ...queue.retained].map(({ id }) => id));
   for (const message of await repository.listUnsettledSends()) {
@@ -69,7 +69,8 @@ async function reconcile(queue: QueueState): Promise<void> {
   for (const job of jobs) {
     const message = stored.get(job.id) ?? null;
     if (job.receipt) acknowledge(queue, job, job.receipt);
-    else if (message && confirmedSend(message)) acknowledge(queue, job, receiptOf(message));
+    else if (message && confirmedSend(message))
+      acknowledge(queue, job, receiptOf(message, queue.clock.now()));
     else {
       const state = await retainedState(queue, job, message);
       if (!state) continue;

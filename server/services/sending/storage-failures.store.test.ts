@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { BreakableDatabase } from '../../../test/stand-ins/breakable-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -27,7 +28,7 @@ test('a database that is away loses no send, and is not asked without pause', as
       if (step === 'answered') connection.isBroken = true;
     },
   });
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const waiting = channels.sendMessage(textFor(resting, 'waiting'));
   const inDoubt = expect(waiting).rejects.toMatchObject({ code: 'SEND_UNKNOWN', httpStatus: 503 });
   await expect.poll(() => events).toMatchObject([{ type: 'sending.queued' }]);
@@ -43,7 +44,7 @@ test('a database that is away loses no send, and is not asked without pause', as
   await clock.pass(60_000);
   await clock.until(async () => (await queue.status(owner)).queued === 0);
   expect((await queue.status(owner)).failed).toMatchObject([{ body: 'waiting', state: 'unknown' }]);
-  expect(await repository.listMessages(chat.id)).toMatchObject([{ body: 'sent', status: 'accepted' }]);
+  expect(await storedMessages(repository, chat.id)).toMatchObject([{ body: 'sent', status: 'accepted' }]);
   expect(left).toEqual(['sent']);
 });
 
@@ -81,13 +82,13 @@ test('a full disk loses no send, and is not written without pause', async () => 
     },
   });
   const chat = await buildOpenChat(database);
-  const owner = (await repository.getAccount(chat.accountId))?.ownerUserId ?? '';
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   await expect(clock.during(channels.sendMessage(textFor(chat, 'sent')))).rejects.toMatchObject(recording);
   await expect(clock.during(channels.sendMessage(textFor(chat, 'refused')))).rejects.toThrow('EEXIST');
   // What the user decides now must not be half done: the next start would not find the message any more.
   const held = (await queue.status(owner)).failed.find(({ body }) => body === 'refused')?.id ?? '';
   await expect(queue.retry(owner, held, 'resend')).rejects.toThrow('EEXIST');
-  expect((await repository.listMessages(chat.id)).at(-1)).toMatchObject({
+  expect((await storedMessages(repository, chat.id)).at(-1)).toMatchObject({
     body: 'refused',
     status: 'unknown',
   });

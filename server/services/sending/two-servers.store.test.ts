@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
+import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
+import { Repository } from '../../db/repository.ts';
 
 const database = await testDatabase();
 
@@ -31,7 +33,7 @@ test('a message that two servers are asked for leaves once, and neither stays in
     await clock.until(async () => (await queue.status(owner)).failed.length === 0);
   }
   expect(sent).toBe(1);
-  expect(await servers[0]?.repository.listMessages(chat.id)).toMatchObject([{ status: 'accepted' }]);
+  expect(await storedMessages(new Repository(database), chat.id)).toMatchObject([{ status: 'accepted' }]);
 });
 
 test('what a server was sending when it died is the user’s to decide on, also at another server', async () => {
@@ -58,6 +60,6 @@ test('what a server was sending when it died is the user’s to decide on, also 
   expect([kept?.state, sent]).toEqual(['unknown', []]);
   await queue.retry(owner, kept?.id ?? '', 'resend');
   await clock.until(() => sent.length > 0);
-  await clock.until(async () => (await repository.listMessages(chat.id))[0]?.status === 'accepted');
+  await clock.until(async () => (await storedMessages(repository, chat.id))[0]?.status === 'accepted');
   expect(sent).toEqual([text.clientMessageId]);
 });

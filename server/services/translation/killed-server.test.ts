@@ -67,7 +67,7 @@ test('customers are read in Chinese, also what came in when the server was kille
     encryption: await EncryptionService.create({}, root),
     publish: () => {},
   });
-  const message = await repository.getMessage(id);
+  const message = await repository.messageOfAnyOwner(id);
   if (!message) throw new Error('The message is lost');
   expect(await translation.translate('u_anna', message, {})).toMatchObject({ status: 'pending' });
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 91_000 });

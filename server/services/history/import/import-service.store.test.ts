@@ -11,6 +11,7 @@ import { buildAccount } from '../../../../test/builders/accounts.ts';
 import { buildContact } from '../../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../../test/builders/messages.ts';
+import { storedChats, storedMessages } from '../../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../../test/engines/test-database.ts';
 import type { Database } from '../../../db/engine/database.ts';
 import { Repository } from '../../../db/repository.ts';
@@ -80,7 +81,7 @@ async function importChat(
 
 async function messagesOf(account: Account) {
   const chats = await repository.listConversations(account.id, ownerOf(account), 'all');
-  return (await Promise.all(chats.map(({ id }) => repository.listMessages(id)))).flat();
+  return (await Promise.all(chats.map(({ id }) => storedMessages(repository, id)))).flat();
 }
 
 test('stores a chat once: confirmed twice, from two requests at once, and again on another day', async () => {
@@ -99,7 +100,7 @@ test('stores a chat once: confirmed twice, from two requests at once, and again 
   expect(other).toMatchObject({ imported: 0, duplicates: 3, conversations: batch.conversations });
   expect(await importChat(startService(), account, chat)).toMatchObject({ imported: 0, newContacts: 0 });
 
-  const [conversation, ...others] = await repository.listConversations(account.id);
+  const [conversation, ...others] = await storedChats(repository, account.id);
   expect(others).toEqual([]);
   expect(conversation).toMatchObject({
     contactName: 'Ana',
@@ -131,7 +132,10 @@ test('a chat that was removed comes back under its id', async () => {
     duplicates: 3,
     conversations: [conversation],
   });
-  expect(await repository.getConversation(id)).toMatchObject({ imported: true, lastMessage: 'Good morning' });
+  expect(await repository.conversationOfAnyOwner(id)).toMatchObject({
+    imported: true,
+    lastMessage: 'Good morning',
+  });
 });
 
 /** The handle, which does something else before its transaction of that number. */

@@ -16,6 +16,7 @@ import { inLanguage } from './customer-texts.ts';
 export interface AuthorizationContext {
   accountId: string;
   conversationId: string;
+  now: number;
   /** Today. */
   day: string;
   products: readonly ReceptionProductView[];
@@ -57,13 +58,13 @@ export function applicableAuthorizations(
   rules: readonly BusinessAuthorization[],
   context: AuthorizationContext,
 ): BusinessAuthorization[] {
-  const { accountId, conversationId, day, products, selectedProductId } = context;
+  const { accountId, conversationId, now, day, products, selectedProductId } = context;
   const productId = selectedProductId ?? (products.length === 1 ? products[0]?.id : undefined);
   return rules.filter(
     (rule) =>
       currentlyValid(rule.validFrom, rule.validUntil, day) &&
       rule.quantityMin <= rule.quantityMax &&
-      Date.parse(rule.approvedAt) <= Date.now() &&
+      Date.parse(rule.approvedAt) <= now &&
       (!rule.accountId || rule.accountId === accountId) &&
       (!rule.conversationId || rule.conversationId === conversationId) &&
       rule.productId === productId &&

@@ -71,6 +71,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   const authorizationContext = {
     accountId: place.accountId,
     conversationId: place.conversationId,
+    now: talk.now,
     day,
     products,
     quotes,
@@ -123,15 +124,17 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
 type Talk = Awaited<ReturnType<typeof readTalk>>;
 
 /** The chat, with what is set and remembered for it. */
-async function readTalk({ repository, store, now }: ContextNeeds, job: ReceptionJob) {
+async function readTalk({ repository, store, now: clock }: ContextNeeds, job: ReceptionJob) {
   const { owner, accountId, conversationId, baseSummary } = job;
   const chat = await store.chat(owner, conversationId);
   if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
   const state = await store.state(owner, conversationId);
+  const now = clock();
   return {
     owner,
     place: { accountId, conversationId, contactId: chat.contactId },
-    day: documentDay(new Date(now())),
+    now,
+    day: documentDay(new Date(now)),
     messages: await repository.receptionMessages(conversationId, owner),
     state,
     settings: await store.settings(owner),

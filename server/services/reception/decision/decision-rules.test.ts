@@ -66,7 +66,7 @@ test.each([
 });
 
 test('to repeat how much a customer wants is no offer', () => {
-  const claims = (reply: string) => ungroundedReceptionClaim(reply, [], [], 'I need 500 pcs');
+  const claims = (reply: string) => ungroundedReceptionClaim(reply, [], 'I need 500 pcs');
   const replies = ['已记下 500 件', '已记下 600 件', '已记下 2.500 件', 'We noted 500 pcs, MOQ 500 pcs'];
   expect(replies.map(claims)).toEqual([false, true, true, true]);
 });
@@ -170,6 +170,7 @@ test.each<[string, Partial<BusinessAuthorization>, number | undefined, Partial<A
 ])('%s', (expected, given, quantity, changes) => {
   const context = {
     ...{ accountId: 'account', conversationId: 'chat', day, quotes: [quote], selectedProductId: 'id of A1' },
+    now: Date.parse(day),
     ...{ products: products as never, requiredQuantity: undefined, ...changes },
   };
   const selection = { ruleId: 'rule', ...(quantity && { quantity }) };

@@ -80,7 +80,6 @@ const offers = new RegExp(
 export function ungroundedReceptionClaim(
   reply: string,
   products: readonly ReceptionProductView[],
-  quotes: Parameters<typeof ungroundedCommercialClaim>[1]['quotes'],
   customerText: string,
 ): boolean {
   const asked = new Set(customerQuantities(customerText));
@@ -95,7 +94,8 @@ export function ungroundedReceptionClaim(
       ...product,
       tierPrices: product.moq ? [{ quantity: product.moq, unitPrice: '' }] : [],
     })),
-    quotes,
+    quotes: [],
+    today: '',
   });
 }
 
@@ -131,7 +131,7 @@ export function checkReceptionReply(
     !isAuthorized &&
     ((!facts.allowQuotedPrices && moneyClaims(reply).length > 0) ||
       containsCommercialAssertion(reply) ||
-      ungroundedReceptionClaim(reply, products, [], customerText()))
+      ungroundedReceptionClaim(reply, products, customerText()))
   ) {
     return '回复包含未获授权的价格或商业承诺';
   }
