@@ -15,7 +15,7 @@ import type { BoundStore } from '../../db/bind-stores.ts';
 import type { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
 import type { clientTasks } from '../../db/crm/client-tasks.ts';
 import type { customerRequirements } from '../../db/crm/customer-requirements-repository.ts';
-import type { Database } from '../../db/engine/database.ts';
+import type { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
@@ -25,11 +25,11 @@ import { addClientTask, controlClientTask, editClientTask } from '../../services
 import type { CrmWorkflowStore } from '../../services/crm/crm-workflow-store.ts';
 
 interface ClientPanelNeeds extends CatalogueNeeds {
-  database: Database;
   repository: Repository;
   store: BoundStore<typeof clientPanelRows> &
     BoundStore<typeof clientTasks> &
-    BoundStore<typeof customerRequirements>;
+    BoundStore<typeof customerRequirements> &
+    BoundStore<typeof customerSales>;
   workflow: CrmWorkflowStore;
   publish: PublishEvent;
   now: () => number;

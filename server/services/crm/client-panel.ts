@@ -3,25 +3,25 @@ import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
 import { groupCustomerQuoteAmounts } from '../../../shared/crm/customer-profile.ts';
 import { summarizeCustomerSales } from '../../../shared/crm/sales-records.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
-import { clientTasks } from '../../db/crm/client-tasks.ts';
-import { customerSales } from '../../db/crm/customer-sales-repository.ts';
-import type { Database } from '../../db/engine/database.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { clientPanelRows } from '../../db/crm/client-panel-rows.ts';
+import type { clientTasks } from '../../db/crm/client-tasks.ts';
+import type { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import type { CrmWorkflowStore } from './crm-workflow-store.ts';
 
 interface PanelNeeds {
-  database: Database;
+  store: BoundStore<typeof clientPanelRows> &
+    BoundStore<typeof clientTasks> &
+    BoundStore<typeof customerSales>;
   workflow: CrmWorkflowStore;
 }
 
 /** All that the panel beside a chat shows. It is read again every few seconds. */
 export async function loadClientPanel(
-  { database, workflow }: PanelNeeds,
+  { store, workflow }: PanelNeeds,
   owner: string,
   { id, contactId, stageOverride: chatStage }: Conversation,
 ): Promise<ClientPanelSnapshot> {
-  const store = bindStores(database, clientPanelRows, clientTasks, customerSales);
   const notes = await store.readClientNotes(owner, contactId);
   const { customerId = null, stageOverride = null, blocker } = notes ?? {};
   const tasks = await store.listConversationTasks(owner, id);

@@ -6,8 +6,8 @@ import type {
 } from '../../../shared/crm/client-panel-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import { bindStores } from '../../db/bind-stores.ts';
-import { clientTasks } from '../../db/crm/client-tasks.ts';
+import type { BoundStore } from '../../db/bind-stores.ts';
+import type { clientTasks } from '../../db/crm/client-tasks.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { CrmWorkflowStore } from './crm-workflow-store.ts';
 import { changeNextStep } from './next-step.ts';
@@ -17,11 +17,10 @@ import { changeNextStep } from './next-step.ts';
 
 interface TaskNeeds {
   repository: Repository;
+  store: BoundStore<typeof clientTasks>;
   workflow: CrmWorkflowStore;
   now: () => number;
 }
-
-const storeOf = ({ repository }: TaskNeeds) => bindStores(repository.database, clientTasks);
 
 export async function addClientTask(
   needs: TaskNeeds,
@@ -29,7 +28,7 @@ export async function addClientTask(
   conversation: Conversation,
   { timeZone, ...task }: NewClientTask,
 ): Promise<void> {
-  const id = await storeOf(needs).createClientTask(owner, conversation, task);
+  const id = await needs.store.createClientTask(owner, conversation, task);
   await needs.workflow.task(
     owner,
     id,
@@ -45,7 +44,7 @@ export async function editClientTask(
   id: string,
   { reason, timeZone, ...change }: ClientTaskPatch,
 ): Promise<void> {
-  const store = storeOf(needs);
+  const store = needs.store;
   if (id === conversation.id && !(await taskOf(needs, owner, conversation, id))) {
     return editNextStep(needs, owner, conversation, { reason, ...change });
   }
@@ -93,7 +92,7 @@ export async function controlClientTask(
       const ended = { nextAction, nextActionStatus: 'completed' } as const;
       await changeNextStep(needs, owner, conversationId, ended, { reason });
     }
-    if (task) await storeOf(needs).closeClientTask(owner, id);
+    if (task) await needs.store.closeClientTask(owner, id);
   }
   const dueAt = task ? task.dueAt : stepDueAt;
   await needs.workflow.task(
@@ -110,7 +109,7 @@ export async function controlClientTask(
 }
 
 async function taskOf(needs: TaskNeeds, owner: string, conversation: Conversation, id: string) {
-  const tasks = await storeOf(needs).listConversationTasks(owner, conversation.id);
+  const tasks = await needs.store.listConversationTasks(owner, conversation.id);
   return tasks.find((task) => task.id === id);
 }
 
