@@ -29,6 +29,7 @@ test('a draft is asked for, given up, adopted, kept as knowledge and sent by han
   models.answer({ hang: true }, { feature: 'draft' });
   await page.getByRole('button', { name: '帮我想想' }).click();
   const call = await models.nextCall({ feature: 'draft' });
+  await panel.getByRole('button', { expanded: true }).and(page.locator(':focus')).waitFor();
   await panel.getByRole('button', { name: '取消生成' }).click();
   await panel.getByRole('button', { name: '生成草稿' }).waitFor();
   await expect.poll(() => call.abandonedAt).not.toBeNull();

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp, Sparkles } from 'lucide-react';
-import { Suspense } from 'react';
+import { Suspense, useEffect, useRef } from 'react';
+import { isFocusLost } from '../../ui/focus-place.ts';
 import { StatusLine } from '../../ui/notes.tsx';
 import { onDemand } from '../../ui/on-demand.tsx';
 import { PrivateMark } from '../../ui/private-mark.tsx';
@@ -11,9 +12,15 @@ const DraftContent = onDemand(async () => (await import('./draft-content.tsx')).
 /** A strip between messages and composer, which opens upwards and shows what a model would answer. */
 export function AiDraftPanel() {
   const { snapshot, isPending, isOpen, toggle } = useAiDraft();
+  const strip = useRef<HTMLButtonElement>(null);
+  // What asks for a first draft goes once it is pressed. The draft comes right after the strip.
+  useEffect(() => {
+    if (isOpen && isFocusLost()) strip.current?.focus({ preventScroll: true });
+  }, [isOpen]);
+
   return (
     <section className={styles.panel} aria-label="AI 草稿">
-      <button type="button" className={styles.strip} aria-expanded={isOpen} onClick={toggle}>
+      <button ref={strip} type="button" className={styles.strip} aria-expanded={isOpen} onClick={toggle}>
         <Sparkles size={16} />
         {stripWords(isPending, Boolean(snapshot?.result))}
         <span className="push row">
