@@ -11,6 +11,7 @@ import {
 } from 'lucide-react';
 import { type ComponentType, Fragment, type ReactNode, Suspense, useRef, useState } from 'react';
 import { useShell } from '../shell/shell-context.ts';
+import { bringIntoSight } from '../ui/bring-into-sight.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
@@ -93,7 +94,11 @@ export function WorkbenchSettingsPage() {
           // A form that is half filled in is still there after a look at another section.
           <PreservedView key={id} name={id} active={id === section}>
             <Section id={id} anchor={id === section ? route.anchor : ''}>
-              {feedback && <StatusLine tone="good">{feedback}</StatusLine>}
+              {feedback && id === section && (
+                <div ref={bringIntoSight}>
+                  <StatusLine tone="good">{feedback}</StatusLine>
+                </div>
+              )}
             </Section>
           </PreservedView>
         ))}
