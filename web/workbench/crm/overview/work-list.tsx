@@ -137,7 +137,7 @@ function WorkRow({ row, now, isCompleting, isOpening, onOpen, onComplete, onPlan
           {isTask ? '改期' : '设下一步'}
         </Button>
       </div>
-      <p className={`${styles.reason} note clip`} title={reason}>
+      <p className={`${styles.reason} note`}>
         <LatinText text={reason} />
       </p>
     </>
