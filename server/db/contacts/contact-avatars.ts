@@ -1,5 +1,5 @@
 import { channelAccounts } from '../accounts/channel-accounts.ts';
-import { upsert } from '../engine/conditional-writes.ts';
+import { updateRow, upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { now, requireOwner } from '../records.ts';
 
@@ -46,10 +46,12 @@ async function saveAvatarCache(
       accountId,
       phone,
     ]);
-    await transaction.query(
-      'UPDATE contacts SET avatar_url = $1 WHERE account_id = $2 AND provider_contact_id = $3',
-      [url, accountId, jid],
+    // By the id, which tells whoever follows the commits whose picture it is.
+    const { rows } = await transaction.query<{ id: string }>(
+      'SELECT id FROM contacts WHERE account_id = $1 AND provider_contact_id = $2',
+      [accountId, jid],
     );
+    for (const { id } of rows) await updateRow(transaction, 'contacts', id, { avatar_url: url });
     await upsert(
       transaction,
       'contact_avatar_cache',

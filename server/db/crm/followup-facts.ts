@@ -152,13 +152,19 @@ export async function recordSentFact(
 
 /** A send that failed after all was no contact, and its quotation never arrived. */
 async function forgetFailedSend(transaction: DatabaseTransaction, messageId: string): Promise<void> {
-  const { rows } = await transaction.query<{ id: string }>(
-    `SELECT e.id FROM messages m JOIN followup_events e ON e.account_id = m.account_id
+  const { rows } = await transaction.query<{ id: string; customerId: string }>(
+    `SELECT e.id, e.customer_id AS "customerId" FROM messages m JOIN followup_events e ON e.account_id = m.account_id
      WHERE m.id = $1 AND m.direction = 'outbound' AND m.status = 'failed'
        AND (e.source_key = $2 OR e.source_key LIKE $3)`,
     [messageId, `outbound:${messageId}`, `quote:%:${messageId}`],
   );
-  for (const { id } of rows) await transaction.query('DELETE FROM followup_events WHERE id = $1', [id]);
+  // With the customer's id, whoever follows the commits knows whose event is gone.
+  for (const { id, customerId } of rows) {
+    await transaction.query('DELETE FROM followup_events WHERE id = $1 AND customer_id = $2', [
+      id,
+      customerId,
+    ]);
+  }
 }
 
 function sentEvent(fact: SentFact, customerId: string): FollowupEvent {

@@ -38,20 +38,15 @@ export class ToldDatabase implements Database {
   }
 
   transaction<Result>(callback: (transaction: DatabaseTransaction) => Promise<Result>): Promise<Result> {
+    // What a callback wrote before it failed is undone, and nobody has to hear of it.
     const writes: Write[] = [];
-    const told = (transaction: DatabaseTransaction): DatabaseTransaction => ({
-      kind: transaction.kind,
-      query(text, params) {
-        writes.push(...writesOf(text, params));
-        return transaction.query(text, params);
-      },
-      exec(text) {
-        writes.push(...writesOfScript(text));
-        return transaction.exec(text);
-      },
-    });
     return this.#toldAfter(writes, () =>
-      this.#database.transaction((transaction) => callback(told(transaction))),
+      this.#database.transaction(async (transaction) => {
+        const sent: Write[] = [];
+        const result = await callback(tellingTransaction(transaction, sent));
+        for (const write of sent) writes.push(write);
+        return result;
+      }),
     );
   }
 
@@ -69,9 +64,25 @@ export class ToldDatabase implements Database {
   }
 }
 
+function tellingTransaction(transaction: DatabaseTransaction, writes: Write[]): DatabaseTransaction {
+  return {
+    kind: transaction.kind,
+    query(text, params) {
+      writes.push(...writesOf(text, params));
+      return transaction.query(text, params);
+    },
+    exec(text) {
+      writes.push(...writesOfScript(text));
+      return transaction.exec(text);
+    },
+  };
+}
+
 function writesOf(text: string, params: readonly SqlValue[] = []): Write[] {
+  if (/^\s*SELECT\b/i.test(text)) return [];
   const [, table] = /^\s*(?:INSERT (?:IGNORE )?INTO|UPDATE|DELETE FROM)\s+["`]?(\w+)/i.exec(text) ?? [];
-  return table ? [{ table, values: params.filter((value) => typeof value === 'string') }] : [];
+  if (!table) return writesOfScript(text);
+  return [{ table, values: params.filter((value) => typeof value === 'string') }];
 }
 
 function writesOfScript(text: string): Write[] {

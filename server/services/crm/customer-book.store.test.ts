@@ -44,6 +44,11 @@ function followOwner(owner: string) {
   };
 }
 
+async function buildCustomer(accountId: string) {
+  const contact = { accountId, providerContactId: randomUUID(), phone: randomPhone() };
+  return buildConversation(database, await buildContact(database, contact));
+}
+
 const folder = join(import.meta.dirname, '../../../test/route-access');
 
 test.each(readdirSync(folder))('follows what the routes of %s write', async (file) => {
@@ -90,4 +95,78 @@ test('follows a message from its arrival until its chat and its account are gone
   await check('no chat');
   await database.transaction((transaction) => deleteAccountRecords(transaction, account.id, owner));
   expect(await check('no account')).toBe(0);
+});
+
+test('follows each statement of a commit, also one that names nobody beside one that does', async () => {
+  const account = await buildAccount(database);
+  const [maria, ben] = await Promise.all([1, 2].map(() => buildCustomer(account.id)));
+  const check = followOwner(account.ownerUserId ?? '');
+  expect(await check('two customers')).toBe(2);
+  await database.transaction(async (transaction) => {
+    await transaction.query('UPDATE contacts SET alias = $2 WHERE id = $1', [maria?.contactId, 'Maria']);
+    await transaction.query('UPDATE contacts SET company = $2 WHERE account_id = $1', [
+      account.id,
+      'Both Ltd',
+    ]);
+  });
+  await check('an alias and a company');
+  await database.transaction(async (transaction) => {
+    await transaction.query('UPDATE contacts SET alias = $2 WHERE id = $1', [maria?.contactId, 'Mary']);
+    await transaction.query('UPDATE contacts SET alias = $2 WHERE phone = $1', [ben?.contactPhone, 'Ben']);
+  });
+  await check('somebody by the number');
+  const opening = database.kind === 'mysql' ? '/* everybody */' : 'WITH everybody AS (SELECT 1)';
+  await database.query(`${opening} UPDATE contacts SET alias = 'All'`);
+  await check('a statement that begins otherwise');
+});
+
+test('follows a message that is revoked after its chat was removed', async () => {
+  const repository = new Repository(database);
+  const account = await buildAccount(database);
+  const owner = account.ownerUserId ?? '';
+  const chat = await buildCustomer(account.id);
+  const message = await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
+  await repository.changeConversationList(chat.id, owner, 'hide');
+  expect(await repository.removeConversationRecord(chat.id, owner)).toBe(true);
+  const check = followOwner(owner);
+  expect(await check('no chat')).toBe(1);
+  await repository.markMessageRevoked(message.id);
+  await check('revoked');
+});
+
+test('reads only those again whom a commit concerns', async () => {
+  const repository = new Repository(database);
+  const [account, other] = [await buildAccount(database), await buildAccount(database)];
+  const owner = account.ownerUserId ?? '';
+  const [chat, untouched] = [await buildCustomer(account.id), await buildCustomer(account.id)];
+  const stranger = await buildCustomer(other.id);
+  const book = new CustomerBook(needs, { owner, accountId: null });
+  const partOf = async ({ contactId }: typeof chat) =>
+    (await book.open(since)).find(({ records }) => records.contacts.some(({ id }) => id === contactId));
+  const before = await partOf(untouched);
+  expect(before).toBeDefined();
+  const jid = chat.providerConversationId;
+  const steps: Record<string, () => Promise<unknown>> = {
+    'a picture': () => repository.saveAvatarCache(owner, account.id, jid, 'picture'),
+    'a send that failed': async () => {
+      const sent = await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
+      await book.open(since);
+      await repository.updateMessageStatus(sent.id, 'failed');
+    },
+    'a new customer': () => buildCustomer(account.id),
+    "another owner's alias": () =>
+      repository.updateContactAlias(stranger.contactId, other.ownerUserId ?? '', 'Stranger'),
+    'a write that was undone': () =>
+      database
+        .transaction(async (transaction) => {
+          await transaction.query('DELETE FROM contacts WHERE account_id = $1', [randomUUID()]);
+          throw new Error('undone');
+        })
+        .catch(() => {}),
+  };
+  for (const [what, step] of Object.entries(steps)) {
+    await step();
+    expect([what, (await partOf(untouched)) === before]).toEqual([what, true]);
+  }
+  book.close?.();
 });

@@ -33,7 +33,7 @@ const watched = new Set(
 /**
  * An owner's customers as they are stored, kept in memory for lists that are picked and ordered by what has to be worked out
  * for each of them. The database stays the only truth: each commit names the customers whose records have to be read again,
- * and one that names nobody has all of them read anew.
+ * and a statement that names nobody has all of them read anew.
  */
 export class CustomerBook {
   readonly scope: CustomerScope;
@@ -51,8 +51,8 @@ export class CustomerBook {
   #places = new Map<string, CustomerPart>();
   /** Customers and contacts to be read again. */
   #changed = new Set<string>();
-  /** What commits wrote whose place isn't known; for some of it the same commit has named a customer. */
-  #unplaced: { ids: string[]; isPlaced: boolean }[] = [];
+  /** For each statement whose place isn't known, what may be an id in it. */
+  #unplaced: string[][] = [];
   #unplacedIds = 0;
 
   constructor(needs: BookNeeds, scope: CustomerScope) {
@@ -83,16 +83,15 @@ export class CustomerBook {
   #note(writes: readonly Write[]): void {
     const ours = writes.filter(({ table }) => table === '' || watched.has(table));
     if (!this.#isFollowing || ours.length === 0) return;
-    const ids: string[] = [];
-    let isPlaced = false;
+    // Each by itself: one may name a customer, and the next write to many by what they have in common.
     for (const { values } of ours) {
       const parts = values.flatMap((value) => this.#places.get(value) ?? []);
       for (const part of parts) for (const key of part.keys) this.#changed.add(key);
-      if (parts.length > 0) isPlaced = true;
-      else ids.push(...values.filter(mayBeId));
+      if (parts.length > 0) continue;
+      const ids = values.filter(mayBeId);
+      this.#unplaced.push(ids);
+      this.#unplacedIds += ids.length;
     }
-    if (ids.length > 0 || !isPlaced) this.#unplaced.push({ ids, isPlaced });
-    this.#unplacedIds += ids.length;
     // Nobody may have asked for long.
     if (this.#unplacedIds > MOST_UNPLACED || ours.some(({ table }) => table === '')) this.#stopFollowing();
   }
@@ -118,14 +117,14 @@ export class CustomerBook {
     }
   }
 
-  /** Finds the customers of what was written, unless a commit has named none. */
+  /** Finds the customers of what was written; false when a statement named none. */
   async #place(): Promise<boolean> {
-    const commits = this.#unplaced;
+    const statements = this.#unplaced;
     this.#unplaced = [];
     this.#unplacedIds = 0;
-    const contacts = await this.#store.findChangedContacts([...new Set(commits.flatMap(({ ids }) => ids))]);
+    const contacts = await this.#store.findChangedContacts([...new Set(statements.flat())]);
     for (const contactId of contacts.values()) if (contactId) this.#changed.add(contactId);
-    return commits.every(({ ids, isPlaced }) => isPlaced || ids.some((id) => contacts.has(id)));
+    return statements.every((ids) => ids.some((id) => contacts.has(id)));
   }
 
   async #beginAnew(since: string): Promise<void> {
