@@ -21,8 +21,6 @@ interface BookNeeds {
 const BATCH = 200;
 /** Whoever has so much to look up is faster with all of it anew. */
 const MOST_UNPLACED = 5000;
-/** Other processes may write to a database server, and tell nobody. */
-const SERVER_LIMIT_MS = 60_000;
 
 /** All that lists, figures and the day's work are made of. */
 const watched = new Set(
@@ -45,7 +43,6 @@ export class CustomerBook {
   #isFollowing = false;
   #isReading = false;
   #since = '';
-  #readAt = 0;
   #parts = new Set<CustomerPart>();
   /** By the id of everything that somebody may write to. */
   #places = new Map<string, CustomerPart>();
@@ -70,9 +67,7 @@ export class CustomerBook {
   }
 
   #hasToReadAll(since: string): boolean {
-    const { database, now } = this.#needs;
-    const isOld = database.kind !== 'embedded' && now() - this.#readAt >= SERVER_LIMIT_MS;
-    return !this.#isFollowing || isOld || since < this.#since;
+    return !this.#isFollowing || since < this.#since;
   }
 
   /** What a person noted beside the database. */
@@ -129,7 +124,6 @@ export class CustomerBook {
 
   async #beginAnew(since: string): Promise<void> {
     this.#since = since;
-    this.#readAt = this.#needs.now();
     this.#parts = new Set();
     this.#places = new Map();
     this.#changed.clear();

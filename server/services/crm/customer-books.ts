@@ -18,6 +18,10 @@ const WEEK_MS = 7 * 86_400_000;
 const WEEKS = 9;
 /** An open page asks every minute. */
 const IDLE_MS = 15 * 60_000;
+/** After every time that is asked for. */
+const LATEST = '9999';
+/** Other processes may write to a database server, and tell nobody. */
+const SERVER_LIMIT_MS = 60_000;
 
 /** An owner's customers as they are now. */
 export interface OpenBook extends OwnerContext {
@@ -55,10 +59,20 @@ export class OpenCustomer {
   }
 }
 
+interface KeptBook {
+  book: CustomerBook;
+  /** The earliest time that anybody asked for. */
+  since: string;
+  names: string;
+  openedAt: number;
+  readAt: number;
+  renewal?: Promise<void> | undefined;
+}
+
 /** The customers of every owner whose pages are open. */
 export class CustomerBooks {
   readonly #needs: BooksNeeds;
-  readonly #books = new Map<string, { book: CustomerBook; names: string; openedAt: number }>();
+  readonly #books = new Map<string, KeptBook>();
 
   constructor(needs: BooksNeeds) {
     this.#needs = needs;
@@ -74,7 +88,9 @@ export class CustomerBooks {
     const ofOwner = { owner, accountNames, workflowOf: await workflow.ofOwner(owner) };
     const kept = this.#keep(scope);
     const usual = new Date(Date.parse(shanghaiPeriod('week', now()).start) - WEEKS * WEEK_MS).toISOString();
-    const parts = await kept.book.open(since && since < usual ? since : usual);
+    kept.since = [kept.since, usual, since ?? usual].sort()[0] ?? usual;
+    await this.#renew(kept);
+    const parts = await kept.book.open(kept.since);
     const names = JSON.stringify([...accountNames]);
     if (names !== kept.names) for (const part of parts) part.forget();
     kept.names = names;
@@ -82,7 +98,32 @@ export class CustomerBooks {
     return { ...ofOwner, now: time, customers: parts.map((part) => new OpenCustomer(part, ofOwner, time)) };
   }
 
-  #keep(scope: CustomerScope) {
+  /** Reads all of it anew when it is old; nobody waits for that unless nobody has asked for long. */
+  async #renew(kept: KeptBook): Promise<void> {
+    const age = this.#needs.now() - kept.readAt;
+    if (this.#needs.database.kind === 'embedded' || age < SERVER_LIMIT_MS) return;
+    kept.renewal ??= this.#replace(kept).finally(() => {
+      kept.renewal = undefined;
+    });
+    if (age >= 2 * SERVER_LIMIT_MS) await kept.renewal;
+    // Whoever asks next tries again.
+    else kept.renewal.catch(() => {});
+  }
+
+  async #replace(kept: KeptBook): Promise<void> {
+    const readAt = this.#needs.now();
+    const book = new CustomerBook(this.#needs, kept.book.scope);
+    try {
+      await book.open(kept.since);
+    } catch (error) {
+      book.close?.();
+      throw error;
+    }
+    kept.book.close?.();
+    Object.assign(kept, { book, readAt });
+  }
+
+  #keep(scope: CustomerScope): KeptBook {
     const openedAt = this.#needs.now();
     for (const [key, { book, openedAt: last }] of this.#books) {
       if (openedAt - last < IDLE_MS) continue;
@@ -90,9 +131,14 @@ export class CustomerBooks {
       this.#books.delete(key);
     }
     const key = JSON.stringify([scope.owner, scope.accountId]);
-    const kept = this.#books.get(key) ?? { book: new CustomerBook(this.#needs, scope), names: '', openedAt };
+    const kept = this.#books.get(key) ?? this.#begin(scope, openedAt);
     kept.openedAt = openedAt;
     this.#books.set(key, kept);
     return kept;
+  }
+
+  #begin(scope: CustomerScope, time: number): KeptBook {
+    const book = new CustomerBook(this.#needs, scope);
+    return { book, since: LATEST, names: '', openedAt: time, readAt: time };
   }
 }

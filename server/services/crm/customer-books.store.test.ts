@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import type { Database } from '../../db/engine/database.ts';
+import { CrmWorkflowStore } from './crm-workflow-store.ts';
+import { CustomerBooks } from './customer-books.ts';
+
+const database = await testDatabase();
+
+// The embedded database has no other writers.
+test.skipIf(database.kind === 'embedded')(
+  'shows what another server wrote, and keeps nobody waiting for it',
+  async () => {
+    let time = Date.now();
+    const here: Database = {
+      kind: database.kind,
+      query: (text, params) => database.query(text, params),
+      exec: (text) => database.exec(text),
+      transaction: (callback) => database.transaction(callback),
+      onCommit: () => () => {},
+      close: () => database.close(),
+    };
+    const workflow = new CrmWorkflowStore({ path: undefined });
+    const books = new CustomerBooks({ database: here, workflow, now: () => time });
+    const account = await buildAccount(database);
+    const scope = { owner: account.ownerUserId ?? '', accountId: null };
+    const count = async () => (await books.open(scope)).customers.length;
+
+    await buildContact(database, { accountId: account.id });
+    expect(await count()).toBe(1);
+    await buildContact(database, { accountId: account.id });
+    time += 61_000;
+    expect(await count()).toBe(1);
+    await vi.waitFor(async () => expect(await count()).toBe(2), { timeout: 60_000 });
+
+    await buildContact(database, { accountId: account.id });
+    time += 600_000;
+    expect(await count()).toBe(3);
+  },
+);
