@@ -18,7 +18,7 @@ interface BookNeeds {
 }
 
 /** So many customers are read at a time: few enough that nobody waits long for their turn. */
-const BATCH = 200;
+const BATCH = 50;
 /** Whoever has so much to look up is faster with all of it anew. */
 const MOST_UNPLACED = 5000;
 
