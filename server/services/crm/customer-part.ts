@@ -10,7 +10,7 @@ const MOST_KNOWN = 30;
  */
 export class CustomerPart {
   readonly records: CustomerRecords;
-  /** Of its customers, and of its contacts who are none. */
+  /** Of its customers and of its contacts, one of whom may be another customer since. */
   readonly keys: ReadonlySet<string>;
   readonly #known = new Map<string, { from: number; until: number; value: unknown }>();
 
@@ -18,7 +18,7 @@ export class CustomerPart {
     const { facts, contacts } = records;
     this.records = records;
     this.keys = new Set([
-      ...contacts.map(({ id, customerId }) => customerId ?? id),
+      ...contacts.flatMap(({ id, customerId }) => [id, customerId ?? id]),
       ...facts.events.map(({ customerId }) => customerId),
     ]);
   }
@@ -30,8 +30,8 @@ export class CustomerPart {
 
   /** Of everything in it that somebody may write to. */
   ids(): string[] {
-    const { facts, contacts, conversations, sales, today } = this.records;
-    const rows = [contacts, conversations, sales, today.documents].flat();
+    const { facts, conversations, sales, today } = this.records;
+    const rows = [conversations, sales, today.documents].flat();
     return [...this.keys, ...rows.map(({ id }) => id), ...facts.tasks.map(({ taskId }) => taskId)];
   }
 
