@@ -19,11 +19,21 @@ async function ownerOf(count: number): Promise<string> {
   const ownerUserId = `owner of ${count}`;
   for (let place = 0; place < count; place++) {
     await library.saveTrainingLibraryEntry({
-      ...{ id: `${count}-${place}`, ownerUserId, accountId: null, kind: kinds[place % 5] ?? 'qa' },
+      id: `${count}-${place}`,
+      ownerUserId,
+      accountId: null,
+      kind: kinds[place % 5] ?? 'qa',
       question: `What is the price of model AB${place} for 100 pcs?`,
       answer: `The price of AB${place} depends on quantity and packing, FOB Ningbo.`,
-      ...{ tags: [], languages: ['en'], priority: 100, enabled: true, status: 'active', source: 'manual' },
-      ...{ verified: true, hitCount: 0, fingerprint: `${place}` },
+      tags: [],
+      languages: ['en'],
+      priority: 100,
+      enabled: true,
+      status: 'active',
+      source: 'manual',
+      verified: true,
+      hitCount: 0,
+      fingerprint: `${place}`,
     });
   }
   return ownerUserId;

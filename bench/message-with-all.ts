@@ -43,7 +43,11 @@ for (let round = 0; round < ROUNDS; round++) alone.push(await cost());
 const models = await startModelServer();
 const owner = 'u_admin';
 const model = await runtime.repository.createAiProfile({
-  ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+  name: 'Ours',
+  kind: 'openai',
+  model: 'm-1',
+  baseUrl: models.url,
+  ownerUserId: owner,
   apiKeyCipher: runtime.encryption.encrypt('key'),
 });
 const { revision: _, enabledAt: _at, ...settings } = defaultReception();

@@ -255,9 +255,15 @@ test.each(['SIGTERM', 'SIGKILL'] as const)('%s also ends the programs that run b
   const [agent, speech] = [scriptAgent({}), scriptSpeech({})];
   const { AGENT_SCRIPT = '', AGENT_LOG = '', SPEECH_SCRIPT = '', SPEECH_LOG = '' } = process.env;
   const { program, ended, as } = await startServer(newDataRoot(), {
-    ...{ ...hosted, AGENT_SCRIPT, AGENT_LOG, SPEECH_SCRIPT, SPEECH_LOG },
-    ...{ VELMORA_ZERUDEROR_BIN: agentBinary, VELMORA_CLI_WARM: 'true' },
-    ...{ WHISPER_SERVER_BIN: speechBinary, WHISPER_MODEL_PATH: import.meta.filename },
+    ...hosted,
+    AGENT_SCRIPT,
+    AGENT_LOG,
+    SPEECH_SCRIPT,
+    SPEECH_LOG,
+    VELMORA_ZERUDEROR_BIN: agentBinary,
+    VELMORA_CLI_WARM: 'true',
+    WHISPER_SERVER_BIN: speechBinary,
+    WHISPER_MODEL_PATH: import.meta.filename,
     WHISPER_SERVER_PORT: String(await freePort()),
   });
   expect(await as('u_anna').ask('POST', '/call-transcribe/warm')).toMatchObject({ status: 200 });

@@ -51,8 +51,11 @@ const size = ownerSizes[process.argv[2] as OwnerSize];
 const nobody = 'http://127.0.0.1:9';
 const runtime = await createAppRuntime(
   loadConfig({
-    ...{ NODE_ENV: 'test', ALLOW_DEMO_PROVIDER: 'true', SEED_DEMO: 'true' },
-    ...{ WA_WEB_PROXY_URL: nobody, META_PROXY_URL: nobody },
+    NODE_ENV: 'test',
+    ALLOW_DEMO_PROVIDER: 'true',
+    SEED_DEMO: 'true',
+    WA_WEB_PROXY_URL: nobody,
+    META_PROXY_URL: nobody,
   }),
 );
 const { database, repository, workbench } = runtime;
@@ -157,30 +160,22 @@ async function addProducts(): Promise<Product[]> {
 function addProduct(index: number, qtyTiers: QuantityTier[] = []): Promise<Product> {
   return workbench.createProduct(owner, {
     ...emptyProduct,
-    ...{
-      model: `HX-${1000 + index}`,
-      name: `保温瓶 ${index + 1}`,
-      category: '水具',
-      unit: '个',
-      hsCode: '9617009000',
-    },
-    ...{
-      specifications: '双层不锈钢真空，500 ml，杯盖可作水杯。'.repeat(5),
-      moq: '500 个',
-      leadTime: '30 天',
-    },
-    ...{
-      exwPrice: 20 + (index % 50),
-      cartonQty: 24,
-      cartonSize: '60 x 40 x 30 cm',
-      cartonWeight: 12,
-      cbm: 0.072,
-    },
-    ...{
-      packaging: '彩盒',
-      certifications: 'LFGB, FDA',
-      sellingPoints: ['保温 24 小时', '不含双酚 A', '可印标志'],
-    },
+    model: `HX-${1000 + index}`,
+    name: `保温瓶 ${index + 1}`,
+    category: '水具',
+    unit: '个',
+    hsCode: '9617009000',
+    specifications: '双层不锈钢真空，500 ml，杯盖可作水杯。'.repeat(5),
+    moq: '500 个',
+    leadTime: '30 天',
+    exwPrice: 20 + (index % 50),
+    cartonQty: 24,
+    cartonSize: '60 x 40 x 30 cm',
+    cartonWeight: 12,
+    cbm: 0.072,
+    packaging: '彩盒',
+    certifications: 'LFGB, FDA',
+    sellingPoints: ['保温 24 小时', '不含双酚 A', '可印标志'],
     qtyTiers,
   });
 }
@@ -215,7 +210,8 @@ async function addDocuments({ id }: TradeDocument): Promise<void> {
     const issueDate = calendarDay(time, 'Asia/Shanghai');
     const payload = {
       ...document.payload,
-      ...{ issueDate, validUntil: dateAfter(issueDate, 15) },
+      issueDate,
+      validUntil: dateAfter(issueDate, 15),
       buyer: { ...document.payload.buyer, name: contactName },
     };
     const context = { accountId, contactId, conversationId };
@@ -223,12 +219,14 @@ async function addDocuments({ id }: TradeDocument): Promise<void> {
     if (index % 5 > 0) {
       await documents.claimSend(owner, made.id, issueDate);
       const message = await repository.createMessage({
-        ...{ accountId, conversationId, direction: 'outbound', status: 'read', messageType: 'file' },
-        ...{
-          body: `${made.number}.pdf`,
-          occurredAt: time.toISOString(),
-          providerMessageId: `demo-media-${made.id}`,
-        },
+        accountId,
+        conversationId,
+        direction: 'outbound',
+        status: 'read',
+        messageType: 'file',
+        body: `${made.number}.pdf`,
+        occurredAt: time.toISOString(),
+        providerMessageId: `demo-media-${made.id}`,
         media: { fileName: `${made.number}.pdf`, mimeType: 'application/pdf', sizeBytes: 90_000 },
       });
       await documents.sent(owner, made.id, message.id);

@@ -88,11 +88,20 @@ async function startServer(root: string, WEB_ORIGIN: string) {
     execArgv: ['--import', join(import.meta.dirname, 'tell-cost.ts')],
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     env: {
-      ...{ PATH: process.env.PATH, VORN_DATA_ROOT: root, WEB_ORIGIN, API_PORT: String(await freePort()) },
-      ...{ WHATSAPP_STANDALONE: 'true', ALLOW_DEMO_PROVIDER: 'true', SEED_DEMO: 'true' },
+      PATH: process.env.PATH,
+      VORN_DATA_ROOT: root,
+      WEB_ORIGIN,
+      API_PORT: String(await freePort()),
+      WHATSAPP_STANDALONE: 'true',
+      ALLOW_DEMO_PROVIDER: 'true',
+      SEED_DEMO: 'true',
       // Nobody outside is reached.
-      ...{ WA_WEB_PROXY_URL: nobody, META_PROXY_URL: nobody, AMAP_BASE_URL: nobody, HSCIQ_BASE_URL: nobody },
-      ...{ EXCHANGE_RATE_URL: nobody, EXCHANGE_RATE_BACKUP_URL: nobody },
+      WA_WEB_PROXY_URL: nobody,
+      META_PROXY_URL: nobody,
+      AMAP_BASE_URL: nobody,
+      HSCIQ_BASE_URL: nobody,
+      EXCHANGE_RATE_URL: nobody,
+      EXCHANGE_RATE_BACKUP_URL: nobody,
     },
   });
   process.once('exit', () => program.kill('SIGKILL'));

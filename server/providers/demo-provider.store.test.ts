@@ -58,7 +58,9 @@ test('what is sent is delivered at once, and only once', async () => {
   const picture = { fileName: 'a.png', mimeType: 'image/png', buffer: Buffer.from('png') };
   const media = await provider.sendMedia({ ...target, ...picture, kind: 'image', caption: ' ' });
   expect(media).toMatchObject({
-    ...{ body: 'a.png', messageType: 'image', sourceLanguage: null },
+    body: 'a.png',
+    messageType: 'image',
+    sourceLanguage: null,
     media: { fileName: 'a.png', mimeType: 'image/png', sizeBytes: 3, available: false },
   });
 

@@ -71,15 +71,20 @@ test('an old automatic reply leaves only where it is allowed, or as a person con
   const { accountId, id: conversationId } = chat;
   const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   const draft = await repository.createAutoChatDraft({
-    ...{
-      ownerUserId: owner,
-      accountId,
-      conversationId,
-      inboundMessageId: randomUUID(),
-      inboundBody: 'Price?',
-    },
-    ...{ body: 'USD 5', status: 'pending', mode: 'draft', confidence: 1, reason: '', engine: 'rules' },
-    ...{ model: null, profileId: null, runDate: '2026-01-01' },
+    ownerUserId: owner,
+    accountId,
+    conversationId,
+    inboundMessageId: randomUUID(),
+    inboundBody: 'Price?',
+    body: 'USD 5',
+    status: 'pending',
+    mode: 'draft',
+    confidence: 1,
+    reason: '',
+    engine: 'rules',
+    model: null,
+    profileId: null,
+    runDate: '2026-01-01',
   });
   const reply = textFor(chat, draft.body, `autochat-${draft.id}`);
   const confirmed = { ...reply, manualDraftId: draft.id };

@@ -59,7 +59,10 @@ test.each([
   const { clientMessageId } = text;
   const providerMessageId = id && `${id}.${clientMessageId}`;
   const earlier = await buildMessage(database, chat, {
-    ...{ direction: 'outbound', clientMessageId, providerMessageId, status },
+    direction: 'outbound',
+    clientMessageId,
+    providerMessageId,
+    status,
   });
   const answer = await channel.sendMessage(text).catch((error) => error as { code: string });
   expect(isSent).toBe(outcome === 'sends');

@@ -39,7 +39,12 @@ async function ownerWithQuestion(body: string, settings: object = {}) {
   const always = { activeHoursStart: 0, activeHoursEnd: 0, minIntervalMinutes: 0 };
   const save = (more: object = {}) =>
     ask('PUT', '/auto-chat/settings', {
-      ...{ enabled: true, mode: 'draft', engine: 'rules', profileId: pushed.profile.id, ...always, ...more },
+      enabled: true,
+      mode: 'draft',
+      engine: 'rules',
+      profileId: pushed.profile.id,
+      ...always,
+      ...more,
     });
   await save(settings);
   const sent = async () =>

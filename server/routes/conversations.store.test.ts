@@ -70,8 +70,13 @@ test('the next step of a conversation moves the tasks that stand for it, and no 
     status: 200,
     body: {
       workflow: {
-        ...{ stage: 'first_contact', stageSource: 'rules', stageSummary: '尚无聊天记录，等待首次接触。' },
-        ...{ stageEvidenceMessageIds: [], nextAction: '回访', dueAt: monday, nextActionStatus: 'pending' },
+        stage: 'first_contact',
+        stageSource: 'rules',
+        stageSummary: '尚无聊天记录，等待首次接触。',
+        stageEvidenceMessageIds: [],
+        nextAction: '回访',
+        dueAt: monday,
+        nextActionStatus: 'pending',
       },
     },
   });

@@ -20,7 +20,9 @@ async function ownerWithChats(...chats: string[][]) {
     ids.push(conversation.id);
     for (const [line, body] of texts.entries()) {
       await buildMessage(database, conversation, {
-        ...{ body, direction: line % 2 ? 'outbound' : 'inbound', status: 'delivered' },
+        body,
+        direction: line % 2 ? 'outbound' : 'inbound',
+        status: 'delivered',
         occurredAt: new Date(Date.UTC(2025, 2, 1 + index, 23, 30 + line)).toISOString(),
       });
     }
@@ -40,8 +42,17 @@ test('chats teach a style once, and again after a new message', async () => {
     body: {
       reused: false,
       profile: {
-        ...{ name: 'Anna', status: 'ready', engine: 'rules', model: null, error: null, accountId },
-        ...{ sampleCount: 2, exchangeCount: 2, conversationCount: 2, messageCount: 4, languages: ['en'] },
+        name: 'Anna',
+        status: 'ready',
+        engine: 'rules',
+        model: null,
+        error: null,
+        accountId,
+        sampleCount: 2,
+        exchangeCount: 2,
+        conversationCount: 2,
+        messageCount: 4,
+        languages: ['en'],
       },
     },
   });
@@ -99,7 +110,9 @@ test('a style pushed twice is stored once, and offers its sentences once', async
   const { ask } = await ownerWithChats();
   const push = (reply: string, more = {}) =>
     ask('POST', '/training/profiles/import', {
-      ...{ name: 'Companion', guardrails: ['不承诺交期'], ...more },
+      name: 'Companion',
+      guardrails: ['不承诺交期'],
+      ...more,
       examples: [{ inbound: 'What is the warranty?', reply }],
     });
   // A button that is pressed twice.

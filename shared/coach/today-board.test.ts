@@ -11,21 +11,32 @@ import {
 // Noon in China.
 const now = Date.parse('2026-03-10T04:00:00Z');
 const chat: TodayConversation = {
-  ...{
-    id: 'chat',
-    accountId: 'sales',
-    contactId: 'ana',
-    name: 'Ana',
-    lastMessage: null,
-    lastInboundAt: null,
-  },
+  id: 'chat',
+  accountId: 'sales',
+  contactId: 'ana',
+  name: 'Ana',
+  lastMessage: null,
+  lastInboundAt: null,
 };
 const line = { productId: 'lamp', name: 'L-1', price: 5, marginPercent: null, floorMarginPercent: null };
 const quote: TodayDocument = {
-  ...{ id: 'q1', rootId: 'q1', revision: 1, number: 'Q-1', type: 'QUOTATION', conversationId: 'chat' },
-  ...{ contactId: 'ana', createdAt: '2026-03-01T04:00:00.000Z', status: 'sent', deleted: false },
-  ...{ validUntil: '2026-04-01', sentAt: '2026-03-01T04:00:00.000Z', messageId: 'm1', lines: [line] },
-  ...{ manuallyResolved: false, manuallyResolvedAt: null, freightExcluded: false },
+  id: 'q1',
+  rootId: 'q1',
+  revision: 1,
+  number: 'Q-1',
+  type: 'QUOTATION',
+  conversationId: 'chat',
+  contactId: 'ana',
+  createdAt: '2026-03-01T04:00:00.000Z',
+  status: 'sent',
+  deleted: false,
+  validUntil: '2026-04-01',
+  sentAt: '2026-03-01T04:00:00.000Z',
+  messageId: 'm1',
+  lines: [line],
+  manuallyResolved: false,
+  manuallyResolvedAt: null,
+  freightExcluded: false,
 };
 const product: TodayProduct = { id: 'lamp', name: 'L-1', archived: false, unitVolumeCbm: 1, unitWeightKg: 1 };
 const sent = (at: string) => ({ lastMessage: { id: 'm1', direction: 'outbound' as const, at } });

@@ -22,23 +22,32 @@ let events = 0;
 
 function event(kind: Event['kind'], date: string, given: Partial<Event> = {}): Event {
   return {
-    ...{ id: String(events++), customerId: 'anna', accountId: 'sales', conversationId: 'chat', kind },
-    ...{ source: 'system', occurredAt: day(date), createdAt: day(date) },
-    ...{
-      quoteId: null,
-      quoteNumber: null,
-      quoteRootId: null,
-      documentType: null,
-      currency: null,
-      amount: null,
-    },
+    id: String(events++),
+    customerId: 'anna',
+    accountId: 'sales',
+    conversationId: 'chat',
+    kind,
+    source: 'system',
+    occurredAt: day(date),
+    createdAt: day(date),
+    quoteId: null,
+    quoteNumber: null,
+    quoteRootId: null,
+    documentType: null,
+    currency: null,
+    amount: null,
     ...given,
   };
 }
 
 const quote = (date: string, quoteId: string, amount: number | null, given: Partial<Event> = {}) =>
   event('quote_sent', date, {
-    ...{ quoteId, quoteRootId: quoteId, documentType: 'QUOTATION', currency: 'USD', amount, ...given },
+    quoteId,
+    quoteRootId: quoteId,
+    documentType: 'QUOTATION',
+    currency: 'USD',
+    amount,
+    ...given,
   });
 
 const analysed = (given: Event[], range = may) =>
@@ -58,7 +67,10 @@ test('a quotation counts once, with its first send', () => {
     quote('05-08', 'invoice', 1, { documentType: 'PI' }),
   ]);
   expect(period).toMatchObject({
-    ...{ firstQuotations: 6, quotationRevisions: 1, quotationResends: 1, quotedCustomers: 2 },
+    firstQuotations: 6,
+    quotationRevisions: 1,
+    quotationResends: 1,
+    quotedCustomers: 2,
     amountsByCurrency: [
       { currency: 'EUR', amount: null },
       { currency: 'USD', amount: 0.3 },
@@ -88,7 +100,9 @@ test('only contact makes a customer followed, and only the newest message says w
 test('new customers are counted by where they came from, and an empty range is refused', () => {
   const sources = ['chat', 'manual', 'import', 'history_sync', null];
   const customers = sources.map((createdSource, id) => ({
-    ...{ id: String(id), firstSeenAt: may.start, createdSource },
+    id: String(id),
+    firstSeenAt: may.start,
+    createdSource,
   }));
   const late = { id: 'late', firstSeenAt: may.end, createdSource: 'chat' };
   const tasks = [
@@ -102,7 +116,10 @@ test('new customers are counted by where they came from, and an empty range is r
     now,
   );
   expect(period).toMatchObject({
-    ...{ newCustomers: 5, newLeads: 2, importedCustomers: 1, historySyncCustomers: 1 },
+    newCustomers: 5,
+    newLeads: 2,
+    importedCustomers: 1,
+    historySyncCustomers: 1,
     unknownSourceCustomers: 1,
   });
   expect(detailIds.overdueIncompleteTasks).toEqual(['open']);

@@ -10,16 +10,22 @@ import { groupCustomerQuoteAmounts } from './customer-profile.ts';
 
 const row = (given: Partial<CustomerRow>) =>
   ({
-    ...{ id: 'a', name: 'Ana', company: 'Acme', phone: '+8613800138000', aliases: [], lastAt: null },
-    ...{
-      accountIds: [],
-      accounts: [],
-      contactIds: [],
-      conversationIds: [],
-      waitingConversations: [],
-      work: [],
-    },
-    ...{ lastCustomerAt: null, lastOurAt: null, contactedThisWeek: false, ...given },
+    id: 'a',
+    name: 'Ana',
+    company: 'Acme',
+    phone: '+8613800138000',
+    aliases: [],
+    lastAt: null,
+    accountIds: [],
+    accounts: [],
+    contactIds: [],
+    conversationIds: [],
+    waitingConversations: [],
+    work: [],
+    lastCustomerAt: null,
+    lastOurAt: null,
+    contactedThisWeek: false,
+    ...given,
   }) as unknown as CustomerRow;
 
 test('rows of one number become one, under the name seen last', () => {
@@ -66,7 +72,13 @@ test('customers come by what was planned for them; what was only suggested is du
 
 test('of each quotation the last revision that was sent counts', () => {
   const quote = (rootId: string, revision: number, amount: number | null, given: object = {}) => ({
-    ...{ rootId, revision, amount, type: 'QUOTATION', status: 'sent', currency: 'USD', ...given },
+    rootId,
+    revision,
+    amount,
+    type: 'QUOTATION',
+    status: 'sent',
+    currency: 'USD',
+    ...given,
   });
   const documents = [
     quote('a', 1, 5),

@@ -12,7 +12,11 @@ import {
 const now = Date.parse('2024-05-08T03:00:00Z');
 
 const row = (id: string, dueAt: string | null, given: object = {}) => ({
-  ...{ id, dueAt, kind: 'client-task' as const, verification: 'confirmed' as const, ...given },
+  id,
+  dueAt,
+  kind: 'client-task' as const,
+  verification: 'confirmed' as const,
+  ...given,
 });
 const rows = [
   row('undated', null),

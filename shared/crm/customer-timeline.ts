@@ -125,7 +125,12 @@ function messageEntry(message: CustomerMessage): TimelineEntry {
   const { id, direction, body, status, imported } = message;
   return {
     ...placeOf(message),
-    ...{ id: `message:${id}`, kind: 'message', messageId: id, body, status, imported },
+    id: `message:${id}`,
+    kind: 'message',
+    messageId: id,
+    body,
+    status,
+    imported,
     title: direction === 'outbound' ? '发出的消息' : '客户的消息',
   };
 }
@@ -134,10 +139,16 @@ function documentEntry(document: CustomerDocument, fact: CustomerFact | undefine
   const { id, number, type, status, currency, amount, validUntil } = document;
   return {
     ...placeOf(document),
-    ...{ id: fact ? `quote:${id}:${fact.id}` : `quote:${id}`, kind: 'quote', documentId: id, title: number },
+    id: fact ? `quote:${id}:${fact.id}` : `quote:${id}`,
+    kind: 'quote',
+    documentId: id,
+    title: number,
     at: fact?.at ?? document.at,
     body: documentLabels.get(type) ?? type,
-    ...{ status, currency, amount, validUntil },
+    status,
+    currency,
+    amount,
+    validUntil,
   };
 }
 

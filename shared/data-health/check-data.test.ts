@@ -5,19 +5,35 @@ import { checkData, type DataHealthInput } from './check-data.ts';
 
 const now = new Date('2026-03-10T02:00:00Z');
 const fine = {
-  ...{ model: 'A1', name: '', hsCode: '8501', rebate_rate: 13, rebate_source: 'hs', exwPrice: 5 },
-  ...{ cartonQty: 10, cartonWeight: 12, cbm: 0.05 },
+  model: 'A1',
+  name: '',
+  hsCode: '8501',
+  rebate_rate: 13,
+  rebate_source: 'hs',
+  exwPrice: 5,
+  cartonQty: 10,
+  cartonWeight: 12,
+  cbm: 0.05,
 };
 const product = (gaps: object) => ({ ...fine, ...gaps }) as unknown as Product;
 const quotation = (given: object, validUntil = '2026-03-09') =>
   ({
-    ...{ type: 'QUOTATION', status: 'sent', number: 'QT-1', deletedAt: null, payload: { validUntil } },
+    type: 'QUOTATION',
+    status: 'sent',
+    number: 'QT-1',
+    deletedAt: null,
+    payload: { validUntil },
     ...given,
   }) as unknown as TradeDocument;
 const day = 86_400_000;
 const healthy: DataHealthInput = {
-  ...{ products: [product({})], contacts: [], documents: [], lanes: [], usesOcean: false },
-  ...{ lastBackupAt: new Date(now.getTime() - 7 * day).toISOString(), backupAvailable: true },
+  products: [product({})],
+  contacts: [],
+  documents: [],
+  lanes: [],
+  usesOcean: false,
+  lastBackupAt: new Date(now.getTime() - 7 * day).toISOString(),
+  backupAvailable: true,
 };
 const issuesOf = (given: Partial<DataHealthInput>) => checkData({ ...healthy, ...given }, now).issues;
 

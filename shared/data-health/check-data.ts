@@ -71,7 +71,10 @@ export function checkData(input: DataHealthInput, now: Date, zone = 'Asia/Shangh
   const countOf = (severity: DataHealthIssue['severity']) =>
     issues.filter((issue) => issue.severity === severity).length;
   return {
-    ...{ checkedAt: now.toISOString(), issues, serious: countOf('serious'), advice: countOf('advice') },
+    checkedAt: now.toISOString(),
+    issues,
+    serious: countOf('serious'),
+    advice: countOf('advice'),
     missingPhones: input.contacts.filter(({ phone }) => !phone.trim()).length,
     missingCompanies: input.contacts.filter(({ company }) => !company.trim()).length,
   };
@@ -128,7 +131,10 @@ function laneIssue(lanes: DataHealthInput['lanes'], today: string): DataHealthIs
   const expired = lanes.filter(({ validUntil }) => validUntil < today).length;
   const detail = `共 ${count} 条，当前有效 0 条；CIF / DDP 报价前请维护`;
   return {
-    ...{ id: 'lanes', severity: 'advice', count, action: { kind: 'lanes' } },
+    id: 'lanes',
+    severity: 'advice',
+    count,
+    action: { kind: 'lanes' },
     title: count > 0 ? '海运运价没有可用的有效价' : '海运运价表为空',
     details: [count > 0 ? `${detail}（已过期 ${expired} 条）` : detail],
   };
@@ -143,6 +149,11 @@ function backupIssue(lastBackupAt: string | null, now: Date, zone: string): Data
     ? ['从未备份', '成功备份 0 次']
     : [`已 ${Math.floor(age)} 天没有备份`, `上次备份：${time()}`];
   return {
-    ...{ id: 'backup', severity: 'serious', title, count: 1, details: [detail], action: { kind: 'backup' } },
+    id: 'backup',
+    severity: 'serious',
+    title,
+    count: 1,
+    details: [detail],
+    action: { kind: 'backup' },
   };
 }

@@ -3,10 +3,33 @@ import type { DocumentPayload } from './document-payload.ts';
 
 /** Units as the trade abroad writes them. */
 const abroad: Record<string, string> = {
-  ...{ 件: 'pcs', 个: 'pcs', 只: 'pcs', 支: 'pcs', 条: 'pcs', 张: 'pcs', 片: 'pcs', 块: 'pcs', 把: 'pcs' },
-  ...{ 台: 'units', 套: 'sets', 双: 'pairs', 对: 'pairs', 箱: 'cartons', 盒: 'boxes', 瓶: 'bottles' },
-  ...{ 卷: 'rolls', 袋: 'bags', 包: 'packs', 米: 'm', 平方米: 'm²', 立方米: 'm³' },
-  ...{ 克: 'g', 千克: 'kg', 公斤: 'kg', 吨: 't', 升: 'L' },
+  件: 'pcs',
+  个: 'pcs',
+  只: 'pcs',
+  支: 'pcs',
+  条: 'pcs',
+  张: 'pcs',
+  片: 'pcs',
+  块: 'pcs',
+  把: 'pcs',
+  台: 'units',
+  套: 'sets',
+  双: 'pairs',
+  对: 'pairs',
+  箱: 'cartons',
+  盒: 'boxes',
+  瓶: 'bottles',
+  卷: 'rolls',
+  袋: 'bags',
+  包: 'packs',
+  米: 'm',
+  平方米: 'm²',
+  立方米: 'm³',
+  克: 'g',
+  千克: 'kg',
+  公斤: 'kg',
+  吨: 't',
+  升: 'L',
 };
 
 const unitAbroad = (unit: string) => abroad[unit.trim()] ?? unit;

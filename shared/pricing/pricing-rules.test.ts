@@ -113,7 +113,11 @@ test('a price from the own fees of a product', () => {
 test("the newest product that has a fee gives the shipment's, in its own unit", () => {
   const product = (id: string, portCharges: number, day: number): Product => ({
     ...emptyProduct,
-    ...{ id, model: id, portCharges, createdAt: '', updatedAt: `2026-01-0${day}` },
+    id,
+    model: id,
+    portCharges,
+    createdAt: '',
+    updatedAt: `2026-01-0${day}`,
   });
   const template = migrateShipmentFees(
     [product('a', 5, 1), product('b', 7, 2), product('c', 6, 2), product('d', 0, 3)],

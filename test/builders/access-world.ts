@@ -34,7 +34,10 @@ export async function buildAccessWorld(database: Database) {
   // The queue holds it from its start.
   const clientMessageId = randomUUID();
   const unsettled = await buildMessage(database, (await newChat()).conversation, {
-    ...{ clientMessageId, providerMessageId: null, direction: 'outbound', status: 'unknown' },
+    clientMessageId,
+    providerMessageId: null,
+    direction: 'outbound',
+    status: 'unknown',
   });
   const server = await serverRoutes(database);
   await server.channels.connect(account.id);

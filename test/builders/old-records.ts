@@ -98,8 +98,14 @@ export async function insertOldRecords(database: Database): Promise<void> {
     generated_at: at(2),
   };
   await insertIfAbsent(database, 'conversation_analyses', {
-    ...{ ...chat, ...findings, id: 'analysis', status: 'ready', buying_intent: 'low', risk_level: 'low' },
-    ...{ source_message_count: 2, updated_at: at(2) },
+    ...chat,
+    ...findings,
+    id: 'analysis',
+    status: 'ready',
+    buying_intent: 'low',
+    risk_level: 'low',
+    source_message_count: 2,
+    updated_at: at(2),
   });
   // The second analysis has renewed what the first suggested. One step the user had dismissed.
   for (const [id, status, made, changed] of [
@@ -116,8 +122,13 @@ export async function insertOldRecords(database: Database): Promise<void> {
       status,
     };
     await insertIfAbsent(database, 'conversation_followups', {
-      ...{ ...followup, reason: '', priority: 'high', due_at: at(9), evidence_message_ids_json: '[]' },
-      ...{ created_at: at(made), updated_at: at(changed) },
+      ...followup,
+      reason: '',
+      priority: 'high',
+      due_at: at(9),
+      evidence_message_ids_json: '[]',
+      created_at: at(made),
+      updated_at: at(changed),
     });
   }
   await insertIfAbsent(database, 'workbench_documents', {
@@ -153,8 +164,13 @@ export async function insertOldRecords(database: Database): Promise<void> {
 
 /** As the first versions of the program stored it. */
 const offer = {
-  ...{ currency: 'USD', issueDate: '2024-05-01', validUntil: '2024-05-16', total: 1204.5 },
-  ...{ totalCartons: 3, totalCbm: 0.25, buyer: { name: 'Anna', address: '', contact: '' } },
+  currency: 'USD',
+  issueDate: '2024-05-01',
+  validUntil: '2024-05-16',
+  total: 1204.5,
+  totalCartons: 3,
+  totalCbm: 0.25,
+  buyer: { name: 'Anna', address: '', contact: '' },
   freightStatement: 'Freight not included.',
   lines: [
     { productId: 'valve', model: 'V-1', name: 'Valve', unitPrice: 1.2, incoterm: 'CIF', quantity: 1000 },

@@ -31,8 +31,15 @@ export async function openQuotation(database: Database) {
   /** It costs 80 yuan. */
   const addProduct = (model: string, given: Partial<ProductInput> = {}): Promise<Product> =>
     server.workbench.createProduct(owner, {
-      ...{ ...emptyProduct, model, name: '水泵', unit: 'pcs', exwPrice: 80, rebate_rate: 0 },
-      ...{ cartonQty: 10, cartonWeight: 12, cbm: 0.05 },
+      ...emptyProduct,
+      model,
+      name: '水泵',
+      unit: 'pcs',
+      exwPrice: 80,
+      rebate_rate: 0,
+      cartonQty: 10,
+      cartonWeight: 12,
+      cbm: 0.05,
       ...given,
     });
   /** What the page sends for a product whose price the user has looked at and confirmed. */
@@ -48,7 +55,9 @@ export async function openQuotation(database: Database) {
   }
   const create = (lines: object[], more: object = {}) =>
     ask('POST', '/workbench/documents/from-products', {
-      ...{ conversationId: conversation.id, currency: 'USD', lines },
+      conversationId: conversation.id,
+      currency: 'USD',
+      lines,
       ...more,
     });
   return { ...server, owner, conversation, services, ask, setFees, addProduct, confirmedLine, create };

@@ -48,7 +48,8 @@ export async function openReception(
   const graph = new GraphApi();
   const graphUrl = `http://127.0.0.1:${await graph.listen()}`;
   const server = await serverRoutes(database, {
-    ...{ allowPrivateAiEndpoints: true, graphUrl },
+    allowPrivateAiEndpoints: true,
+    graphUrl,
     ...(importsFolder && { importsFolder }),
   });
   const { repository, channels, queue, encryption, workbench } = server;
@@ -74,13 +75,20 @@ export async function openReception(
     number?.accountId ?? (await buildAccount(database, { provider: 'demo', ownerUserId: owner })).id;
   await channels.connect(accountId);
   const model = await repository.createAiProfile({
-    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+    name: 'Ours',
+    kind: 'openai',
+    model: 'm-1',
+    baseUrl: models.url,
+    ownerUserId: owner,
     apiKeyCipher: encryption.encrypt(owner),
   });
   const routes = Router().use(feature.routes?.['/api/v1'] ?? [], server.routes);
   const { ask } = await serveRoutes(routes, owner);
   const settings = receptionSettings({
-    ...{ enabled: true, providerId: model.id, accountIds: [accountId], companyInfo: 'We make lamps.' },
+    enabled: true,
+    providerId: model.id,
+    accountIds: [accountId],
+    companyInfo: 'We make lamps.',
     ...given,
   });
   const saveSettings = (changes: Partial<ReceptionInput> = {}) =>
@@ -133,8 +141,24 @@ export async function openReception(
     workbench.createProduct(owner, { ...emptyProduct, name: 'Lamp', status: 'active', ...product });
   return {
     ...server,
-    ...{ owner, accountId, graph, clock, ask, settings, saveSettings, store, start },
-    ...{ reception: feature.reception, write, conversation, messages, jobs, until, state, sent, addProduct },
+    owner,
+    accountId,
+    graph,
+    clock,
+    ask,
+    settings,
+    saveSettings,
+    store,
+    start,
+    reception: feature.reception,
+    write,
+    conversation,
+    messages,
+    jobs,
+    until,
+    state,
+    sent,
+    addProduct,
     approve: (id: string, read?: { reply: string }) => ask('POST', `/reception/jobs/${id}/approve`, read),
   };
 }

@@ -27,7 +27,11 @@ export function buildSalesRevisions(record: SalesRecord, steps: readonly Step[] 
     const { occurredAt, ...columns } = value;
     const requestId = randomUUID();
     const change = step && {
-      ...{ id, requestId, expectedVersion: index, action: step.action, reason: 'typo' },
+      id,
+      requestId,
+      expectedVersion: index,
+      action: step.action,
+      reason: 'typo',
       ...(step.action === 'correct' && { value }),
     };
     const creation = { ...value, ...place, requestId, quoteId: record.quote_id, kind: 'outcome' } as const;

@@ -32,10 +32,21 @@ export async function buildSentQuotation(
   );
   const offered = { buyer: { name: '' }, lines: [], freightStatement: '', ...payload };
   await insertIfAbsent(database, 'workbench_documents', {
-    ...{ id, owner_user_id: owner, type, number: `Q-${id.slice(0, 8)}`, revision, root_id: rootId ?? id },
-    ...{ quote_id: id, contact_id: contactId, conversation_id: conversationId, account_id: accountId },
-    ...{ payload_json: JSON.stringify(payload), private_json: JSON.stringify(details) },
-    ...{ status, message_id: messageId, created_at: at ?? new Date().toISOString() },
+    id,
+    owner_user_id: owner,
+    type,
+    number: `Q-${id.slice(0, 8)}`,
+    revision,
+    root_id: rootId ?? id,
+    quote_id: id,
+    contact_id: contactId,
+    conversation_id: conversationId,
+    account_id: accountId,
+    payload_json: JSON.stringify(payload),
+    private_json: JSON.stringify(details),
+    status,
+    message_id: messageId,
+    created_at: at ?? new Date().toISOString(),
     ...documentFacts(offered as unknown as DocumentPayload, { ...details }),
   });
   await database.transaction((transaction) => recordQuoteFact(transaction, id, messageId));

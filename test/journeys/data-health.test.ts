@@ -7,8 +7,14 @@ import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const whole: Partial<ProductInput> = {
-  ...{ name: '水泵', hsCode: '8413', rebate_rate: 13, rebate_source: 'manual', exwPrice: 80 },
-  ...{ cartonQty: 10, cartonWeight: 12, cbm: 0.05 },
+  name: '水泵',
+  hsCode: '8413',
+  rebate_rate: 13,
+  rebate_source: 'manual',
+  exwPrice: 80,
+  cartonQty: 10,
+  cartonWeight: 12,
+  cbm: 0.05,
 };
 const products: Partial<ProductInput>[] = [
   { model: 'WHOLE' },

@@ -88,7 +88,11 @@ test('a salesperson’s day, from the first hello to the contract, outlives its 
   models.answer(
     {
       content: {
-        ...{ stage: '询盘', stageReason: '客户在询价', concern: '价格', missing: ['数量'], refs: [] },
+        stage: '询盘',
+        stageReason: '客户在询价',
+        concern: '价格',
+        missing: ['数量'],
+        refs: [],
         drafts: [
           draft('steady', 'Olá! De que cor precisa?'),
           draft('push', 'Olá! Quantas garrafas precisa?'),

@@ -143,7 +143,9 @@ test('a price for delivery on board names its port, up to the invoice that the c
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   const [invoice] = await list();
   expect(invoice).toMatchObject({
-    ...{ type: 'PI', status: 'sent', quoteId: quotation?.quoteId },
+    type: 'PI',
+    status: 'sent',
+    quoteId: quotation?.quoteId,
     payload: { loadingPort: 'Ningbo', lines: [{ incoterm: 'FOB' }] },
   });
 });

@@ -10,21 +10,33 @@ export async function rows(world: AccessWorld): Promise<AccessRow[]> {
   const app = await buildMetaApp(database, { ownerUserId });
   const newRule = { name: 'Europe', preferredAccountId: account.id };
   const rule = await repository.createRoutingRule({
-    ...{ ...newRule, leadType: '', region: '', fallbackAccountId: null, priority: 1, enabled: true },
+    ...newRule,
+    leadType: '',
+    region: '',
+    fallbackAccountId: null,
+    priority: 1,
+    enabled: true,
     ownerUserId,
   });
 
   const newApp = () => ({
-    ...{ name: 'Ours', appId: String(randomInt(1e9)).padStart(9, '0') },
-    ...{ appSecret: 'app secret', verifyToken: 'verify token' },
+    name: 'Ours',
+    appId: String(randomInt(1e9)).padStart(9, '0'),
+    appSecret: 'app secret',
+    verifyToken: 'verify token',
   });
   const access = {
-    ...{ appConfigId: app.id, wabaId: '1234', phoneNumberId: String(randomInt(1e9)) },
-    ...{ accessToken: 'access token', graphApiVersion: 'v23.0' },
+    appConfigId: app.id,
+    wabaId: '1234',
+    phoneNumberId: String(randomInt(1e9)),
+    accessToken: 'access token',
+    graphApiVersion: 'v23.0',
   };
   const preference = { strategy: 'hybrid', defaultProvider: 'meta' };
   const removalRequest = async () => ({
-    ...{ requestId: randomUUID(), confirmation: account.name, acknowledged: true },
+    requestId: randomUUID(),
+    confirmation: account.name,
+    acknowledged: true,
     removeRoutingRules: true,
     impactToken: (await removal.preview(ownerUserId, account.id)).impactToken,
   });

@@ -4,9 +4,20 @@ import type { AccessRow, AccessWorld } from '../builders/access-world.ts';
 
 export async function rows({ database, owner, conversation, message }: AccessWorld): Promise<AccessRow[]> {
   const { id } = await autoChatDrafts.createAutoChatDraft(database, {
-    ...{ ownerUserId: owner, accountId: conversation.accountId, conversationId: conversation.id },
-    ...{ inboundMessageId: message.id, inboundBody: 'Hi', body: '', status: 'skipped', mode: 'draft' },
-    ...{ confidence: 0, reason: '', engine: 'rules', model: null, profileId: null, runDate: '2026-03-05' },
+    ownerUserId: owner,
+    accountId: conversation.accountId,
+    conversationId: conversation.id,
+    inboundMessageId: message.id,
+    inboundBody: 'Hi',
+    body: '',
+    status: 'skipped',
+    mode: 'draft',
+    confidence: 0,
+    reason: '',
+    engine: 'rules',
+    model: null,
+    profileId: null,
+    runDate: '2026-03-05',
   });
   const chat = { messages: [{ direction: 'inbound', body: 'Hi' }], accountId: conversation.accountId };
   const settings = { enabled: false, mode: 'off', accountId: conversation.accountId };

@@ -4,8 +4,14 @@ import type { KnowledgeTerm } from '../../shared/knowledge/knowledge-schema.ts';
 import type { AccessRow, AccessWorld } from '../builders/access-world.ts';
 
 const data: KnowledgeTerm = {
-  ...{ kind: 'term', term: 'ZQX', termZh: '自有词条', category: '术语', short: '说明', detail: '说明' },
-  ...{ related: [], source: { author: '', title: '个人编写', url: '' } },
+  kind: 'term',
+  term: 'ZQX',
+  termZh: '自有词条',
+  category: '术语',
+  short: '说明',
+  detail: '说明',
+  related: [],
+  source: { author: '', title: '个人编写', url: '' },
 };
 
 export async function rows({ database, owner }: AccessWorld): Promise<AccessRow[]> {

@@ -4,8 +4,14 @@ import { freightRates } from '../builders/freight.ts';
 
 export async function rows({ ask, workbench, owner }: AccessWorld): Promise<AccessRow[]> {
   const lane = {
-    ...{ originPort: 'Ningbo', destinationPort: 'Santos', containerType: '40HQ', unit: 'container' },
-    ...{ rate: 2500, currency: 'USD', validFrom: '2026-01-01', validUntil: '2026-01-31' },
+    originPort: 'Ningbo',
+    destinationPort: 'Santos',
+    containerType: '40HQ',
+    unit: 'container',
+    rate: 2500,
+    currency: 'USD',
+    validFrom: '2026-01-01',
+    validUntil: '2026-01-31',
   };
   const lanes = '/workbench/lane-rates';
   const { body } = await ask('POST', lanes, lane);

@@ -153,8 +153,12 @@ export class Outbox {
       if (id === again?.id || attachment?.error) this.#sentAgain.add(id);
     }
     this.#change({
-      ...{ text: '', attachments: [], line: [...line, ...added] },
-      ...{ error: null, stopped: undefined, aiDraftRunId: undefined },
+      text: '',
+      attachments: [],
+      line: [...line, ...added],
+      error: null,
+      stopped: undefined,
+      aiDraftRunId: undefined,
     });
     this.resume();
   }
@@ -235,8 +239,12 @@ export class Outbox {
   /** Forgets everything; a send that is still running changes nothing when it ends. */
   clear(): void {
     this.#change({
-      ...{ text: '', attachments: [], line: [] },
-      ...{ error: null, stopped: undefined, aiDraftRunId: undefined },
+      text: '',
+      attachments: [],
+      line: [],
+      error: null,
+      stopped: undefined,
+      aiDraftRunId: undefined,
     });
   }
 

@@ -26,7 +26,10 @@ async function quotations(
   return rows.map(({ number, status, payload_json }) => {
     const { currency = '', validUntil, lines = [] }: Partial<DraftQuotation> = JSON.parse(payload_json);
     return {
-      ...{ number, status, currency, validUntil: validUntil ?? '' },
+      number,
+      status,
+      currency,
+      validUntil: validUntil ?? '',
       lines: lines
         .slice(0, 3)
         .map(({ model, incoterm, unitPrice, quantity }) => ({ model, incoterm, unitPrice, quantity })),

@@ -77,7 +77,9 @@ test('suggestions show until the user writes a step of their own', async () => {
   expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject(suggested);
   expect(await change({ stageOverride: 'inquiry' })).toMatchObject(suggested);
   expect(await change({ nextAction: '' })).toMatchObject({
-    ...{ nextAction: '', dueAt: null, isStepSuggested: false },
+    nextAction: '',
+    dueAt: null,
+    isStepSuggested: false,
   });
 });
 

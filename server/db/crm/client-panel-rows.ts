@@ -64,9 +64,15 @@ async function readLedger(
     return {
       ...document,
       revision: Number(document.revision),
-      ...{ currency, total, payment },
+      currency,
+      total,
+      payment,
       lines: lines.map(({ model, incoterm, unitPrice, quantity, unit }: LedgerDocument['lines'][number]) => ({
-        ...{ model, incoterm, unitPrice, quantity, unit },
+        model,
+        incoterm,
+        unitPrice,
+        quantity,
+        unit,
       })),
     };
   });

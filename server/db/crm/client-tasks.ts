@@ -108,7 +108,10 @@ function changeClientTask(
     if (before.done && !done) refuseTooManyTasks(tasks, 1);
     const time = now();
     await updateRow(transaction, 'workbench_client_tasks', id, {
-      ...{ text, done: done ? 1 : 0, due_at: dueAt, updated_at: time },
+      text,
+      done: done ? 1 : 0,
+      due_at: dueAt,
+      updated_at: time,
       completed_at: done && !before.done ? time : undefined,
     });
     if (mirrorsAction(task, nextStep)) {

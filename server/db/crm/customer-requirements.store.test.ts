@@ -37,8 +37,13 @@ async function buildTalk() {
       owner,
       customerId,
       requirementActionSchema.parse({
-        ...{ requestId: randomUUID(), accountId: place.accountId, conversationId: place.conversationId },
-        ...{ expectedVersion, action: 'manual', field: 'quantity', ...given },
+        requestId: randomUUID(),
+        accountId: place.accountId,
+        conversationId: place.conversationId,
+        expectedVersion,
+        action: 'manual',
+        field: 'quantity',
+        ...given,
       }),
     );
   return { owner, place, conversation, first, act };

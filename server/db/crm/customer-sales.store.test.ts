@@ -36,7 +36,11 @@ async function buildCustomer() {
     );
   const revise = (id: string, expectedVersion: number, given: Partial<SalesRevision> = {}) =>
     store.reviseSalesRecord(owner, customerId, id, {
-      ...{ requestId: randomUUID(), expectedVersion, action: 'retract', reason: '记错了', ...given },
+      requestId: randomUUID(),
+      expectedVersion,
+      action: 'retract',
+      reason: '记错了',
+      ...given,
     });
   const list = () => store.listSales(owner, customerId);
   return { owner, customerId, contact, place, create, revise, list };

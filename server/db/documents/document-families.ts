@@ -172,8 +172,16 @@ async function revise(
   await retryTransaction(database, async (transaction) => {
     const revision = await nextRevision(transaction, owner, rootId);
     const document = {
-      ...{ id, type, number: `${number.replace(/_R\d+$/, '')}_R${revision}`, revision },
-      ...{ rootId, parentId: source.id, quoteId, contactId, conversationId, payload },
+      id,
+      type,
+      number: `${number.replace(/_R\d+$/, '')}_R${revision}`,
+      revision,
+      rootId,
+      parentId: source.id,
+      quoteId,
+      contactId,
+      conversationId,
+      payload,
     };
     await insertDocument(transaction, owner, document, stored.accountId, details ?? stored.details);
   });

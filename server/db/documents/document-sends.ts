@@ -145,7 +145,9 @@ async function verifyNotSent(
     const verification = {
       attempt: details.documentSendAttempt ?? null,
       messageId: document.messageId,
-      ...{ note, verifiedAt: now(), verifiedBy: owner },
+      note,
+      verifiedAt: now(),
+      verifiedBy: owner,
     };
     await updateDocument(transaction, stored, {
       status: 'failed',

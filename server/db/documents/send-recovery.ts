@@ -59,7 +59,8 @@ async function settle(
   const changes = { messageId: message?.id ?? messageId };
   if (status !== 'sending') return updateDocument(transaction, stored, changes);
   const documentSendAttempt = {
-    ...{ id: randomUUID(), startedAt: createdAt },
+    id: randomUUID(),
+    startedAt: createdAt,
     ...stored.details.documentSendAttempt,
     clientMessageId: id,
   };

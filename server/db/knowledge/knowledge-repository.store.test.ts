@@ -9,8 +9,14 @@ const knowledge = knowledgeRepository(database);
 
 const source = { author: '', title: '个人编写', url: '' };
 const term = (name: string, detail = '说明'): KnowledgeTerm => ({
-  ...{ kind: 'term', term: name, termZh: '自有词条', category: '术语', short: '说明', detail },
-  ...{ related: [], source },
+  kind: 'term',
+  term: name,
+  termZh: '自有词条',
+  category: '术语',
+  short: '说明',
+  detail,
+  related: [],
+  source,
 });
 const facts = { customer: 'Anna', conversationId: 'c', runId: 'r', products: [], quoteNumbers: ['Q-1'] };
 const leadTime = 'The lead time is 30 days after the deposit.';
@@ -41,7 +47,11 @@ test('a shared entry is changed, hidden and brought back for one owner alone', a
   ]);
   const hidden = await knowledge.patch(owner, fob.id, { active: false });
   expect(hidden).toMatchObject({
-    ...{ id: first.id, baseId: fob.id, shared: false, active: false, data },
+    id: first.id,
+    baseId: fob.id,
+    shared: false,
+    active: false,
+    data,
     review: { tags: ['海运'], referenceCount: 1 },
   });
   expect(await knowledge.get(owner, fob.id)).toEqual(hidden);
@@ -157,8 +167,14 @@ test('what only together says a figure of the business is not put together', asy
 test('an import, captures and changes at the same moment lose nothing of each other', async () => {
   const owner = 'hugo';
   const practice: KnowledgeCase = {
-    ...{ kind: 'case', scene: '交期', customerSay: '要多久？', blocker: '没有日期', response: '先核实' },
-    ...{ result: '未知', reusableLines: [leadTime], source },
+    kind: 'case',
+    scene: '交期',
+    customerSay: '要多久？',
+    blocker: '没有日期',
+    response: '先核实',
+    result: '未知',
+    reusableLines: [leadTime],
+    source,
   };
   const { id } = await knowledge.create(owner, { data: practice });
   await Promise.all([

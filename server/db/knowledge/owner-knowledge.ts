@@ -144,8 +144,14 @@ export async function insertEntry(
   const time = now();
   const flags = { active: Number(active), favorite: Number(favorite) };
   const row: EntryRow = {
-    ...{ id: randomUUID(), owner_user_id: owner, base_id: baseId ?? null, data_json: JSON.stringify(data) },
-    ...{ ...flags, review_json: JSON.stringify(review), created_at: time, updated_at: time },
+    id: randomUUID(),
+    owner_user_id: owner,
+    base_id: baseId ?? null,
+    data_json: JSON.stringify(data),
+    ...flags,
+    review_json: JSON.stringify(review),
+    created_at: time,
+    updated_at: time,
   };
   await transaction.query(
     `INSERT INTO knowledge_entries

@@ -136,7 +136,10 @@ test('what users had before is carried over', async () => {
   expect(documents).toEqual([
     {
       deleted_at: '2024-05-02T08:00:00.000Z',
-      ...{ currency: 'USD', total: 1204.5, issue_date: '2024-05-01', valid_until: '2024-05-16' },
+      currency: 'USD',
+      total: 1204.5,
+      issue_date: '2024-05-01',
+      valid_until: '2024-05-16',
       row_json: JSON.stringify({ ...row, totalCartons: 3, totalCbm: 0.25 }),
       offer_json: JSON.stringify({ freightExcluded: true, lines }),
     },

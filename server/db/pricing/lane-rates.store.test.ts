@@ -6,8 +6,14 @@ import { laneRates } from './lane-rates.ts';
 
 const store = bindStores(await testDatabase(), laneRates);
 const lane: LaneRateInput = {
-  ...{ originPort: 'Ningbo', destinationPort: 'Santos', containerType: '40HQ', unit: 'container' },
-  ...{ rate: 2500.5, currency: 'USD', validFrom: '2026-01-01', validUntil: '2026-01-31' },
+  originPort: 'Ningbo',
+  destinationPort: 'Santos',
+  containerType: '40HQ',
+  unit: 'container',
+  rate: 2500.5,
+  currency: 'USD',
+  validFrom: '2026-01-01',
+  validUntil: '2026-01-31',
 };
 
 test('lanes are added, changed and removed by their owner alone', async () => {

@@ -152,8 +152,12 @@ test('one message that cannot be stored keeps no other from the chat, and is tri
   const { graph, url, accountId, repository, kept, messages } = await start();
   const chat = await buildMetaChat(database, accountId, `+${customer}`);
   const { id } = await repository.createMessage({
-    ...{ accountId, conversationId: chat.id, providerMessageId: 'out1' },
-    ...{ direction: 'outbound', body: 'Hello', status: 'accepted' },
+    accountId,
+    conversationId: chat.id,
+    providerMessageId: 'out1',
+    direction: 'outbound',
+    body: 'Hello',
+    status: 'accepted',
   });
   const report = graph.report({
     messages: [text('w1', 42), text('w2')],
@@ -225,8 +229,12 @@ test('messages are taken while an account connects, and left alone while it is p
   await meta.disconnect(accountId);
   const [{ conversationId } = { conversationId: '' }] = await messages();
   const { id } = await repository.createMessage({
-    ...{ accountId, conversationId, providerMessageId: 'out1' },
-    ...{ direction: 'outbound', body: 'Hello', status: 'accepted' },
+    accountId,
+    conversationId,
+    providerMessageId: 'out1',
+    direction: 'outbound',
+    body: 'Hello',
+    status: 'accepted',
   });
   await deliver({ messages: [text('w2'), text('w3')], statuses: [{ id: 'out1', status: 'delivered' }] });
   expect(await messages()).toHaveLength(2);

@@ -143,8 +143,11 @@ test('a connected account is disconnected before it gets another number', async 
     disconnected.push(accountId);
   };
   await saveMetaConfiguration({ repository, encryption, channels: { disconnect } }, 'finn', connected, {
-    ...{ appConfigId: app.id, wabaId: '1234', phoneNumberId: '9876' },
-    ...{ accessToken: 'access token', graphApiVersion: 'v23.0' },
+    appConfigId: app.id,
+    wabaId: '1234',
+    phoneNumberId: '9876',
+    accessToken: 'access token',
+    graphApiVersion: 'v23.0',
   });
   expect(disconnected).toEqual([id]);
   expect(await repository.accountOfAnyOwner(id)).toMatchObject({ status: 'unconfigured' });

@@ -16,7 +16,11 @@ const { whatsAppWeb, history: historySync, avatars } = buildWhatsAppWeb(database
 
 function serve(owner: string, officialOnly = false) {
   const needs = {
-    ...{ repository, whatsAppWeb, avatars, historySync, officialOnly },
+    repository,
+    whatsAppWeb,
+    avatars,
+    historySync,
+    officialOnly,
     removal: { removing: new Set<string>() },
     phoneHistory: { results: async () => [] },
   };

@@ -27,7 +27,12 @@ async function openChat() {
   const chat = `/conversations/${conversation.id}`;
   const tasks = `${chat}/client-tasks`;
   return {
-    ...{ owner, conversation, chat, tasks, ask, workflow },
+    owner,
+    conversation,
+    chat,
+    tasks,
+    ask,
+    workflow,
     add: async (text: string, more = {}): Promise<string> => {
       const { body } = await ask('POST', tasks, { text, ...more });
       return body.tasks.find((task: { text: string; dueAt: string | null }) => task.text === text)?.id;
@@ -165,14 +170,18 @@ test('gathers who the customer is, what was offered and what is on offer', async
   const { body } = await ask('PATCH', `${chat}/classification`, { kind: 'system' });
   expect(body).toMatchObject({
     classification: { kind: 'system', confirmed: true },
-    ...{ stageOverride: '待付款', blocker: '等样品', documentCount: 1, dealCount: null },
+    stageOverride: '待付款',
+    blocker: '等样品',
+    documentCount: 1,
+    dealCount: null,
     totals: [{ currency: 'USD', amount: 250 }],
     ledger: [{ type: 'QUOTATION', status: 'sent', total: 250 }],
   });
   expect(JSON.stringify(body)).not.toMatch(/cost/i);
   expect((await ask('PATCH', panel, {})).body).toEqual(body);
   expect((await ask('PATCH', panel, { stageOverride: null })).body).toMatchObject({
-    ...{ stageOverride: null, blocker: '等样品' },
+    stageOverride: null,
+    blocker: '等样品',
   });
   expect((await ask('GET', `${chat}/requirements-summary`)).body).toBeNull();
 
@@ -182,16 +191,18 @@ test('gathers who the customer is, what was offered and what is on offer', async
   });
   const local = `/api/v1/workbench/product-images/${'a'.repeat(64)}.jpg`;
   const product = productInputSchema.parse({
-    ...{
-      model: 'A1',
-      name: 'Bag',
-      specifications: '',
-      moq: '',
-      fobPrice: '',
-      fobValidUntil: '',
-      leadTime: '',
-    },
-    ...{ packaging: '', certifications: '', sellingPoints: ['', '', ''], prohibited: [], exwPrice: 7 },
+    model: 'A1',
+    name: 'Bag',
+    specifications: '',
+    moq: '',
+    fobPrice: '',
+    fobValidUntil: '',
+    leadTime: '',
+    packaging: '',
+    certifications: '',
+    sellingPoints: ['', '', ''],
+    prohibited: [],
+    exwPrice: 7,
     tierPrices: [{ quantity: '100 件', unitPrice: 'USD 2.50' }],
     images: [local, 'https://shop.example.com/a.jpg'],
   });

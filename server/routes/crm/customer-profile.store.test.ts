@@ -61,8 +61,12 @@ test('the pages of a timeline join without gap or repeat, also where many things
 
   const profile = (await ask('GET', `/crm/customers/${customer?.id}`)).body;
   expect(profile).toMatchObject({
-    ...{ customer: { id: customer?.id, phone }, contacts: [{}, {}], conversations: [{}, {}] },
-    ...{ messagePage: { total: 45 }, quotedAmounts: [{ currency: 'USD', amount: 12.5 }], aiSuggestion: null },
+    customer: { id: customer?.id, phone },
+    contacts: [{}, {}],
+    conversations: [{}, {}],
+    messagePage: { total: 45 },
+    quotedAmounts: [{ currency: 'USD', amount: 12.5 }],
+    aiSuggestion: null,
   });
   expect(profile.messagePage.messages).toHaveLength(20);
 });
@@ -98,7 +102,8 @@ test('the list finds customers by what they wait for, by name and by number', as
   expect(await names('pageSize=1&page=2')).toEqual(['Ana']);
   expect(await names(`start=${hoursAgo(1.5)}&end=${hoursAgo(0.5)}`)).toEqual(['Ben']);
   expect((await ask('GET', '/crm/customers?view=unplanned')).body).toMatchObject({
-    ...{ total: 3, matchingWorkCount: 3 },
+    total: 3,
+    matchingWorkCount: 3,
   });
 
   await ask('PATCH', `/conversations/${quiet.id}/intelligence`, { nextAction: '回访', dueAt: hoursAgo(1) });

@@ -55,7 +55,8 @@ test('a customer needs a full number, and one who has none yet is pending with t
     body: [{ contact_id: contact.id, reason: '号码缺失' }],
   });
   expect(await ask('POST', '/crm/customers/from-contact', { contactId: contact.id })).toMatchObject({
-    ...{ status: 422, body: { error: '请先补全含国家码的有效号码' } },
+    status: 422,
+    body: { error: '请先补全含国家码的有效号码' },
   });
 });
 

@@ -31,7 +31,9 @@ test('a sale goes from quotation to invoice, packing list and contract, and leav
   const { owner, documents, quotation, convert } = await buildQuotation({ lines, shipment: '' });
   await documents.saveSettings(owner, {
     ...(await documents.settings(owner)),
-    ...{ validityDays: 30, shipment: 'By sea from Ningbo', destination: 'Lima' },
+    validityDays: 30,
+    shipment: 'By sea from Ningbo',
+    destination: 'Lima',
   });
   const { body: invoice, status } = await convert(quotation.id, 'PI');
   expect([status, invoice]).toMatchObject([
@@ -39,8 +41,11 @@ test('a sale goes from quotation to invoice, packing list and contract, and leav
     { revision: 1, parentId: quotation.id, quoteId: quotation.id },
   ]);
   expect(invoice.payload).toMatchObject({
-    ...{ issueDate: today, validUntil: dateAfter(today, 30), total: 1262.5 },
-    ...{ shipment: 'By sea from Ningbo', destination: 'Callao' },
+    issueDate: today,
+    validUntil: dateAfter(today, 30),
+    total: 1262.5,
+    shipment: 'By sea from Ningbo',
+    destination: 'Callao',
   });
   const packing = (await convert(invoice.id, 'PL')).body;
   expect(packing.payload).toMatchObject({ totalCartons: 21, totalCbm: 1.512, lines: [{ grossWeight: 252 }] });

@@ -67,7 +67,10 @@ export function historySyncRoutes(needs: HistorySyncNeeds): Router {
           .join(':'),
         accounts: await Promise.all(
           accounts.map(async ({ id, name, provider, status }) => ({
-            ...{ id, name, provider, status },
+            id,
+            name,
+            provider,
+            status,
             sync: await historySync.status(id),
           })),
         ),

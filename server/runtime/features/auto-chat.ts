@@ -21,7 +21,9 @@ export function autoChatFeature(
   const { config, database, hooks, logger } = base;
   const { crmBaseUrl: baseUrl, crmJwtSecret: jwtSecret, crmTimeoutMs: timeoutMs } = config;
   const autoChat = new AutoChatService({
-    ...{ ...base, ...needs, cached: config.autoChatCache },
+    ...base,
+    ...needs,
+    cached: config.autoChatCache,
     // Also without its key: it tells the reader of a reply what is missing.
     crm: new CrmClient({ baseUrl, jwtSecret, timeoutMs }),
     settings: bindStores(database, autoChatSettings),
@@ -38,7 +40,9 @@ export function autoChatFeature(
     });
   });
   const routes = autoChatRoutes({
-    ...{ ...base, autoChat, isTest: config.nodeEnv === 'test' },
+    ...base,
+    autoChat,
+    isTest: config.nodeEnv === 'test',
     receptionEnabled: async (owner) => (await needs.reception.settings(owner)).enabled,
   });
   return { name: 'auto-chat', routes: { '/api/v1': routes } };

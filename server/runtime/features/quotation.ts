@@ -22,7 +22,11 @@ export function quotationFeature(
       '/api/v1/workbench/quotation-drafts': quotationDraftRoutes({ ...base, drafts }),
       '/api/v1/workbench/documents': quotationDocumentRoutes({
         ...base,
-        ...{ documents, drafts, receipts, lookupsOf, productImages },
+        documents,
+        drafts,
+        receipts,
+        lookupsOf,
+        productImages,
       }),
     },
     start: () => drafts.load(),

@@ -21,7 +21,9 @@ export function trainingFeature(
   const store = bindStores(database, trainingLibrary, knowledgeSubscriptions);
   const library = new TrainingLibraryService({ ...base, library: store, profiles });
   const training = new TrainingService({
-    ...{ ...base, profiles, agent },
+    ...base,
+    profiles,
+    agent,
     texts: bindStores(database, messageTexts),
     autoChat: bindStores(database, autoChatSettings),
   });

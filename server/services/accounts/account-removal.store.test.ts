@@ -54,8 +54,14 @@ async function startAccount(given: Partial<AccountRemovalNeeds> = {}) {
 test('removes what the user was shown, and answers a repeat without doing it again', async () => {
   const { id, owner, steps, removal, request } = await startAccount();
   expect(await removal.preview(owner, id)).toMatchObject({
-    ...{ contacts: 1, conversations: 1, messages: 1, documents: 0, drafts: 0, routingRules: [] },
-    ...{ canDelete: false, canDeleteHistory: true },
+    contacts: 1,
+    conversations: 1,
+    messages: 1,
+    documents: 0,
+    drafts: 0,
+    routingRules: [],
+    canDelete: false,
+    canDeleteHistory: true,
   });
   const body = await request();
   const done = { deleted: true, requestId: body.requestId, cleanupPending: false };

@@ -46,8 +46,13 @@ test('a prompt reaches a new agent as plain text, with nothing of the server or 
   const cliBinary = relative('.', agentBinary);
   const { agent, engine, cliWorkspacePath } = buildEngine({}, { cliSkillsDirs: '/skills', cliBinary });
   const hidden = {
-    ...{ CODEBUDDY_CONFIG_DIR: 'x', CLIENT_INFO_A: 'x', BASH_ENV: 'x', SESSION_MASTER_KEY: 'x' },
-    ...{ DATABASE_URL: 'x', HTTPS_PROXY: 'http://127.0.0.1:7890', http_proxy: 'HTTP://LOCALHOST' },
+    CODEBUDDY_CONFIG_DIR: 'x',
+    CLIENT_INFO_A: 'x',
+    BASH_ENV: 'x',
+    SESSION_MASTER_KEY: 'x',
+    DATABASE_URL: 'x',
+    HTTPS_PROXY: 'http://127.0.0.1:7890',
+    http_proxy: 'HTTP://LOCALHOST',
   };
   const kept = { all_proxy: 'socks5://127.0.0.1:1', HTTP_PROXY: 'http://127.0.0.10:1' };
   for (const [name, value] of Object.entries({ ...hidden, ...kept, NO_PROXY: 'a.example' })) {
@@ -169,8 +174,13 @@ test('whether there is an agent is asked again after a while, and its version is
   for (const name of ['b', 'a']) writeFileSync(join(skills, name, 'SKILL.md'), '');
   const { agent, clock, engine } = buildEngine({}, { cliSkillsDirs: skills });
   expect(await engine.status()).toMatchObject({
-    ...{ available: true, version: '2.9.1', reason: '', binary: agentBinary },
-    ...{ skillsDirs: skills, skills: ['a', 'b'], defaultModel: 'deepseek-v4.1-flash' },
+    available: true,
+    version: '2.9.1',
+    reason: '',
+    binary: agentBinary,
+    skillsDirs: skills,
+    skills: ['a', 'b'],
+    defaultModel: 'deepseek-v4.1-flash',
   });
   await clock.pass(4 * 60_000);
   await engine.status();

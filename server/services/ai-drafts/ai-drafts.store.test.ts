@@ -43,12 +43,17 @@ async function startChat(messages = 1, displayName = 'Anna Berg') {
     const occurredAt = new Date(Date.UTC(2026, 0, 1, 0, index)).toISOString();
     await buildMessage(database, conversation, {
       body: `Anna Berg here, ${contact.phone}: a price for the A100, please (${index})`,
-      ...{ sourceLanguage: 'en', occurredAt },
+      sourceLanguage: 'en',
+      occurredAt,
     });
   }
   const key = randomUUID();
   await repository.createAiProfile({
-    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+    name: 'Ours',
+    kind: 'openai',
+    model: 'm-1',
+    baseUrl: models.url,
+    ownerUserId: owner,
     apiKeyCipher: encryption.encrypt(key),
   });
   const { ask, url } = await serveRoutes(routes, owner);
@@ -67,8 +72,13 @@ async function startChat(messages = 1, displayName = 'Anna Berg') {
 test('a draft comes from products, quotations and knowledge, and is adopted, kept and sent', async () => {
   const { owner, accountId, contact, conversation, key, ask, path } = await startChat();
   await createProduct(database, owner, {
-    ...{ ...emptyProduct, model: 'A100', name: 'Lamp', leadTime: '15 days', exwPrice: 1.23 },
-    ...{ specifications: 'Made for Anna Berg\n底价 4.44', specs: { 颜色: '红', 成本: '3.33', 底价: '2.22' } },
+    ...emptyProduct,
+    model: 'A100',
+    name: 'Lamp',
+    leadTime: '15 days',
+    exwPrice: 1.23,
+    specifications: 'Made for Anna Berg\n底价 4.44',
+    specs: { 颜色: '红', 成本: '3.33', 底价: '2.22' },
     tierPrices: [{ quantity: '500-999', unitPrice: 'USD 5.00' }],
   });
   await database.query(
@@ -129,7 +139,10 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   const { runId, result } = drafted.body;
   const send = (clientMessageId: string) =>
     ask('POST', `/conversations/${conversation.id}/messages`, {
-      ...{ accountId, clientMessageId, body: 'Hello', aiDraftRunId: runId },
+      accountId,
+      clientMessageId,
+      body: 'Hello',
+      aiDraftRunId: runId,
     });
   expect(await send('before-insertion')).toMatchObject({
     status: 409,
@@ -145,7 +158,9 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   await drafts.attach(owner, conversation.id, runId, sent.id);
   expect((await repository.messageOfAnyOwner(sent.id))?.draftSource).toBe('ai');
   expect((await ask('GET', '/ai/draft-stats')).body).toMatchObject({
-    ...{ generated: 1, adopted: 1, adoptionRate: 100 },
+    generated: 1,
+    adopted: 1,
+    adoptionRate: 100,
   });
   // The conversation has moved on: the suggestion goes, what was done with it stays.
   expect((await ask('GET', path)).body).toMatchObject({ status: 'cancelled', result: null });
@@ -292,7 +307,8 @@ test('a run whose process has stopped is given up after a minute', async () => {
   expect((await ask('GET', path)).body.status).toBe('running');
   await age(61);
   expect((await ask('GET', path)).body).toMatchObject({
-    ...{ status: 'failed', error: '上次生成未完成，请重试' },
+    status: 'failed',
+    error: '上次生成未完成，请重试',
   });
   await drafts.claim(owner, conversation.id, 'manual');
   await age(61);

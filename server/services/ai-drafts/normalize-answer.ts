@@ -6,7 +6,10 @@ import { DomainError } from '../../../shared/domain-error.ts';
 export function normalizeDraftResponse(answer: unknown): DraftResult {
   const { stage, stageReason, concern, missing, drafts, refs } = wrapped(answer) ?? fieldsOf(answer) ?? {};
   const result = draftResultSchema.safeParse({
-    ...{ stage, stageReason, concern, missing },
+    stage,
+    stageReason,
+    concern,
+    missing,
     drafts: ['steady', 'push'].map((tone) => draftOf(drafts, tone)),
     refs: Array.isArray(refs) ? refs.map(referenceOf) : refs,
   });

@@ -87,8 +87,19 @@ const copies: Record<string, RecoveryCopy> = {
 };
 
 const greetings: Record<string, string> = {
-  ...{ en: 'Hello', zh: '您好', es: 'Hola', pt: 'Olá', fr: 'Bonjour', de: 'Guten Tag', ru: 'Здравствуйте' },
-  ...{ ar: 'مرحباً', it: 'Buongiorno', tr: 'Merhaba', ja: 'こんにちは', ko: '안녕하세요', vi: 'Xin chào' },
+  en: 'Hello',
+  zh: '您好',
+  es: 'Hola',
+  pt: 'Olá',
+  fr: 'Bonjour',
+  de: 'Guten Tag',
+  ru: 'Здравствуйте',
+  ar: 'مرحباً',
+  it: 'Buongiorno',
+  tr: 'Merhaba',
+  ja: 'こんにちは',
+  ko: '안녕하세요',
+  vi: 'Xin chào',
   th: 'สวัสดี',
 };
 

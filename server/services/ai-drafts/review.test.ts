@@ -36,7 +36,11 @@ test.each([
 });
 
 const result = (steady: string, push: string): DraftResult => ({
-  ...{ stage: '询盘', stageReason: '询价', concern: '价格', missing: ['数量', '颜色'], refs: [] },
+  stage: '询盘',
+  stageReason: '询价',
+  concern: '价格',
+  missing: ['数量', '颜色'],
+  refs: [],
   drafts: [
     { tone: 'steady', text: steady, note: '确认' },
     { tone: 'push', text: push, note: '推进' },
@@ -46,7 +50,11 @@ const result = (steady: string, push: string): DraftResult => ({
 const evidence: DraftEvidence = {
   products: [
     {
-      ...{ model: 'A100', specifications: '', specs: {}, leadTime: '15 days', certifications: 'CE' },
+      model: 'A100',
+      specifications: '',
+      specs: {},
+      leadTime: '15 days',
+      certifications: 'CE',
       tierPrices: [{ quantity: '1-99', unitPrice: 'USD 9.99' }],
     },
   ],
@@ -107,7 +115,9 @@ test.each([
   'سعرها ٨٫٥ دولار للقطعة.',
 ])('"%s" has no source', (claim) => {
   const cleaned = cleanDraftAnswer(result(`Which colour do you need?\n${claim}`, sample), {
-    ...{ language: 'en', redact: String, references: [] },
+    language: 'en',
+    redact: String,
+    references: [],
   });
   const { drafts } = reviewDraftPair(cleaned, english, evidence).result;
   expect(drafts[0].text).toBe(`Which colour do you need?\n${confirm}`);
@@ -154,7 +164,9 @@ test('two drafts that say the same are told apart by a step from the product dat
 test('symbols go whole, and joiners that a script needs stay', () => {
   const text = 'نمی‌خواهم 👩🏽‍💻🇩🇪 sample';
   const cleaned = cleanDraftAnswer(result(text, sample), {
-    ...{ language: 'en', redact: String, references: [] },
+    language: 'en',
+    redact: String,
+    references: [],
   });
   expect(cleaned.drafts[0].text).toBe('نمی‌خواهم  sample');
 });

@@ -96,8 +96,11 @@ async function askModel(
   }
   const run = await needs.agent.run({
     // The agent's own default is too slow for somebody who is on the phone.
-    ...{ prompt: agentPrompt(request), model: cliModel || CLI_MODEL_DEFAULT, effort: cliEffort },
-    ...{ maxTurns: 2, timeoutMs: 75_000 },
+    prompt: agentPrompt(request),
+    model: cliModel || CLI_MODEL_DEFAULT,
+    effort: cliEffort,
+    maxTurns: 2,
+    timeoutMs: 75_000,
   });
   return { output: run.text, model: run.model || sanitizeCliModel(cliModel) || CLI_MODEL_DEFAULT };
 }

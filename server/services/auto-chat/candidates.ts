@@ -56,9 +56,14 @@ export async function handleInbound(needs: CandidateNeeds, message: Message): Pr
   const account = await needs.repository.accountOfAnyOwner(conversation.accountId);
   if (!account?.ownerUserId) return null;
   const candidate: AutoChatCandidate = {
-    ...{ conversationId: conversation.id, accountId: account.id, accountName: account.name },
-    ...{ contactName: conversation.contactName, contactPhone: conversation.contactPhone },
-    ...{ inboundMessageId: message.id, inboundBody: message.body, inboundAt: message.occurredAt },
+    conversationId: conversation.id,
+    accountId: account.id,
+    accountName: account.name,
+    contactName: conversation.contactName,
+    contactPhone: conversation.contactPhone,
+    inboundMessageId: message.id,
+    inboundBody: message.body,
+    inboundAt: message.occurredAt,
   };
   const settings = await needs.settingsOf(account.ownerUserId, account.id);
   return processCandidate(needs, account.ownerUserId, candidate, settings);
@@ -106,22 +111,26 @@ export async function processCandidate(
   if (!inboundBody.trim() || isPlaceholder(inboundBody.trim())) return null;
 
   const record = {
-    ...{
-      ownerUserId: owner,
-      accountId,
-      conversationId,
-      inboundMessageId,
-      inboundBody: inboundBody.trim(),
-      mode,
-    },
+    ownerUserId: owner,
+    accountId,
+    conversationId,
+    inboundMessageId,
+    inboundBody: inboundBody.trim(),
+    mode,
     runDate: calendarDay(new Date(needs.now()), settings.timezone),
   };
   const profile = await needs.profileOf(owner, settings);
   const refusal = (await reasonToSkip(needs, owner, inboundBody, settings)) ?? profileRefusal(profile);
   if (refusal || !profile) {
     return needs.drafts.createAutoChatDraft({
-      ...{ ...record, body: '', status: 'skipped', confidence: 0, reason: refusal ?? '' },
-      ...{ engine: 'rules', model: null, profileId: settings.profileId },
+      ...record,
+      body: '',
+      status: 'skipped',
+      confidence: 0,
+      reason: refusal ?? '',
+      engine: 'rules',
+      model: null,
+      profileId: settings.profileId,
     });
   }
 
@@ -130,9 +139,15 @@ export async function processCandidate(
   if (!(await needs.repository.getConversation(conversationId, owner))) return null;
   const isSure = mode === 'auto' && reply.confidence >= settings.confidenceThreshold && !reply.blocked;
   const draft = await needs.drafts.createAutoChatDraft({
-    ...{ ...record, body: reply.reply, status: 'pending', confidence: reply.confidence },
-    ...{ reason: draftReason(reply, settings, isSure), engine: reply.engine, model: reply.model },
-    ...{ profileId: profile.id, libraryEntryIds: reply.libraryEntryIds },
+    ...record,
+    body: reply.reply,
+    status: 'pending',
+    confidence: reply.confidence,
+    reason: draftReason(reply, settings, isSure),
+    engine: reply.engine,
+    model: reply.model,
+    profileId: profile.id,
+    libraryEntryIds: reply.libraryEntryIds,
     error: reply.blocked ? reply.reason : null,
   });
   needs.publish('auto.chat.draft.created', accountId, draft);

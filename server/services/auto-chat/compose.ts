@@ -41,8 +41,16 @@ export interface AutoChatComposeResult {
 }
 
 const skip = (reason: string, blocked = false): AutoChatComposeResult => ({
-  ...{ action: 'skip', reply: '', replyZh: '', confidence: 0, reason, language: '' },
-  ...{ engine: 'rules', model: null, blocked, evidence: null },
+  action: 'skip',
+  reply: '',
+  replyZh: '',
+  confidence: 0,
+  reason,
+  language: '',
+  engine: 'rules',
+  model: null,
+  blocked,
+  evidence: null,
 });
 
 /** Reads and writes no chat, and sends nothing: a person uses what it answers. */
@@ -94,7 +102,15 @@ function resultOf(generated: GeneratedReply, settings: AutoChatSettings): AutoCh
   const replyZh = generated.replyZh?.trim() ?? '';
   const asked = settings.language === 'auto' ? '' : settings.language;
   return {
-    ...{ action: reply ? 'reply' : 'skip', reply, replyZh: replyZh === reply.trim() ? '' : replyZh },
-    ...{ confidence, reason, language: generated.language ?? asked, engine, model, blocked, evidence },
+    action: reply ? 'reply' : 'skip',
+    reply,
+    replyZh: replyZh === reply.trim() ? '' : replyZh,
+    confidence,
+    reason,
+    language: generated.language ?? asked,
+    engine,
+    model,
+    blocked,
+    evidence,
   };
 }

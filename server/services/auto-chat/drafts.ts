@@ -34,7 +34,10 @@ export async function sendDraft(
   if (!text) throw new DomainError('AUTO_CHAT_DRAFT_EMPTY', 400, '草稿内容不能为空');
   const edited = draft.edited || text !== draft.body.trim();
   const claimed = await needs.drafts.updateAutoChatDraft(id, {
-    ...{ status: 'sending', body: text, edited, error: null },
+    status: 'sending',
+    body: text,
+    edited,
+    error: null,
   });
   if (!claimed) refuseDraft();
 
@@ -43,8 +46,11 @@ export async function sendDraft(
     const { accountId, conversationId } = claimed;
     message = await needs.channels.sendMessage({
       // As it was stored: what a person confirmed is compared word for word, and no database keeps half an emoji.
-      ...{ accountId, conversationId, body: claimed.body },
-      ...{ clientMessageId: `autochat-${id}`, ...(humanConfirmed && { manualDraftId: id }) },
+      accountId,
+      conversationId,
+      body: claimed.body,
+      clientMessageId: `autochat-${id}`,
+      ...(humanConfirmed && { manualDraftId: id }),
     });
   } catch (error) {
     // Dismissed while it waited for its channel, it has not failed.
@@ -69,7 +75,10 @@ async function settleSent(
   try {
     const stored = await needs.drafts.updateAutoChatDraft(id, {
       // An earlier try may have left meanwhile, with the text of that time.
-      ...{ status: 'sent', body: message.body, messageId: message.id, error: null },
+      status: 'sent',
+      body: message.body,
+      messageId: message.id,
+      error: null,
       sentAt: new Date(needs.now()).toISOString(),
     });
     sent = stored ?? claimed;

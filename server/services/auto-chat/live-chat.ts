@@ -28,7 +28,9 @@ export function inlineMessages({ messages }: ComposeInput, now: number): LiveMes
 export function liveSettings(stored: AutoChatSettings, input: ComposeInput): AutoChatSettings {
   const { engine, model, effort, language, tone } = input;
   return {
-    ...{ ...stored, enabled: true, mode: 'draft' },
+    ...stored,
+    enabled: true,
+    mode: 'draft',
     ...(engine && { engine }),
     ...(model !== undefined && { cliModel: sanitizeCliModel(model) }),
     ...(effort !== undefined && { cliEffort: sanitizeCliEffort(effort) }),

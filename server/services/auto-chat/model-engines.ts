@@ -57,8 +57,12 @@ export async function generateWithAi(
   const answer = modelAnswer(aiReplySchema, call.content);
   const { blocked, reason } = applyGuardrails(answer.reply, task);
   return {
-    ...{ ...answer, reason: reason || answer.reason || 'AI 生成' },
-    ...{ engine: 'ai', model: call.model, blocked, evidence },
+    ...answer,
+    reason: reason || answer.reason || 'AI 生成',
+    engine: 'ai',
+    model: call.model,
+    blocked,
+    evidence,
   };
 }
 
@@ -67,9 +71,12 @@ export async function generateWithCli(needs: ModelEngineNeeds, task: ReplyTask):
   const { cliModel, cliEffort } = task.settings;
   const { evidence, ...request } = await buildReplyRequest(needs, task);
   const run = await needs.agent.run({
-    ...{ prompt: agentPrompt(request), model: cliModel, effort: cliEffort },
+    prompt: agentPrompt(request),
+    model: cliModel,
+    effort: cliEffort,
     // Room for a sentence before the JSON.
-    ...{ maxTurns: 2, timeoutMs: 60_000 },
+    maxTurns: 2,
+    timeoutMs: 60_000,
   });
   const answer = modelAnswer(aiReplySchema, run.text);
   const { blocked, reason } = applyGuardrails(answer.reply, task);

@@ -139,7 +139,9 @@ test('the agent on this computer writes replies, and sentences for a call, witho
     /^本机 CLI 生成（实际使用模型：deepseek-v4.1-flash，耗时 [\d.]+ 秒） · 客户在问候$/,
   );
   expect(await suggestForCall(needs, 'anna', chat)).toMatchObject({
-    ...{ ok: true, engine: 'cli', dropped: 1 },
+    ok: true,
+    engine: 'cli',
+    dropped: 1,
     options: [{ reply: 'Sure!' }, { reply: 'Which size?' }],
   });
   const models = agent.events('start').map(({ args }) => args[args.indexOf('--model') + 1]);
@@ -149,7 +151,9 @@ test('the agent on this computer writes replies, and sentences for a call, witho
   expect(await compose(needs, cache, 'anna', chat)).toEqual(reply);
   const failure = '模型没有返回完整的 JSON';
   expect(await compose(needs, undefined, 'anna', chat)).toMatchObject({
-    ...{ action: 'skip', engine: 'rules', blocked: true },
+    action: 'skip',
+    engine: 'rules',
+    blocked: true,
     reason: `本机 CLI 生成失败已降级为话术库（${failure}）`,
   });
   expect(await suggestForCall(needs, 'anna', chat)).toMatchObject({ ok: false, reason: failure });

@@ -65,7 +65,9 @@ export async function buildReplyRequest(
     crmContext: crmContextPayload(crm),
     styleSamples: [
       ...(library?.hits ?? []).map(({ entry, similarity }) => ({
-        ...{ customer: entry.question, agent: entry.answer, matchedFrom: 'training-library' },
+        customer: entry.question,
+        agent: entry.answer,
+        matchedFrom: 'training-library',
         similarity: Math.round(similarity * 100) / 100,
       })),
       ...(profile?.examples ?? [])
@@ -86,7 +88,9 @@ async function conversationOf({ texts }: ReplyRequestNeeds, { owner, candidate }
     ? candidate.transcript
     : await texts.newestMessageTexts(candidate.conversationId, owner, MAX_CONTEXT_MESSAGES);
   return messages.map(({ direction, occurredAt, body }) => ({
-    ...{ role: direction === 'inbound' ? 'customer' : 'agent', at: occurredAt, content: body },
+    role: direction === 'inbound' ? 'customer' : 'agent',
+    at: occurredAt,
+    content: body,
   }));
 }
 

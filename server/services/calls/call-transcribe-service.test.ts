@@ -23,8 +23,10 @@ async function buildCalls(
   const calls = new CallTranscribeService({
     clock,
     config: {
-      ...{ whisperServerBin: binary, whisperModelPath: model },
-      ...{ whisperServerPort: port, whisperLanguage: 'auto' },
+      whisperServerBin: binary,
+      whisperModelPath: model,
+      whisperServerPort: port,
+      whisperLanguage: 'auto',
     },
   });
   onTestFinished(() => calls.dispose());

@@ -42,7 +42,12 @@ test('fetches pictures from WhatsApp only, and asks again when it is time', asyn
   const { id: contactId, providerContactId: jid } = await buildContact(repository.database, { accountId });
   let lookups = 0;
   const picture = (url: string | undefined, changed: boolean, onUpdated = () => {}) => ({
-    ...{ owner, accountId, jid, dispatcher, changed, onUpdated },
+    owner,
+    accountId,
+    jid,
+    dispatcher,
+    changed,
+    onUpdated,
     isOnline: () => true,
     lookup: async () => {
       lookups++;

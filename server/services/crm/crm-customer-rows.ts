@@ -34,13 +34,22 @@ function customerRows(context: OverviewContext, work: CustomerWork, now: number)
     const items = workOf.get(id) ?? [];
     const first = items.find(({ kind }) => kind !== 'unplanned') ?? items[0];
     return {
-      ...{ id, name, company, phone: phoneE164, aliases: [...aliases], firstSeenAt, accountIds, contactIds },
+      id,
+      name,
+      company,
+      phone: phoneE164,
+      aliases: [...aliases],
+      firstSeenAt,
+      accountIds,
+      contactIds,
       accounts: accountIds.map((account) => accountNames.get(account) || '账号'),
       conversationIds: contactIds
         .flatMap((contact) => chatsOf.get(contact) ?? [])
         .filter(({ providerConversationId }) => isAddressOf(providerConversationId, phoneE164))
         .map((chat) => chat.id),
-      ...{ stage, salesProgress, interaction },
+      stage,
+      salesProgress,
+      interaction,
       ...(times.get(id) ?? { lastAt: null, lastCustomerAt: null, lastOurAt: null }),
       waitingConversations: waitingOf.get(id) ?? [],
       blocker: first?.blocker ?? '',
@@ -77,7 +86,11 @@ function waitingConversations(
   const contactOf = new Map(conversations.map(({ id, contactId }) => [id, contactId]));
   return waitingForMeConversations
     .map(({ id, customerId, accountId, conversationId, occurredAt }) => ({
-      ...{ customerId, sourceEventId: id, accountId, conversationId, at: occurredAt },
+      customerId,
+      sourceEventId: id,
+      accountId,
+      conversationId,
+      at: occurredAt,
       accountName: accountNames.get(accountId) || '账号',
       contactId: (conversationId && contactOf.get(conversationId)) || null,
     }))

@@ -85,7 +85,8 @@ export class CrmCustomerService {
     return {
       items: ordered(kept, query, now).slice((page - 1) * pageSize, page * pageSize),
       total: kept.length,
-      ...{ page, pageSize },
+      page,
+      pageSize,
       matchingWorkCount: new Set(work.map(({ id }) => id)).size,
       updatedAt: new Date(now).toISOString(),
     };
@@ -135,8 +136,13 @@ export class CrmCustomerService {
       this.#store.listFollowupEvents(owner, customerId),
     ]);
     const facts = events.map((event) => ({
-      ...{ id: event.id, accountId: event.account_id, conversationId: event.conversation_id },
-      ...{ kind: event.kind, result: event.result, at: event.occurred_at, quoteId: event.quote_id },
+      id: event.id,
+      accountId: event.account_id,
+      conversationId: event.conversation_id,
+      kind: event.kind,
+      result: event.result,
+      at: event.occurred_at,
+      quoteId: event.quote_id,
     }));
     return {
       documents: documents.map(named(accountNames)),
@@ -198,8 +204,12 @@ function contactsAndChats(
       .filter(({ contactId }) => contactIds.includes(contactId))
       .map(({ id, accountId, contactId, contactName, lastMessageAt, hiddenAt }) =>
         named(accountNames)({
-          ...{ id, accountId, contactId, name: contactName },
-          ...{ lastAt: lastMessageAt, hidden: hiddenAt !== null },
+          id,
+          accountId,
+          contactId,
+          name: contactName,
+          lastAt: lastMessageAt,
+          hidden: hiddenAt !== null,
         }),
       ),
   };

@@ -188,7 +188,11 @@ function waitingOf({ context, now }: OpenCustomer): { since: string; detail: Ove
       since: first ? `${first.occurredAt} ${first.createdAt} ${first.id}` : '',
       detail: {
         ...customer,
-        ...{ accountId, conversationId, contactId, at, waitingConversations },
+        accountId,
+        conversationId,
+        contactId,
+        at,
+        waitingConversations,
         evidence: `${waitingConversations.length} 段会话待回复 · ${names} · 最后有效消息来自客户`,
       },
     };

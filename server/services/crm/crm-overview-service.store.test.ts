@@ -111,7 +111,9 @@ test('a quotation waits until the customer answers or somebody notes how it ende
   });
   await buildSentQuotation(database, owner, chat, { rootId, revision: 3, status: 'draft' });
   expect((await rows()).find(({ kind }) => kind === 'quote')).toMatchObject({
-    ...{ quoteId, nextAction: '跟进报价答复', dueAt: '2026-03-01T15:59:59.000Z' },
+    quoteId,
+    nextAction: '跟进报价答复',
+    dueAt: '2026-03-01T15:59:59.000Z',
   });
   expect(await reminded()).toEqual(['waiting_customer']);
   // It is no plan of ours.
@@ -125,7 +127,10 @@ test('a quotation waits until the customer answers or somebody notes how it ende
   const { id } = await note(quoteId, { kind: 'outcome', outcome: 'lost' });
   expect(await kinds()).toEqual(['unplanned']);
   await customerSales.reviseSalesRecord(database, owner, customerId, id, {
-    ...{ requestId: randomUUID(), expectedVersion: 1, action: 'retract', reason: '记错了' },
+    requestId: randomUUID(),
+    expectedVersion: 1,
+    action: 'retract',
+    reason: '记错了',
   });
   expect((await kinds()).toSorted()).toEqual(['quote', 'unplanned']);
 });

@@ -167,7 +167,11 @@ function figuresOf(
 ): ActivityFigures {
   const [count, previous] = [activityCount(book, range, metric), activityCount(book, previousRange, metric)];
   return {
-    ...{ metric, count, previous, range, previousRange },
+    metric,
+    count,
+    previous,
+    range,
+    previousRange,
     change: activityChange(count, previous),
     updatedAt: new Date(book.now).toISOString(),
     ...(metric === 'newCustomers' && { sources: newCustomerSources(book, range) }),

@@ -61,7 +61,11 @@ function workReminder(
     .digest('hex');
   const unknownSource = type === 'waiting_customer' ? '系统报价发送凭证' : '旧记录，来源待核实';
   return {
-    ...{ id: item.id, type, taskId, conversationId: item.conversationId, accountId: item.accountId },
+    id: item.id,
+    type,
+    taskId,
+    conversationId: item.conversationId,
+    accountId: item.accountId,
     customer: item.name,
     owner: task?.owner ?? owner,
     title: item.nextAction,
@@ -69,7 +73,8 @@ function workReminder(
     source: task?.source ?? unknownSource,
     dueAt: item.dueAt,
     timeZone: task?.timeZone ?? '未知',
-    ...{ version, status: 'pending' },
+    version,
+    status: 'pending',
     ...(item.quoteId && { quoteId: item.quoteId }),
     notifiable:
       type === 'task_overdue' && task !== undefined && isToAnnounce(task, version, now, cooldownHours),
@@ -129,19 +134,21 @@ function replyReminder(
   const deadline = Date.parse(occurredAt) + responseHours * HOUR_MS;
   if ((kind !== 'customer' && kind !== 'opportunity') || deadline >= now) return null;
   return {
-    ...{
-      id: `response:${id}`,
-      type: 'reply_timeout',
-      taskId: null,
-      conversationId,
-      accountId,
-      customer,
-      owner,
-    },
+    id: `response:${id}`,
+    type: 'reply_timeout',
+    taskId: null,
+    conversationId,
+    accountId,
+    customer,
+    owner,
     title: '回复客户来信',
     reason: `最后有效来信超过人工配置的 ${responseHours} 小时响应时限；请定位原消息核对。`,
     source: '已配置响应规则 + 非导入客户来信',
     dueAt: new Date(deadline).toISOString(),
-    ...{ timeZone: 'UTC', version: id, status: 'pending', messageId: id, notifiable: false },
+    timeZone: 'UTC',
+    version: id,
+    status: 'pending',
+    messageId: id,
+    notifiable: false,
   };
 }

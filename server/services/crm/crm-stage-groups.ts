@@ -82,10 +82,25 @@ function contactRow({ detail, accountNames }: OverviewContext, contact: ContactN
   const { name, phone } = detail(customerId ?? '');
   const salesProgress = resolveSalesStage({ contactStageOverride: stage });
   return {
-    ...{ id: `contact:${id}`, kind: 'unplanned', taskId: null, contactId: id, customerId, name, phone },
-    ...{ accounts: accountNames.get(accountId) ?? '', accountId, conversationId: null },
-    ...{ stage: shownStage(salesProgress), salesProgress, interaction: conversationInteraction(null) },
-    ...{ lastAt: null, blocker: blocker || '—', nextAction: '', dueAt: null, at: null, evidence: '' },
+    id: `contact:${id}`,
+    kind: 'unplanned',
+    taskId: null,
+    contactId: id,
+    customerId,
+    name,
+    phone,
+    accounts: accountNames.get(accountId) ?? '',
+    accountId,
+    conversationId: null,
+    stage: shownStage(salesProgress),
+    salesProgress,
+    interaction: conversationInteraction(null),
+    lastAt: null,
+    blocker: blocker || '—',
+    nextAction: '',
+    dueAt: null,
+    at: null,
+    evidence: '',
   };
 }
 

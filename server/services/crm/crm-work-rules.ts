@@ -19,7 +19,12 @@ export function taskRows({ facts, owner, workflowOf }: OverviewContext, chats: C
       isSameTime(task.confirmedDueAt, dueAt);
     return {
       ...base,
-      ...{ id, kind, taskId, nextAction: text, dueAt, at: dueAt },
+      id,
+      kind,
+      taskId,
+      nextAction: text,
+      dueAt,
+      at: dueAt,
       verification: isConfirmed ? 'confirmed' : 'unverified',
       owner: task?.owner ?? owner,
       timeZone: task?.timeZone ?? '未记录',
@@ -67,16 +72,14 @@ export function quoteRows(
     const dueAt = endOfDay(quotation.validUntil);
     return {
       ...base,
-      ...{
-        id: `quote:${id}`,
-        kind: 'quote',
-        quoteId: id,
-        quoteNumber: number,
-        at,
-        dueAt,
-        needsRevision,
-        ...toDo,
-      },
+      id: `quote:${id}`,
+      kind: 'quote',
+      quoteId: id,
+      quoteNumber: number,
+      at,
+      dueAt,
+      needsRevision,
+      ...toDo,
     };
   });
 }

@@ -14,8 +14,10 @@ async function openStore() {
 }
 
 const moved = (beforeDue: string | null, afterDue: string | null): TaskChange => ({
-  ...{ action: 'rescheduled', reason: '业务员修改待办' },
-  ...{ beforeDue, afterDue },
+  action: 'rescheduled',
+  reason: '业务员修改待办',
+  beforeDue,
+  afterDue,
 });
 
 test('notes who set a task and how it changed, beside what is known of the contact', async () => {

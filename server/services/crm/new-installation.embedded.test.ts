@@ -50,7 +50,10 @@ test('right after a phone was linked no reading goes through all messages for ea
   const owner = ownerUserId ?? '';
   const seen = new Map<string, number>();
   const watched: Database = {
-    ...{ kind: database.kind, exec: database.exec, close: database.close, transaction: database.transaction },
+    kind: database.kind,
+    exec: database.exec,
+    close: database.close,
+    transaction: database.transaction,
     async query(text, params) {
       const { rows } = await database.query<{ 'QUERY PLAN': { Plan: Plan }[] }>(
         `EXPLAIN (ANALYZE, FORMAT JSON) ${text}`,

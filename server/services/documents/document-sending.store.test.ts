@@ -35,7 +35,8 @@ async function buildSending(at?: NonNullable<Parameters<typeof startSendQueue>[1
   };
   return {
     ...customer,
-    ...{ needs, repository },
+    needs,
+    repository,
     send: (id: string) => sendDocument(needs, owner, id),
     messages: () => storedMessages(repository, conversation.id),
     /** The events in the customer's history that tell of quotations. */
@@ -69,7 +70,8 @@ test('an expired quotation and an unfinished invoice stay here, but can be read'
   const { owner, create, send, messages, needs, documents } = await buildSending();
   const expired = await create('QUOTATION', { validUntil: '2026-07-15' });
   await expect(send(expired.id)).rejects.toMatchObject({
-    ...{ code: 'DOCUMENT_EXPIRED', message: '此报价已于 2026-07-15 过期，请先续报再出单' },
+    code: 'DOCUMENT_EXPIRED',
+    message: '此报价已于 2026-07-15 过期，请先续报再出单',
   });
   expect((await render(needs, owner, expired)).subarray(0, 5).toString()).toBe('%PDF-');
   const unfinished = await create('PI', { bankAccount: '' });

@@ -54,7 +54,11 @@ export async function recalculateLine(
     const early = unknownAtDestination(open);
     if (early) refuse(`需要${early}，当前未配置`);
     const quote = await calculateOwnerQuote({
-      ...{ lookups, product, request, business, isSnapshot: true },
+      lookups,
+      product,
+      request,
+      business,
+      isSnapshot: true,
       rate: stored.exchangeRate ?? 1,
     });
     const missing = unknownFees(open, quote);

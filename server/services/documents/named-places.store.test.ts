@@ -22,14 +22,19 @@ async function openSale(usual: Partial<DocumentSettings> = {}) {
   await ask('PUT', '/workbench/documents/defaults', {
     ...defaults,
     seller: { name: 'Acme Export', address: '1 Harbour Road, Ningbo', contact: 'sales@acme.example' },
-    ...{ leadTime: '30 days', settlementInstructions: 'L/C at sight' },
-    ...{ loadingPort: 'Shanghai', destination: 'Rotterdam', ...usual },
+    leadTime: '30 days',
+    settlementInstructions: 'L/C at sight',
+    loadingPort: 'Shanghai',
+    destination: 'Rotterdam',
+    ...usual,
   });
   const documents = documentRepository(database);
   const sending = await startSendQueue(database, { documents });
   const productImages = new ProductImageStore(tmpdir());
   const needs = {
-    ...{ ...sending, documents, productImages },
+    ...sending,
+    documents,
+    productImages,
     documentToday: () => '2026-07-16',
     logger: pino({ enabled: false }),
   };
@@ -42,7 +47,9 @@ const door = 'Av. Grau 1, Lima';
 const toDoor = {
   ocean: { ...way, deliveryDestination: door },
   insuranceRatePercent: 1,
-  ...{ destinationPerOrder: 0, lastMilePerOrder: 0, dutyRatePercent: 0 },
+  destinationPerOrder: 0,
+  lastMilePerOrder: 0,
+  dutyRatePercent: 0,
 };
 
 test.each<[Incoterm, DeliveryPlace, string, object, string]>([

@@ -66,7 +66,11 @@ export async function reviewPricing(
       index,
       changed: line.incoterm !== former.incoterm || line.unitPrice !== former.unitPrice,
       belowFloor: floorPrice !== null && line.unitPrice < floorPrice,
-      ...{ costPerUnit, floorPrice, suggestedPrice, quotedPrice: line.unitPrice, decision },
+      costPerUnit,
+      floorPrice,
+      suggestedPrice,
+      quotedPrice: line.unitPrice,
+      decision,
     });
   }
   if (payload.lines.some(({ incoterm }, index) => incoterm !== before.lines[index]?.incoterm)) {
@@ -80,7 +84,10 @@ export async function reviewPricing(
   return {
     changed: rows.some(({ changed }) => changed),
     belowFloor: rows.some(({ belowFloor }) => belowFloor),
-    ...{ rows, payload, details, paymentReview },
+    rows,
+    payload,
+    details,
+    paymentReview,
   };
 }
 
@@ -163,7 +170,12 @@ async function decisionFor(given: {
   if (!productSnapshot) throw recalculate('旧报价缺少核算快照，请在报价工作台重新核算');
   const business = stored.businessSnapshot ?? (await needs.workbench.getSettings(owner)).business;
   return recalculateLine({
-    ...{ lookups, stored: { ...stored, productSnapshot }, business, line, payload, now },
+    lookups,
+    stored: { ...stored, productSnapshot },
+    business,
+    line,
+    payload,
+    now,
     formerTerm: former.incoterm,
   });
 }

@@ -95,8 +95,8 @@ test('ports are named as the lane names them, and a price below the floor needs 
   const pump = await addProduct('P-1');
   const ocean = { originPort: 'Ningbo', destinationPort: 'Callao', useManual: true, manualAmount: 100 };
   const line = await confirmedLine(pump, { incoterm: 'CFR', ocean }, 10);
-  line.confirmation = { ...line.confirmation, ...{ belowFloorConfirmed: true } };
-  const { body } = await create([line], { documentTerms: { loadingPort: 'NINGBO ' } });
+  const confirmation = { ...line.confirmation, belowFloorConfirmed: true };
+  const { body } = await create([{ ...line, confirmation }], { documentTerms: { loadingPort: 'NINGBO ' } });
   expect(body.payload).toMatchObject({ loadingPort: 'Ningbo', destination: 'Callao', total: 1000 });
 });
 

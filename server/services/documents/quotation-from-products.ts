@@ -75,7 +75,13 @@ export async function createQuotation(
     shareExchangeRate(payload, receipt.exchangeRate);
 
     const { decision, customerPrice, statement } = await priceLine(line, {
-      ...{ lookups, business, shipment, currency, language, product, rate },
+      lookups,
+      business,
+      shipment,
+      currency,
+      language,
+      product,
+      rate,
       conversions: receipt.resolver,
       now: new Date(needs.now()),
     });

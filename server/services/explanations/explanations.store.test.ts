@@ -34,7 +34,11 @@ async function startChat() {
     messages.push(await buildMessage(database, conversation, { direction, occurredAt, body }));
   }
   const profile = await repository.createAiProfile({
-    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+    name: 'Ours',
+    kind: 'openai',
+    model: 'm-1',
+    baseUrl: models.url,
+    ownerUserId: owner,
     apiKeyCipher: encryption.encrypt('key'),
   });
   const { ask } = await serveRoutes(routes, owner);

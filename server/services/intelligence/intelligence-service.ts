@@ -139,7 +139,10 @@ export class ConversationIntelligenceService {
     const { repository, automation, translation, now } = this.#needs;
     const byRules = (error: string | null = null) => ({
       findings: analyzeMessages(messages, now()),
-      ...{ engine: 'rules' as const, model: null, promptVersion: RULES_VERSION, error },
+      engine: 'rules' as const,
+      model: null,
+      promptVersion: RULES_VERSION,
+      error,
     });
     if (forceRules || !translation) return byRules();
     const { intelligenceMode, intelligenceProviderId: providerId } =

@@ -129,14 +129,21 @@ test('a next step is stored and answered while many read the chat and the custom
 test('a model analyses what comes in on an official number, and must show a message for all it says', async () => {
   const { owner, conversation, write } = await startChat('meta');
   const profile = await repository.createAiProfile({
-    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+    name: 'Ours',
+    kind: 'openai',
+    model: 'm-1',
+    baseUrl: models.url,
+    ownerUserId: owner,
     apiKeyCipher: encryption.encrypt('key'),
   });
   const automation = bindStores(database, automationSettings);
   await automation.saveAutomationSettings({
     ...(await automation.getAutomationSettings(owner)),
-    ...{ ownerUserId: owner, intelligenceMode: 'ai', intelligenceProviderId: profile.id },
-    ...{ nextAnalysisAt: '2026-01-01T00:00:00.000Z', nextDailyTodoAt: '2026-01-01T00:00:00.000Z' },
+    ownerUserId: owner,
+    intelligenceMode: 'ai',
+    intelligenceProviderId: profile.id,
+    nextAnalysisAt: '2026-01-01T00:00:00.000Z',
+    nextDailyTodoAt: '2026-01-01T00:00:00.000Z',
   });
   const message = await write(`We meet at the fair in Hanover, call ${conversation.contactPhone}`);
   const trait = { key: 'meeting', label: '会面', value: '汉诺威展会', confidence: 0.7 };
@@ -148,7 +155,11 @@ test('a model analyses what comes in on an official number, and must show a mess
     dueInHours: 2,
   };
   const answer = {
-    ...{ summary: '客户将参展', keyPoints: [], buyingIntent: 'low', riskLevel: 'low', nextAction: '确认' },
+    summary: '客户将参展',
+    keyPoints: [],
+    buyingIntent: 'low',
+    riskLevel: 'low',
+    nextAction: '确认',
     traits: [
       { ...trait, evidenceMessageIds: [message.id, 'invented'] },
       { ...trait, key: 'invented', evidenceMessageIds: ['invented'] },
@@ -163,7 +174,9 @@ test('a model analyses what comes in on an official number, and must show a mess
   models.answer({ content: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` });
   hear();
   await expect.poll(analysis).toMatchObject({
-    ...{ engine: 'ai', model: 'm-1', error: null },
+    engine: 'ai',
+    model: 'm-1',
+    error: null,
     traits: [{ ...trait, evidenceMessageIds: [message.id] }],
   });
   expect(await repository.listConversationFollowups(conversation.id, owner)).toMatchObject([

@@ -6,8 +6,14 @@ import { applyTraitFeedback } from './trait-feedback.ts';
 const NOON = Date.UTC(2026, 0, 1, 12);
 
 const message = (body: string, given: Partial<AnalysedMessage> = {}): AnalysedMessage => ({
-  ...{ id: body, body, direction: 'inbound', sourceLanguage: 'en' },
-  ...{ occurredAt: '', revokedAt: null, imported: false, ...given },
+  id: body,
+  body,
+  direction: 'inbound',
+  sourceLanguage: 'en',
+  occurredAt: '',
+  revokedAt: null,
+  imported: false,
+  ...given,
 });
 
 const intentsOf = (body: string) =>

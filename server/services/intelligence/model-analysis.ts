@@ -69,7 +69,9 @@ export async function analyzeMessagesWithAi(
 ): Promise<Findings & { model: string }> {
   const read = messages.slice(-MESSAGES_READ);
   const facts = read.map(({ id, direction, occurredAt, body }) => ({
-    ...{ id, direction, occurredAt },
+    id,
+    direction,
+    occurredAt,
     body: redact(body),
   }));
   const { content, model } = await translation.completeStructuredJson(

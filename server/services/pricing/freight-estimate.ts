@@ -33,8 +33,16 @@ export function freightEstimate(given: {
   const { config, calibrations, input, route, today } = given;
   const { ready, missing, warnings } = validateFreightConfig(config, today);
   const nothing: FreightEstimate = {
-    ...{ status: 'missing', cost: null, baseCost: null, range: null, bias: null, source: 'missing' },
-    ...{ basis: '', route, warnings, missing },
+    status: 'missing',
+    cost: null,
+    baseCost: null,
+    range: null,
+    bias: null,
+    source: 'missing',
+    basis: '',
+    route,
+    warnings,
+    missing,
   };
   if (!config || !ready) return { ...nothing, status: 'unconfigured' };
   const { totalCbm = 0, totalKg = 0 } = input;

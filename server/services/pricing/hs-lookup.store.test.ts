@@ -58,7 +58,11 @@ test('a model only names codes, and those that the tariff doesn’t confirm are 
   expect((await find()).message).toContain('未配置主模型');
   expect((await find('9617002000')).candidates).toMatchObject([{ rebateRate: 13 }]);
   await core.repository.createAiProfile({
-    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: 'anna' },
+    name: 'Ours',
+    kind: 'openai',
+    model: 'm-1',
+    baseUrl: models.url,
+    ownerUserId: 'anna',
     apiKeyCipher: core.encryption.encrypt('k'),
   });
   const named = (...codes: string[]) => ({ candidates: codes.map((code) => ({ code, reason: '杯' })) });

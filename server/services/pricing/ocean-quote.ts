@@ -15,8 +15,16 @@ export async function resolveOcean(
 ): Promise<OceanQuote> {
   const { currency, manualAmount, containerCount } = ocean;
   const missing: OceanQuote = {
-    ...{ status: 'missing', source: 'missing', amount: null, currency, costAmount: null, costCurrency },
-    ...{ rt: null, lane: null, expired: false, message: '无该航线运价' },
+    status: 'missing',
+    source: 'missing',
+    amount: null,
+    currency,
+    costAmount: null,
+    costCurrency,
+    rt: null,
+    lane: null,
+    expired: false,
+    message: '无该航线运价',
   };
   if (manualAmount !== undefined) {
     return {

@@ -39,8 +39,16 @@ interface LegNeeds {
 }
 
 const atFactory: FreightEstimate = {
-  ...{ status: 'missing', cost: null, baseCost: null, range: null, bias: null, source: 'missing' },
-  ...{ basis: '工厂交货不含运输', route: { source: 'missing', distanceKm: null }, warnings: [], missing: [] },
+  status: 'missing',
+  cost: null,
+  baseCost: null,
+  range: null,
+  bias: null,
+  source: 'missing',
+  basis: '工厂交货不含运输',
+  route: { source: 'missing', distanceKm: null },
+  warnings: [],
+  missing: [],
 };
 
 /** What travels, and from where. */
@@ -69,7 +77,13 @@ export async function inlandLeg(needs: LegNeeds, isNeeded: boolean): Promise<Inl
   const estimate = await lookups.inlandEstimate(input);
   const known = (basis: string): FreightEstimate => ({
     ...estimate,
-    ...{ status: 'ready', source: 'manual', cost: null, baseCost: null, range: null, basis, missing: [] },
+    status: 'ready',
+    source: 'manual',
+    cost: null,
+    baseCost: null,
+    range: null,
+    basis,
+    missing: [],
   });
   const { inlandPerOrder } = request;
   if (inlandPerOrder !== undefined) {
@@ -131,10 +145,16 @@ function laneCoverage({ lane, expired }: OceanQuote): LegCoverage {
 }
 
 const notRequired: LegCoverage = {
-  ...{ required: false, included: false, source: 'missing', validity: 'not-required' },
+  required: false,
+  included: false,
+  source: 'missing',
+  validity: 'not-required',
 };
 const notCovered: LegCoverage = {
-  ...{ required: true, included: false, source: 'missing', validity: 'missing' },
+  required: true,
+  included: false,
+  source: 'missing',
+  validity: 'missing',
 };
 
 function covered(source: LegCoverage['source'], validity: LegCoverage['validity']): LegCoverage {

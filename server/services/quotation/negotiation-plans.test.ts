@@ -10,7 +10,11 @@ const request = landedQuoteRequestSchema.parse({ qty: 100 });
 const business = businessPricingSchema.parse({});
 const tier = { marginPercent: 20, costPerUnit: 0, actualMargin: 20, belowFloor: false, warnings: [] };
 const saved = {
-  ...{ kind: 'sale' as const, currency: 'USD', request, costTiers: [], generatedAt: '' },
+  kind: 'sale' as const,
+  currency: 'USD',
+  request,
+  costTiers: [],
+  generatedAt: '',
   rows: [
     { ...tier, qty: 100, unitPrice: 19 },
     { ...tier, qty: 500, unitPrice: 19 },
@@ -40,8 +44,11 @@ async function plansFor(
       };
       const coverage = { inland: { included: isCarried }, ocean: { included: false } };
       return {
-        ...{ costPerUnit, commissionRate: 0, costItems: [packaging] },
-        ...{ tiers: { floor }, freight: { coverage } },
+        costPerUnit,
+        commissionRate: 0,
+        costItems: [packaging],
+        tiers: { floor },
+        freight: { coverage },
         ocean: { status: 'manual' as const, amount: orderFee },
         resolvedCalculation: {
           ocean: { containerType: '40HQ' as const },
@@ -72,7 +79,9 @@ test('packaging and lead time count only when they are known to be cheaper', asy
     production: { leadTime: '45 天', invoicedUnitPrice: 8 },
   });
   expect(packaging).toMatchObject({
-    ...{ available: true, savingPerUnit: 0.5, unitPrice: 18 },
+    available: true,
+    savingPerUnit: 0.5,
+    unitPrice: 18,
     calculation: { concession: { packagingPerUnit: 0.5 } },
     detail: expect.stringContaining(
       '包装由「彩盒」改为「白盒」，替代包装 0.5 CNY/件；核算成本每件下降 0.5000 USD',
@@ -92,7 +101,11 @@ test.each([
   async (discountPercent, rebatePercent) => {
     const plans = await plansFor({ discountPercent });
     expect(plans[3]).toMatchObject({
-      ...{ available: true, unitPrice: 20, qty: 100, marginPercent: 25 - rebatePercent, belowFloor: false },
+      available: true,
+      unitPrice: 20,
+      qty: 100,
+      marginPercent: 25 - rebatePercent,
+      belowFloor: false,
       calculation: { concession: { annualQty: 500, rebatePercent } },
     });
   },

@@ -93,7 +93,8 @@ test('goods that were to go by sea, and are delivered on board by now, are price
     '2026-01-20',
   );
   expect(input).toMatchObject({
-    ...{ deliveryPlace: 'originPort', destination: 'Ningbo' },
+    deliveryPlace: 'originPort',
+    destination: 'Ningbo',
     lines: [{ pricing: { freight: { destination: 'Ningbo' } } }],
   });
 });

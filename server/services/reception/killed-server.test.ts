@@ -29,7 +29,11 @@ test('a server killed with replies at every stage sends none of them afterwards'
   await migrate(database);
   const { accountId, owner, app } = await buildMetaNumber(database, graph);
   const model = await new Repository(database).createAiProfile({
-    ...{ name: 'Ours', kind: 'openai', model: 'm-1', baseUrl: models.url, ownerUserId: owner },
+    name: 'Ours',
+    kind: 'openai',
+    model: 'm-1',
+    baseUrl: models.url,
+    ownerUserId: owner,
     apiKeyCipher: new EncryptionService(masterKey).encrypt('key'),
   });
   await database.close();

@@ -134,7 +134,9 @@ test('a restart sends nothing again, whatever a job was doing', async () => {
     await store.saveJob({ ...job, id, status });
     if (!message) return;
     await buildMessage(database, chat, {
-      ...{ direction: 'outbound', status: message, clientMessageId: `reception-${id}` },
+      direction: 'outbound',
+      status: message,
+      clientMessageId: `reception-${id}`,
       providerMessageId: message === 'accepted' ? id : null,
     });
   };

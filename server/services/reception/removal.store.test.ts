@@ -28,7 +28,9 @@ async function openWithWaiting(customers: number) {
   }
   const reception = async () => (await ask('GET', '/reception')).body;
   return {
-    ...{ ...desk, waiting, reception },
+    ...desk,
+    waiting,
+    reception,
     /** Those who wait for a person, by their chat. */
     unanswered: async () => {
       const { states } = await reception();

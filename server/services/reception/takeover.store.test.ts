@@ -24,10 +24,26 @@ const open = (given?: Parameters<typeof openReception>[2]) => openReception(data
 
 const day = '2020-01-01';
 const authorization = (given: Partial<BusinessAuthorization> = {}): BusinessAuthorization => ({
-  ...{ id: randomUUID(), kind: 'price', productId: randomUUID(), accountId: null, conversationId: null },
-  ...{ quantityMin: 1, quantityMax: 1000, unit: 'piece', currency: 'USD', unitPrice: 2.35, incoterm: 'FOB' },
-  ...{ discountPercent: null, leadDays: null, stockQuantity: null, certification: '', quoteNumber: '' },
-  ...{ source: 'List 7', approvedBy: 'Wang', approvedAt: `${day}T00:00:00Z`, validFrom: day },
+  id: randomUUID(),
+  kind: 'price',
+  productId: randomUUID(),
+  accountId: null,
+  conversationId: null,
+  quantityMin: 1,
+  quantityMax: 1000,
+  unit: 'piece',
+  currency: 'USD',
+  unitPrice: 2.35,
+  incoterm: 'FOB',
+  discountPercent: null,
+  leadDays: null,
+  stockQuantity: null,
+  certification: '',
+  quoteNumber: '',
+  source: 'List 7',
+  approvedBy: 'Wang',
+  approvedAt: `${day}T00:00:00Z`,
+  validFrom: day,
   validUntil: '2999-12-31',
   ...given,
 });
@@ -66,7 +82,8 @@ test('settings that cannot work are refused, and nothing is stored', async () =>
   expect(again.body.enabledAt).toBe(on.body.enabledAt);
   expect(again.body.revision).not.toBe(on.body.revision);
   expect(await autoChatSettings.getAutoChatSettings(database, owner)).toMatchObject({
-    ...{ enabled: false, mode: 'off' },
+    enabled: false,
+    mode: 'off',
   });
 });
 
@@ -100,7 +117,8 @@ test('an approved price leaves as the fixed sentence, and not after its approval
 test('who asks for the picture of a product gets it without a model', async () => {
   const importsFolder = mkdtempSync(join(tmpdir(), 'reception-'));
   const { addProduct, write, until, approve, graph, owner, conversation } = await open({
-    ...{ provider: 'meta', importsFolder },
+    provider: 'meta',
+    importsFolder,
   });
   const picture = sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } });
   const { url } = await new ProductImageStore(importsFolder).upload(owner, await picture.jpeg().toBuffer());

@@ -92,7 +92,9 @@ test('a file of an older version is taken over, with a document whose permit nob
   const entry = { owner: 'u_old', accountId: 'a', conversationId: 'c', template: 'same text' };
   const history = Array.from({ length: 31 }, (_, index) => ({ ...entry, time: now - index * 1000 }));
   const content = {
-    ...{ version: 1, firstSends: { a: 1 }, daily: [2] },
+    version: 1,
+    firstSends: { a: 1 },
+    daily: [2],
     jobs: [job('document', { document: permit }), job('plain')],
     failed: [job('failed')],
     history: [...history, { ...entry, time: now - 3_600_000 }],

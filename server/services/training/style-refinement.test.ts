@@ -2,12 +2,15 @@ import { expect, test } from 'vitest';
 import { buildRefinePromptParts, refineStyle } from './style-refinement.ts';
 
 const sample = {
-  ...{ conversationId: 'c', occurredAt: '2025-03-01T10:00:00.000Z' },
+  conversationId: 'c',
+  occurredAt: '2025-03-01T10:00:00.000Z',
   inbound: 'MOQ 5000 pcs? a.b@c.com',
   reply: 'Call +86 138 0000 0000 or see https://x.com/p?id=1 : 30% deposit, USD 5.20',
 };
 const payload = {
-  ...{ accountId: null, accountName: null, examples: [sample] },
+  accountId: null,
+  accountName: null,
+  examples: [sample],
   style: { tone: '简短直接', averageLength: 40, emojiRate: 0.104, languages: ['en'] },
   stats: { conversations: 1, messages: 2, exchanges: 1 },
 };

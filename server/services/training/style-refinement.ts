@@ -91,7 +91,10 @@ export function buildRefinePromptParts(payload: RefinePayload): { system: string
       languages: style.languages,
     },
     sampleExchanges: examples.slice(0, 20).map(({ conversationId, occurredAt, inbound, reply }) => ({
-      ...{ conversationId, occurredAt, inbound: scrubSample(inbound), reply: scrubSample(reply) },
+      conversationId,
+      occurredAt,
+      inbound: scrubSample(inbound),
+      reply: scrubSample(reply),
     })),
   });
   return { system, user };

@@ -135,9 +135,16 @@ function recordOf(
   if (!first || !last) return undefined;
   const inboundCount = messages.filter(({ direction }) => direction === 'inbound').length;
   return {
-    ...{ conversationId: id, accountId, accountName: accountNames.get(accountId) ?? '' },
-    ...{ contactName, contactPhone, messageCount: messages.length },
-    ...{ inboundCount, outboundCount: messages.length - inboundCount },
-    ...{ firstMessageAt: first.occurredAt, lastMessageAt: last.occurredAt, messages },
+    conversationId: id,
+    accountId,
+    accountName: accountNames.get(accountId) ?? '',
+    contactName,
+    contactPhone,
+    messageCount: messages.length,
+    inboundCount,
+    outboundCount: messages.length - inboundCount,
+    firstMessageAt: first.occurredAt,
+    lastMessageAt: last.occurredAt,
+    messages,
   };
 }

@@ -37,7 +37,11 @@ export function trainingExportWriter(format: TrainingFormat, generatedAt: string
 
 const samplesOf = ({ conversationId, contactName, messages }: TrainingExportRecord) =>
   messages.slice(-8).map((message) => ({
-    ...{ conversationId, contactName, at: message.occurredAt, role: roleOf(message), body: message.body },
+    conversationId,
+    contactName,
+    at: message.occurredAt,
+    role: roleOf(message),
+    body: message.body,
   }));
 
 const jsonLine = (record: TrainingExportRecord) =>
@@ -49,7 +53,10 @@ const jsonLine = (record: TrainingExportRecord) =>
     contactPhone: record.contactPhone,
     messageCount: record.messageCount,
     messages: record.messages.map((message) => ({
-      ...{ role: roleOf(message), at: message.occurredAt, type: message.messageType, content: message.body },
+      role: roleOf(message),
+      at: message.occurredAt,
+      type: message.messageType,
+      content: message.body,
     })),
   });
 

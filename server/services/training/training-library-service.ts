@@ -65,15 +65,13 @@ export class TrainingLibraryService {
       return { entry: joined ? await this.get(owner, twin.id) : twin, created: false };
     }
     const entry = await library.saveTrainingLibraryEntry({
-      ...{
-        id: edited?.id ?? randomUUID(),
-        ownerUserId: owner,
-        accountId,
-        kind,
-        question,
-        answer,
-        fingerprint,
-      },
+      id: edited?.id ?? randomUUID(),
+      ownerUserId: owner,
+      accountId,
+      kind,
+      question,
+      answer,
+      fingerprint,
       tags: input.tags ?? [],
       languages: input.languages ?? [],
       priority: input.priority ?? 100,
@@ -127,16 +125,19 @@ export class TrainingLibraryService {
       const fingerprint = sample && fingerprintOf(kind, sample.question, sample.answer);
       if (!fingerprint || (await library.findTrainingLibraryByFingerprint(owner, fingerprint))) continue;
       const { id } = await library.saveTrainingLibraryEntry({
-        ...{
-          id: randomUUID(),
-          ownerUserId: owner,
-          accountId: profile.accountId,
-          kind,
-          ...sample,
-          fingerprint,
-        },
-        ...{ languages: profile.languages, priority: 100, enabled: false, status: 'candidate' },
-        ...{ source: 'profile', verified: false, hitCount: 0 },
+        id: randomUUID(),
+        ownerUserId: owner,
+        accountId: profile.accountId,
+        kind,
+        ...sample,
+        fingerprint,
+        languages: profile.languages,
+        priority: 100,
+        enabled: false,
+        status: 'candidate',
+        source: 'profile',
+        verified: false,
+        hitCount: 0,
       });
       candidateIds.push(id);
     }

@@ -89,7 +89,11 @@ export function pushedProfile(
     signaturePhrases: input.signaturePhrases ?? [],
     guardrails: input.guardrails ?? [],
     examples: examples.map(({ conversationId = '', occurredAt = '', inbound, reply, score = 0.5 }) => ({
-      ...{ conversationId, occurredAt, inbound, reply, score },
+      conversationId,
+      occurredAt,
+      inbound,
+      reply,
+      score,
     })),
     sourceFrom: source?.from ?? null,
     sourceTo: source?.to ?? null,

@@ -6,7 +6,9 @@ import { analyzeStyle, buildRuleSummary } from './style-rules.ts';
 import { renderLibraryMarkdown } from './training-library-markdown.ts';
 
 const message = (direction: string, body: string, minute: number, messageType = 'text') => ({
-  ...{ direction, body, messageType },
+  direction,
+  body,
+  messageType,
   occurredAt: new Date(Date.UTC(2025, 2, 1, 10, minute)).toISOString(),
 });
 

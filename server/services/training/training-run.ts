@@ -49,7 +49,10 @@ export async function readMaterial(
   const { accountId = null, conversationIds = null, useAi } = input;
   const providerId = (useAi && input.providerId) || null;
   const scope = {
-    ...{ accountId, conversationIds, from: input.from?.trim() || null, to: input.to?.trim() || null },
+    accountId,
+    conversationIds,
+    from: input.from?.trim() || null,
+    to: input.to?.trim() || null,
   };
   const options = JSON.stringify({ promptVersion: AI_PROMPT_VERSION, useAi, providerId, scope });
   // The chats follow as the last member of the same object, hashed while they are read.
@@ -75,7 +78,12 @@ export async function readMaterial(
   const [onlyAccount] = accounts.size === 1 ? accounts.keys() : [];
   const learntFrom = accountId ?? onlyAccount ?? null;
   return {
-    ...{ ...counts, inbound, outbound, exchanges, providerId, languages: [...languages] },
+    ...counts,
+    inbound,
+    outbound,
+    exchanges,
+    providerId,
+    languages: [...languages],
     accountId: learntFrom,
     accountName: (learntFrom && accounts.get(learntFrom)) || null,
     sourceFrom: times[0] ?? null,
@@ -135,7 +143,8 @@ function bestExamples(exchanges: readonly TrainingExchange[]) {
     )
     .slice(0, MAX_STYLE_EXAMPLES)
     .map(({ conversationId, occurredAt, inbound, reply }) => ({
-      ...{ conversationId, occurredAt },
+      conversationId,
+      occurredAt,
       inbound: cutText(inbound, MAX_EXAMPLE_CHARS),
       reply: cutText(reply, MAX_EXAMPLE_CHARS),
     }));

@@ -141,7 +141,9 @@ export const customerRoutes = {
   todayBoard: ({ accountId, dismissed }: { accountId?: string | undefined; dismissed: Dismissals | null }) =>
     request<TodayBoardPart & { ownerScope: string }>(
       `/v1/workbench/coach/today${queryText({
-        ...{ accountId, first: HINTS_READ, day: dismissed?.day },
+        accountId,
+        first: HINTS_READ,
+        day: dismissed?.day,
         dismissed: dismissed?.ids.slice(-MOST_DISMISSED).join(),
       })}`,
     ),

@@ -75,13 +75,17 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
           {!panel.error && saving.isSuccess && <StatusLine tone="good">已保存</StatusLine>}
           {tab === 'overview' && (
             <OverviewTab
-              {...{ client, messages, onMessage, blocker }}
+              client={client}
+              messages={messages}
+              onMessage={onMessage}
+              blocker={blocker}
               onBlocker={(text) => onNotes({ blocker: text })}
             />
           )}
           {tab === 'tasks' && (
             <TasksTab
-              {...{ client, newTask }}
+              client={client}
+              newTask={newTask}
               onNewTask={(text) => onNotes({ newTask: text })}
               onSchedule={setScheduled}
             />

@@ -72,7 +72,9 @@ export function ConversationFindings({ conversationId, intelligence, onMessage }
                   change.mutate(() =>
                     show(
                       apiClient.saveTraitFeedback(conversationId, {
-                        ...{ traitKey: trait.key, traitLabel: trait.label, verdict },
+                        traitKey: trait.key,
+                        traitLabel: trait.label,
+                        verdict,
                         ...(correctionText && { correctionText }),
                       }),
                     ),

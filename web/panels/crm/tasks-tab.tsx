@@ -43,7 +43,7 @@ export function TasksTab({ client, newTask, onNewTask, onSchedule }: TasksTabPro
         </div>
         <ul className={styles.rows}>
           {shown.map((task) => (
-            <OpenTask key={task.id} {...{ client, task }} onSchedule={() => onSchedule(task)} />
+            <OpenTask key={task.id} client={client} task={task} onSchedule={() => onSchedule(task)} />
           ))}
         </ul>
         {shown.length === 0 && <p className="soft">暂无待办</p>}

@@ -40,11 +40,27 @@ export function CommitmentsEditor(props: CommitmentsEditorProps) {
   const commitments = data.authorizations;
   const add = () => {
     const commitment: TypedCommitment = {
-      ...{ id: crypto.randomUUID(), kind: 'price', productId: '', accountId: null, conversationId: null },
-      ...{ quantityMin: 1, quantityMax: 1, unit: 'piece', currency: null, unitPrice: null, incoterm: null },
-      ...{ discountPercent: null, leadDays: null, stockQuantity: null, certification: '', quoteNumber: '' },
-      ...{ source: '', approvedBy: '', approvedAt: new Date().toISOString() },
-      ...{ validFrom: businessDay(), validUntil: '' },
+      id: crypto.randomUUID(),
+      kind: 'price',
+      productId: '',
+      accountId: null,
+      conversationId: null,
+      quantityMin: 1,
+      quantityMax: 1,
+      unit: 'piece',
+      currency: null,
+      unitPrice: null,
+      incoterm: null,
+      discountPercent: null,
+      leadDays: null,
+      stockQuantity: null,
+      certification: '',
+      quoteNumber: '',
+      source: '',
+      approvedBy: '',
+      approvedAt: new Date().toISOString(),
+      validFrom: businessDay(),
+      validUntil: '',
     };
     edit({ authorizations: [...commitments, commitment] });
   };

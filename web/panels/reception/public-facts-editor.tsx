@@ -31,8 +31,15 @@ export function PublicFactsEditor({ data, edit, errorOf, products }: PublicFacts
     edit({ publicFacts: facts.map((fact, place) => (place === index ? { ...fact, ...changes } : fact)) });
   const add = () => {
     const fact: PublicFact = {
-      ...{ id: crypto.randomUUID(), kind: 'company', productId: null, visibility: 'public' },
-      ...{ content: '', source: '', conditions: '', validFrom: businessDay(), validUntil: '' },
+      id: crypto.randomUUID(),
+      kind: 'company',
+      productId: null,
+      visibility: 'public',
+      content: '',
+      source: '',
+      conditions: '',
+      validFrom: businessDay(),
+      validUntil: '',
     };
     edit({ publicFacts: [...facts, fact] });
   };

@@ -49,7 +49,11 @@ export function receptionStatus(
   const failure = error?.message || data?.error || '';
   const isUnderWay = activeJobStates.some((active) => active === job?.status);
   return {
-    ...{ isActive, isOffline, state, job, failure },
+    isActive,
+    isOffline,
+    state,
+    job,
+    failure,
     detail: failure || state?.reason || (isUnderWay ? job?.reason : '') || '',
     label: labelOf(),
   };

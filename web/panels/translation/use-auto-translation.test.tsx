@@ -14,8 +14,14 @@ afterEach(() => {
 });
 
 const message = {
-  ...{ id: 'm', accountId: 'a', conversationId: 'c', direction: 'inbound', messageType: 'text' },
-  ...{ body: 'Hello', revokedAt: null, translations: [] as Translation[] },
+  id: 'm',
+  accountId: 'a',
+  conversationId: 'c',
+  direction: 'inbound',
+  messageType: 'text',
+  body: 'Hello',
+  revokedAt: null,
+  translations: [] as Translation[],
 } as Message;
 
 function Chat() {

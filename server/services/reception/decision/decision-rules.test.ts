@@ -102,8 +102,12 @@ test('an answer is read as models write it, and never repaired', () => {
   const [product] = [{ id: '6f1c1d0e-0000-4000-8000-000000000000', model: 'A1' }];
   const read = (raw: unknown, known = [product]) => parseReceptionDecision(raw, known as never);
   expect(read({ result: answer })).toMatchObject({
-    ...{ action: 'reply', sources: [], reply: '', needsHuman: false },
-    ...{ imageProductId: product?.id, selectedProductId: null },
+    action: 'reply',
+    sources: [],
+    reply: '',
+    needsHuman: false,
+    imageProductId: product?.id,
+    selectedProductId: null,
   });
   const flaws = [{ sources: Array(21).fill('a') }, { commercial: [{ ruleId: product?.id, price: 1 }] }];
   for (const flaw of flaws) expect(() => read({ ...answer, ...flaw })).toThrow();
@@ -124,11 +128,27 @@ test.each([
 
 const day = '2027-02-01';
 const rule: BusinessAuthorization = {
-  ...{ id: 'rule', kind: 'price', productId: 'id of A1', accountId: null, conversationId: null },
-  ...{ quantityMin: 100, quantityMax: 1000, unit: 'piece', currency: 'USD', unitPrice: 2.35 },
-  ...{ discountPercent: null, leadDays: 30, stockQuantity: 500, certification: 'CE', incoterm: 'FOB' },
-  ...{ quoteNumber: '', source: 'Price list 7', approvedBy: 'Wang', approvedAt: '2026-01-01T00:00:00Z' },
-  ...{ validFrom: '2027-01-01', validUntil: '2027-03-31' },
+  id: 'rule',
+  kind: 'price',
+  productId: 'id of A1',
+  accountId: null,
+  conversationId: null,
+  quantityMin: 100,
+  quantityMax: 1000,
+  unit: 'piece',
+  currency: 'USD',
+  unitPrice: 2.35,
+  discountPercent: null,
+  leadDays: 30,
+  stockQuantity: 500,
+  certification: 'CE',
+  incoterm: 'FOB',
+  quoteNumber: '',
+  source: 'Price list 7',
+  approvedBy: 'Wang',
+  approvedAt: '2026-01-01T00:00:00Z',
+  validFrom: '2027-01-01',
+  validUntil: '2027-03-31',
 };
 const line = { model: 'A1', unit: 'piece' as const, quantity: 500, unitPrice: 2.35, incoterm: 'FOB' };
 const quote = { number: 'Q-1', status: 'sent', currency: 'USD', validUntil: day, lines: [line] };
@@ -169,9 +189,15 @@ test.each<[string, Partial<BusinessAuthorization>, number | undefined, Partial<A
   ]),
 ])('%s', (expected, given, quantity, changes) => {
   const context = {
-    ...{ accountId: 'account', conversationId: 'chat', day, quotes: [quote], selectedProductId: 'id of A1' },
+    accountId: 'account',
+    conversationId: 'chat',
+    day,
+    quotes: [quote],
+    selectedProductId: 'id of A1',
     now: Date.parse(day),
-    ...{ products: products as never, requiredQuantity: undefined, ...changes },
+    products: products as never,
+    requiredQuantity: undefined,
+    ...changes,
   };
   const selection = { ruleId: 'rule', ...(quantity && { quantity }) };
   const result = authorizeReceptionReply([selection], [{ ...rule, ...given }], context, 'th');

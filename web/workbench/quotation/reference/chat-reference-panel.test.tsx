@@ -7,8 +7,15 @@ import { queryKeys } from '../../../api/query-keys.ts';
 import { ChatReferencePanel } from './chat-reference-panel.tsx';
 
 const said = (id: string, body: string, more = {}) => ({
-  ...{ id, conversationId: 'c', direction: 'inbound', messageType: 'text', body },
-  ...{ occurredAt: '2026-01-05T08:00:00.000Z', revokedAt: null, translations: [], ...more },
+  id,
+  conversationId: 'c',
+  direction: 'inbound',
+  messageType: 'text',
+  body,
+  occurredAt: '2026-01-05T08:00:00.000Z',
+  revokedAt: null,
+  translations: [],
+  ...more,
 });
 
 test('takes an address out of a message, and says when that message has changed', async () => {
@@ -24,7 +31,13 @@ test('takes an address out of a message, and says when that message has changed'
   const source = { messageId: 'a', conversationId: 'c', excerpt: address.body };
   await render(
     <QueryClientProvider client={queryClient}>
-      <ChatReferencePanel {...{ conversation, source, onApply }} picking onCancel={() => {}} />
+      <ChatReferencePanel
+        conversation={conversation}
+        source={source}
+        onApply={onApply}
+        picking
+        onCancel={() => {}}
+      />
     </QueryClientProvider>,
   );
   const pick = (place: number) => page.getByRole('button', { name: '选取地址' }).nth(place).click();
