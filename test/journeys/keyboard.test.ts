@@ -65,6 +65,17 @@ test('a file is attached, and Enter sends it', async () => {
   await page.getByRole('article').getByText('prices.csv').waitFor();
 });
 
+test('a link that leads to another page takes the focus there', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await addProduct(page, 'K-0');
+  await press(page, '设置');
+  await page.getByRole('button', { name: /诊断与备份/ }).click();
+  await page.getByRole('button', { name: /去补/ }).first().focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('main').and(page.locator(':focus')).waitFor();
+});
+
 test('freight that was typed while a price is made is not given up unasked, nor while it is being saved', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');

@@ -1,5 +1,6 @@
-import { type ReactNode, Suspense } from 'react';
+import { type ReactNode, Suspense, useEffect, useRef } from 'react';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { isFocusLost } from '../ui/focus-place.ts';
 import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { PreservedView } from '../ui/preserved-view.tsx';
@@ -20,8 +21,16 @@ const SettingsPage = onDemand(
 /** The pages. One that was shown stays as it was left while another is open. */
 export function ShellPages() {
   const { page } = useShell().route;
+  const main = useRef<HTMLElement>(null);
+  const lastPage = useRef(page);
+  // A link in one page that leads to another is hidden with its own: the next press of Tab is for what it led to.
+  useEffect(() => {
+    if (page !== lastPage.current && isFocusLost()) main.current?.focus({ preventScroll: true });
+    lastPage.current = page;
+  }, [page]);
+
   return (
-    <main className={styles.page}>
+    <main ref={main} className={styles.page} tabIndex={-1}>
       <TodayWorkProvider>
         <ShellPage name="chat" active={page === 'chat' || page === 'contacts'} loading="正在打开聊天…">
           <ChatWorkspace centerView={page === 'contacts' ? 'contacts' : 'messages'} />

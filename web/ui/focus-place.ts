@@ -57,7 +57,7 @@ export const lastFocusPlace = () => last;
 
 export function isFocusLost(): boolean {
   const { activeElement } = document;
-  return !activeElement || activeElement === document.body || activeElement.matches(':disabled');
+  return !activeElement || activeElement === document.body || activeElement.matches(':disabled, [hidden] *');
 }
 
 /** The control itself, or what comes next where it was. Nothing in a window that is closed, or on a hidden page. */
