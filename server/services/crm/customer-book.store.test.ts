@@ -38,7 +38,7 @@ function followOwner(owner: string) {
   return async (what: string) => {
     const anew = new CustomerBook(needs, { owner, accountId: null });
     const content = await contentOf(anew);
-    anew.close?.();
+    anew.close();
     expect([what, await contentOf(followed)]).toEqual([what, content]);
     return content.length;
   };
@@ -168,5 +168,38 @@ test('reads only those again whom a commit concerns', async () => {
     await step();
     expect([what, (await partOf(untouched)) === before]).toEqual([what, true]);
   }
-  book.close?.();
+  book.close();
+});
+
+test('begins the book of one account with what is known of all, and follows it by itself', async () => {
+  const account = await buildAccount(database);
+  const owner = account.ownerUserId ?? '';
+  const { id: second } = await buildAccount(database, { ownerUserId: owner });
+  const chats = [
+    await buildCustomer(account.id),
+    await buildCustomer(second),
+    await buildCustomer(account.id),
+  ];
+  const phone = chats[0]?.contactPhone ?? '';
+  await buildContact(database, { accountId: second, phone });
+  for (const chat of chats) await buildMessage(database, chat);
+
+  const all = new CustomerBook(needs, { owner, accountId: null });
+  expect(await all.open(since)).toHaveLength(3);
+  for (const [accountId, count] of [
+    [account.id, 2],
+    [second, 2],
+  ] as const) {
+    const begun = new CustomerBook(needs, { owner, accountId }, all);
+    for (const chat of [undefined, ...chats]) {
+      if (chat) await buildMessage(database, chat, { body: 'What is the price?' });
+      const anew = new CustomerBook(needs, { owner, accountId });
+      const content = await contentOf(begun);
+      expect(content).toHaveLength(count);
+      expect(content).toEqual(await contentOf(anew));
+      anew.close();
+    }
+    begun.close();
+  }
+  all.close();
 });

@@ -4,7 +4,7 @@ import { customerRecords } from '../../db/crm/customer-records.ts';
 import type { Database } from '../../db/engine/database.ts';
 import type { Write } from '../../db/engine/told-database.ts';
 import { SharedLoad } from '../shared-load.ts';
-import { type CustomerPart, partsOf } from './customer-part.ts';
+import { CustomerPart, partsOf } from './customer-part.ts';
 
 /** Whose customers, and on which account; on all of them without one. */
 export interface CustomerScope {
@@ -19,8 +19,11 @@ interface BookNeeds {
 
 /** So many customers are read at a time: few enough that nobody waits long for their turn. */
 const BATCH = 50;
-/** Whoever has so much to look up is faster with all of it anew. */
-const MOST_UNPLACED = 5000;
+/**
+ * Whoever has more statements to look up is faster with all of it anew. Each message takes six, and while a phone's history comes
+ * in, thousands may be stored before everybody has been read once.
+ */
+const MOST_UNPLACED = 20_000;
 
 /** All that lists, figures and the day's work are made of. */
 const watched = new Set(
@@ -35,12 +38,14 @@ const watched = new Set(
  */
 export class CustomerBook {
   readonly scope: CustomerScope;
-  /** Ends the following; missing where nobody tells of commits. */
-  readonly close: (() => void) | undefined;
   readonly #needs: BookNeeds;
   readonly #store;
   readonly #load: SharedLoad<string, CustomerPart[]>;
+  /** Missing where nobody tells of commits. */
+  #endFollowing: (() => void) | undefined;
   #isFollowing = false;
+  /** Until this one has begun. */
+  #ofAllAccounts: CustomerBook | undefined;
   #isReading = false;
   #since = '';
   #parts = new Set<CustomerPart>();
@@ -50,14 +55,22 @@ export class CustomerBook {
   #changed = new Set<string>();
   /** For each statement whose place isn't known, what may be an id in it. */
   #unplaced: string[][] = [];
-  #unplacedIds = 0;
 
-  constructor(needs: BookNeeds, scope: CustomerScope) {
+  /** The book of one account is begun with what the owner's book of all accounts knows, if there is one. */
+  constructor(needs: BookNeeds, scope: CustomerScope, ofAllAccounts?: CustomerBook) {
     this.#needs = needs;
     this.scope = scope;
     this.#store = bindStores(needs.database, customerRecords, changedContacts);
     this.#load = new SharedLoad((times) => this.#catchUp(times.toSorted()[0] ?? ''));
-    this.close = needs.database.onCommit?.((writes) => this.#note(writes));
+    this.#ofAllAccounts = ofAllAccounts;
+    this.#endFollowing = needs.database.onCommit?.((writes) => this.#note(writes));
+  }
+
+  /** Whoever still asks has everything read anew. */
+  close(): void {
+    this.#endFollowing?.();
+    this.#endFollowing = undefined;
+    this.#stopFollowing();
   }
 
   /** Everybody as they are stored now, with all messages from that time on. */
@@ -82,13 +95,11 @@ export class CustomerBook {
     for (const { values } of ours) {
       const parts = values.flatMap((value) => this.#places.get(value) ?? []);
       for (const part of parts) for (const key of part.keys) this.#changed.add(key);
-      if (parts.length > 0) continue;
-      const ids = values.filter(mayBeId);
-      this.#unplaced.push(ids);
-      this.#unplacedIds += ids.length;
+      if (parts.length === 0) this.#unplaced.push(values.filter(mayBeId));
     }
     // Nobody may have asked for long.
-    if (this.#unplacedIds > MOST_UNPLACED || ours.some(({ table }) => table === '')) this.#stopFollowing();
+    if (this.#unplaced.length > MOST_UNPLACED || ours.some(({ table }) => table === ''))
+      this.#stopFollowing();
   }
 
   #stopFollowing(): void {
@@ -116,7 +127,6 @@ export class CustomerBook {
   async #place(): Promise<boolean> {
     const statements = this.#unplaced;
     this.#unplaced = [];
-    this.#unplacedIds = 0;
     const contacts = await this.#store.findChangedContacts([...new Set(statements.flat())]);
     for (const contactId of contacts.values()) if (contactId) this.#changed.add(contactId);
     return statements.every((ids) => ids.some((id) => contacts.has(id)));
@@ -128,11 +138,24 @@ export class CustomerBook {
     this.#places = new Map();
     this.#changed.clear();
     this.#unplaced = [];
-    this.#unplacedIds = 0;
     // What is written from now on is read again afterwards.
-    this.#isFollowing = this.close !== undefined;
+    this.#isFollowing = this.#endFollowing !== undefined;
     const { owner, accountId } = this.scope;
+    const all = this.#ofAllAccounts;
+    this.#ofAllAccounts = undefined;
+    if (all) return this.#take(await all.open(since));
     for (const id of await this.#store.listCustomerIds(owner, accountId)) this.#changed.add(id);
+  }
+
+  /** Whoever is known on this account alone is the same here; who is known on others, too, is read. */
+  #take(customers: readonly CustomerPart[]): void {
+    for (const { records, keys } of customers) {
+      const rows = [...records.contacts, ...records.facts.events];
+      const accounts = new Set(rows.map(({ accountId }) => accountId));
+      if (!accounts.has(this.scope.accountId ?? '')) continue;
+      if (accounts.size === 1) this.#add(new CustomerPart(records));
+      else for (const key of keys) this.#changed.add(key);
+    }
   }
 
   async #read(keys: readonly string[]): Promise<void> {

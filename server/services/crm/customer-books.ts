@@ -116,10 +116,10 @@ export class CustomerBooks {
     try {
       await book.open(kept.since);
     } catch (error) {
-      book.close?.();
+      book.close();
       throw error;
     }
-    kept.book.close?.();
+    kept.book.close();
     Object.assign(kept, { book, readAt });
   }
 
@@ -127,10 +127,10 @@ export class CustomerBooks {
     const openedAt = this.#needs.now();
     for (const [key, { book, openedAt: last }] of this.#books) {
       if (openedAt - last < IDLE_MS) continue;
-      book.close?.();
+      book.close();
       this.#books.delete(key);
     }
-    const key = JSON.stringify([scope.owner, scope.accountId]);
+    const key = keyOf(scope);
     const kept = this.#books.get(key) ?? this.#begin(scope, openedAt);
     kept.openedAt = openedAt;
     this.#books.set(key, kept);
@@ -138,7 +138,10 @@ export class CustomerBooks {
   }
 
   #begin(scope: CustomerScope, time: number): KeptBook {
-    const book = new CustomerBook(this.#needs, scope);
-    return { book, since: LATEST, names: '', openedAt: time, readAt: time };
+    const all = scope.accountId === null ? undefined : this.#books.get(keyOf({ ...scope, accountId: null }));
+    const book = new CustomerBook(this.#needs, scope, all?.book);
+    return { book, since: LATEST, names: '', openedAt: time, readAt: all?.readAt ?? time };
   }
 }
+
+const keyOf = ({ owner, accountId }: CustomerScope) => JSON.stringify([owner, accountId]);
