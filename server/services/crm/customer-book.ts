@@ -98,8 +98,8 @@ export class CustomerBook {
       if (parts.length === 0) this.#unplaced.push(values.filter(mayBeId));
     }
     // Nobody may have asked for long.
-    if (this.#unplaced.length > MOST_UNPLACED || ours.some(({ table }) => table === ''))
-      this.#stopFollowing();
+    const isTooMuch = this.#unplaced.length > MOST_UNPLACED;
+    if (isTooMuch || ours.some(({ table }) => table === '')) this.#stopFollowing();
   }
 
   #stopFollowing(): void {
@@ -163,7 +163,7 @@ export class CustomerBook {
     const window = { since: this.#since, now: this.#needs.now() };
     for (let start = 0; start < keys.length; start += BATCH) {
       const batch = keys.slice(start, start + BATCH);
-      const ids = [...new Set(batch.flatMap((key) => [key, ...(this.#places.get(key)?.askedFor() ?? [])]))];
+      const ids = [...new Set(batch.flatMap((key) => [key, ...(this.#places.get(key)?.keys ?? [])]))];
       const records = await this.#store.readCustomerRecords(owner, accountId, ids, window);
       const parts = partsOf(records);
       for (const id of [...ids, ...parts.flatMap((part) => [...part.keys])]) this.#remove(id);

@@ -23,11 +23,6 @@ export class CustomerPart {
     ]);
   }
 
-  /** What finds all of it again, also a contact whose number was corrected since: that is another customer now. */
-  askedFor(): string[] {
-    return [...this.keys, ...this.records.contacts.map(({ id }) => id)];
-  }
-
   /** Of everything in it that somebody may write to. */
   ids(): string[] {
     const { facts, conversations, sales, today } = this.records;
