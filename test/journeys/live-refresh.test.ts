@@ -47,6 +47,8 @@ test('a list is read once at the opening, and not again after a cut in which it 
     });
   });
   await expect.poll(() => readings).toBe(1);
+  // Code that is still on its way would fail with the connection.
+  await page.getByText('当前使用').waitFor();
   await cutConnections(() => rename(runtime, '再次改名'));
   await page.getByRole('heading', { name: '再次改名' }).first().waitFor();
   expect(readings).toBe(1);
