@@ -133,7 +133,8 @@ test('stops in good order in the middle of an upload and of waiting sends', asyn
       body: `Line ${number}`,
     }),
   );
-  expect((await sends[0])?.status).toBe(201);
+  // They come in on connections of their own, and so in any order.
+  expect((await Promise.race(sends)).status).toBe(201);
   const query = `accountId=${accountId}&clientMessageId=upload-1&kind=file&fileName=a.pdf&mimeType=application/pdf`;
   const upload = request(`${url}/api/v1/conversations/${conversationId}/media?${query}`, {
     method: 'POST',
@@ -148,7 +149,11 @@ test('stops in good order in the middle of an upload and of waiting sends', asyn
 
   program.kill('SIGTERM');
   program.kill('SIGTERM');
-  expect(await sends[3]).toMatchObject({
+  const answers = await Promise.all(sends);
+  const paused = answers.flatMap(({ status, body }, index) =>
+    status === 201 ? [] : { status, body, line: `Line ${index + 1}` },
+  );
+  expect(paused[0]).toMatchObject({
     status: 503,
     body: { code: 'SEND_PAUSED', error: '应用已暂停发送，队列已保存，重启后继续' },
   });
@@ -163,7 +168,11 @@ test('stops in good order in the middle of an upload and of waiting sends', asyn
   expect(existsSync(join(root, '.data/workbench.lock'))).toBe(false);
   expect(databaseState(root)).toBe(1);
   const queue = JSON.parse(readFileSync(join(root, '.data/config/send-queue.json'), 'utf8'));
-  expect(queue.jobs.at(-1)).toMatchObject({ state: 'queued', command: { body: 'Line 4' } });
+  for (const { line } of paused) {
+    expect(queue.jobs).toContainEqual(
+      expect.objectContaining({ state: 'queued', command: expect.objectContaining({ body: line }) }),
+    );
+  }
 });
 
 test('a stop that comes during the start closes what has been opened', async () => {
