@@ -2,7 +2,8 @@ import { compareCodeUnits } from '../text.ts';
 import type { AnalyticsInput, CustomerEvent, TimeRange } from './analytics.ts';
 import {
   type CrmWorkItem,
-  compareDue,
+  compareNumbers,
+  dueTime,
   type Interaction,
   isSuggestion,
   type SalesProgress,
@@ -110,8 +111,12 @@ export function workTabOf(view: CustomerView): (typeof workTabs)[number] | undef
 
 /** The latest first, and one row for each phone number: equal names never join two customers. */
 export function dedupeCustomerList(rows: readonly CustomerRow[]): CustomerRow[] {
-  const byPhone = Map.groupBy(rows.toSorted(latestFirst), ({ phone }) => phone);
-  return Array.from(byPhone.values(), (same) => same.reduce(joinRows));
+  const byPhone = new Map<string, CustomerRow>();
+  for (const row of rows.toSorted(latestFirst)) {
+    const first = byPhone.get(row.phone);
+    byPhone.set(row.phone, first ? joinRows(first, row) : row);
+  }
+  return [...byPhone.values()];
 }
 
 function joinRows(first: CustomerRow, later: CustomerRow): CustomerRow {
@@ -179,15 +184,17 @@ export function sortCustomersByDue(
   return rows
     .map((row) => {
       const action = customerViewAction(row, view, now);
-      return { row, due: action && isSuggestion(action) ? null : (action?.dueAt ?? row.dueAt) };
+      const due = action && isSuggestion(action) ? null : (action?.dueAt ?? row.dueAt);
+      return { row, due: dueTime(due) };
     })
-    .sort((a, b) => compareDue(a.due, b.due) || latestFirst(a.row, b.row))
+    .sort((a, b) => compareNumbers(a.due, b.due) || latestFirst(a.row, b.row))
     .map(({ row }) => row);
 }
 
 export function customerInRange({ lastAt, firstSeenAt }: CustomerRow, range?: TimeRange): boolean {
+  if (!range) return true;
   const time = Date.parse(lastAt ?? firstSeenAt);
-  return !range || (time >= Date.parse(range.start) && time < Date.parse(range.end));
+  return time >= Date.parse(range.start) && time < Date.parse(range.end);
 }
 
 /** By name, company or alias, or by the number however it is written. */

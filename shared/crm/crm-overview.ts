@@ -221,20 +221,22 @@ export function isSuggestion({ kind, verification }: Pick<CrmWorkItem, 'kind' | 
 
 /** By due time: what is overdue comes first. Suggestions follow what was planned, and chats without any plan end it. */
 export function sortOverviewWork<Row extends DueWork>(rows: readonly Row[]): Row[] {
-  return rows.toSorted(
-    (a, b) => rankOf(a) - rankOf(b) || compareDue(a.dueAt, b.dueAt) || compareCodeUnits(a.id, b.id),
-  );
+  // Each time is read once, not at every comparison.
+  return rows
+    .map((row) => ({ row, rank: rankOf(row), due: dueTime(row.dueAt) }))
+    .sort((a, b) => a.rank - b.rank || compareNumbers(a.due, b.due) || compareCodeUnits(a.row.id, b.row.id))
+    .map(({ row }) => row);
 }
+
+/** None is later than any. */
+export const dueTime = (dueAt: string | null) => (dueAt === null ? Infinity : Date.parse(dueAt));
+
+/** Also two that have no end. */
+export const compareNumbers = (a: number, b: number) => (a < b ? -1 : Number(a > b));
 
 function rankOf(work: DueWork): number {
   if (work.kind === 'unplanned') return 2;
   return isSuggestion(work) ? 1 : 0;
-}
-
-/** No time is later than any. */
-export function compareDue(a: string | null, b: string | null): number {
-  if (a === null || b === null) return Number(a === null) - Number(b === null);
-  return Date.parse(a) - Date.parse(b);
 }
 
 function isWithin(time: string, { start, end }: TimeRange): boolean {

@@ -24,16 +24,17 @@ const sourceLabels = new Map([
 ]);
 
 /** Customers with whom something happened in a period. */
-interface Active {
+export interface Active {
   context: OverviewContext;
   analytics: CustomerAnalytics;
 }
 
-function activeIn({ customers }: OpenBook, range: TimeRange): Active[] {
+export function activeIn({ customers }: OpenBook, range: TimeRange): Active[] {
   const isInRange = (time: string) => time >= range.start && time < range.end;
+  const name = `${range.start} ${range.end}`;
   return customers.flatMap(
     (customer) =>
-      customer.recall(`${range.start} ${range.end}`, () => {
+      customer.recall(name, () => {
         const { context, now } = customer;
         const { facts } = context;
         const isActive =
@@ -45,16 +46,12 @@ function activeIn({ customers }: OpenBook, range: TimeRange): Active[] {
 }
 
 /** How many customers stand behind a figure of the period. */
-export function activityCount(book: OpenBook, range: TimeRange, metric: ActivityMetric): number {
-  return sumOf(activeIn(book, range), ({ analytics }) => analytics.detailIds[metric].length);
+export function activityCount(active: readonly Active[], metric: ActivityMetric): number {
+  return sumOf(active, ({ analytics }) => analytics.detailIds[metric].length);
 }
 
 /** Where the new customers of the period came from. */
-export function newCustomerSources(
-  book: OpenBook,
-  range: TimeRange,
-): NonNullable<ActivityFigures['sources']> {
-  const active = activeIn(book, range);
+export function newCustomerSources(active: readonly Active[]): NonNullable<ActivityFigures['sources']> {
   const sum = (
     figure: 'newLeads' | 'importedCustomers' | 'historySyncCustomers' | 'unknownSourceCustomers',
   ) => sumOf(active, ({ analytics }) => analytics.period[figure]);
@@ -69,9 +66,9 @@ export function newCustomerSources(
 const sumOf = <Item>(items: readonly Item[], amount: (item: Item) => number) =>
   items.reduce((sum, item) => sum + amount(item), 0);
 
-export function activityDetails(book: OpenBook, range: TimeRange, metric: ActivityMetric): OverviewDetail[] {
-  if (metric === 'newCustomers') return newCustomers(book, range);
-  return firstActive(book, range, metric).map(({ events, context, id }) => {
+export function activityDetails(active: readonly Active[], metric: ActivityMetric): OverviewDetail[] {
+  if (metric === 'newCustomers') return newCustomers(active);
+  return firstActive(active, metric).map(({ events, context, id }) => {
     const newest = events.at(-1);
     const evidence = {
       followedCustomers: `成功联系 / 人工记录 · ${events.length} 次`,
@@ -95,16 +92,15 @@ export function activityDetails(book: OpenBook, range: TimeRange, metric: Activi
 
 /** The customers behind a figure alone. */
 export function customersBehind(
-  book: OpenBook,
-  range: TimeRange,
+  active: readonly Active[],
   metric: 'followedCustomers' | 'repliedCustomers',
 ): OverviewDetail[] {
-  return firstActive(book, range, metric).map(({ context, id }) => context.detail(id));
+  return firstActive(active, metric).map(({ context, id }) => context.detail(id));
 }
 
 /** Those whose contact changed last come first. */
-function newCustomers(book: OpenBook, range: TimeRange): OverviewDetail[] {
-  const found = activeIn(book, range).flatMap(({ context, analytics }) =>
+function newCustomers(active: readonly Active[]): OverviewDetail[] {
+  const found = active.flatMap(({ context, analytics }) =>
     analytics.detailIds.newCustomers.flatMap((id) => {
       const contact = [...context.contacts.values()].find(({ customerId }) => customerId === id);
       const at = context.facts.customers.find((customer) => customer.id === id)?.firstSeenAt ?? null;
@@ -119,8 +115,8 @@ function newCustomers(book: OpenBook, range: TimeRange): OverviewDetail[] {
 type EventMetric = Exclude<ActivityMetric, 'newCustomers'>;
 
 /** The customers behind a figure with the events that count, in the order in which it happened with them first. */
-function firstActive(book: OpenBook, range: TimeRange, metric: EventMetric) {
-  return activeIn(book, range)
+function firstActive(active: readonly Active[], metric: EventMetric) {
+  return active
     .flatMap(({ context, analytics }) => {
       const ids = analytics.detailIds[metric];
       if (ids.length === 0) return [];

@@ -22,6 +22,8 @@ import {
 } from '../../../shared/crm/crm-overview.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import {
+  type Active,
+  activeIn,
   activityCount,
   activityDetails,
   customersBehind,
@@ -40,8 +42,7 @@ interface ActivityRequest {
 }
 
 type TrendReading<Customers> = (
-  book: OpenBook,
-  range: TimeRange,
+  active: readonly Active[],
   metric: 'followedCustomers' | 'repliedCustomers',
 ) => Customers;
 
@@ -75,8 +76,8 @@ export class CrmOverviewService {
     const book = await this.open(scope, previousRange.start);
     return {
       ...figuresOf(book, request, previousRange),
-      details: activityDetails(book, range, metric),
-      previousDetails: activityDetails(book, previousRange, metric),
+      details: activityDetails(activeIn(book, range), metric),
+      previousDetails: activityDetails(activeIn(book, previousRange), metric),
     };
   }
 
@@ -132,10 +133,11 @@ export class CrmOverviewService {
     const monday = Date.parse(shanghaiPeriod('week', book.now).start);
     const weeks = [7, 6, 5, 4, 3, 2, 1, 0].map((weeksAgo) => {
       const range = shanghaiPeriod('week', monday - weeksAgo * WEEK_MS);
+      const active = activeIn(book, range);
       return {
         range,
-        followed: customersOf(book, range, 'followedCustomers'),
-        replied: customersOf(book, range, 'repliedCustomers'),
+        followed: customersOf(active, 'followedCustomers'),
+        replied: customersOf(active, 'repliedCustomers'),
       };
     });
     return { updatedAt: new Date(book.now).toISOString(), weeks };
@@ -165,7 +167,9 @@ function figuresOf(
   { metric, range }: ActivityRequest,
   previousRange: TimeRange,
 ): ActivityFigures {
-  const [count, previous] = [activityCount(book, range, metric), activityCount(book, previousRange, metric)];
+  const active = activeIn(book, range);
+  const count = activityCount(active, metric);
+  const previous = activityCount(activeIn(book, previousRange), metric);
   return {
     metric,
     count,
@@ -174,7 +178,7 @@ function figuresOf(
     previousRange,
     change: activityChange(count, previous),
     updatedAt: new Date(book.now).toISOString(),
-    ...(metric === 'newCustomers' && { sources: newCustomerSources(book, range) }),
+    ...(metric === 'newCustomers' && { sources: newCustomerSources(active) }),
   };
 }
 

@@ -12,7 +12,10 @@ export class CustomerPart {
   readonly records: CustomerRecords;
   /** Of its customers and of its contacts, one of whom may be another customer since. */
   readonly keys: ReadonlySet<string>;
-  readonly #known = new Map<string, { from: number; until: number; value: unknown }>();
+  readonly #known = new Map<string, unknown>();
+  /** What is known stands from the one time to the other. */
+  #from = 0;
+  #until = 0;
 
   constructor(records: CustomerRecords) {
     const { facts, contacts } = records;
@@ -32,12 +35,16 @@ export class CustomerPart {
 
   /** What `workOut` gives; the same again as long as neither the records nor the clock change it. */
   recall<Value>(name: string, now: number, workOut: () => Value): Value {
-    const known = this.#known.get(name);
-    if (known && known.from <= now && now < known.until) return known.value as Value;
+    if (now < this.#from || now >= this.#until) {
+      this.#known.clear();
+      this.#from = now;
+      this.#until = nextChange(this.records, now);
+    }
+    if (this.#known.has(name)) return this.#known.get(name) as Value;
     const value = workOut();
     // Somebody looks at one period after the other.
     if (this.#known.size >= MOST_KNOWN) this.#known.clear();
-    this.#known.set(name, { from: now, until: nextChange(this.records, now), value });
+    this.#known.set(name, value);
     return value;
   }
 
