@@ -40,7 +40,7 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
       )}
       <div className={styles.confirm}>
         <div>
-          {blockers.length === 0 && (
+          {(blockers.length === 0 || isConfirmed) && (
             <StatusLine tone={isConfirmed || !wasConfirmed ? 'good' : 'attention'}>
               {isConfirmed
                 ? `已确认 ${qty} 件 · ${currency} ${formatUnitPrice(quotedPrice ?? 0)} / 件`
