@@ -3,7 +3,7 @@ import type { Database } from '../../db/engine/database.ts';
 /** What prices rest on and the database keeps. Freight and fees have a file of their own. */
 const tables = new Set(['exchange_rates', 'lane_rates', 'workbench_products', 'workbench_settings']);
 /** An import writes row after row. */
-const GATHER_MS = 100;
+const GATHER_MS = 400;
 
 /** Tells owners who look at prices that these may be others by now, whoever changed what they rest on. */
 export class PriceChanges {

@@ -64,6 +64,9 @@ test('amounts come back for the whole shipment, and only to the product that the
     const [{ pricing } = { pricing: undefined }] = reopened(stored).input.lines;
     expect(pricing).toMatchObject({ overrides: { customsPerOrder: '150' }, quotedPrice: '12.5' });
   }
+  const fromTemplate = { key: 'customs', label: '', perUnit: 0.5, source: 'template' };
+  const older = reopened({ productId, calculation: shares, costItems: [fromTemplate] });
+  expect(older.input.lines[0]?.pricing.overrides).toEqual({});
   const replaced = reopened({ ...decision, productId: randomUUID() });
   expect(replaced.input.lines[0]?.pricing.overrides).toEqual({});
   expect(replaced.notice).toContain('请补齐费用并确认价格');

@@ -153,12 +153,29 @@ function withTypedTotals(inputs: LandedQuoteRequest, packing: Reopened['packing'
 }
 
 /** What the owner entered, with the amounts of the whole shipment. Older documents kept only the line's shares. */
-function shipmentInputs({ inputCalculation, calculation }: StoredDecision): LandedQuoteRequest | undefined {
-  const entered = landedQuoteRequestSchema.safeParse(inputCalculation);
+function shipmentInputs(stored: StoredDecision): LandedQuoteRequest | undefined {
+  const entered = landedQuoteRequestSchema.safeParse(stored.inputCalculation);
   if (entered.success) return entered.data;
-  const { data } = landedQuoteRequestSchema.safeParse(calculation);
-  return data && wholeShipment(data);
+  const { data } = landedQuoteRequestSchema.safeParse(stored.calculation);
+  if (!data) return undefined;
+  const whole = wholeShipment(data);
+  // What a template or an estimate brought stands there like a typed amount: the costs tell which it was.
+  const { costItems } = stored;
+  for (const [key, field] of Object.entries(typedItems)) {
+    const isTyped = costItems?.some((item) => item.key === key && item.source === 'input') ?? true;
+    if (!isTyped) delete whole[field];
+  }
+  return whole;
 }
+
+const typedItems = {
+  inland: 'inlandPerOrder',
+  customs: 'customsPerOrder',
+  port: 'portChargesPerOrder',
+  freight: 'freightPerUnit',
+  destinationCharges: 'destinationPerOrder',
+  lastMile: 'lastMilePerOrder',
+} as const;
 
 function stateOf(inputs: LandedQuoteRequest): PricingWorkbenchState {
   const { freight, ocean, capitalDays, capitalRatePercent, customMargin, concession } = inputs;

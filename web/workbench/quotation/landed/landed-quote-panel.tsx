@@ -21,6 +21,7 @@ import { PriceCheck } from './price-check.tsx';
 import { PriceTiers } from './price-tiers.tsx';
 import { amountText, overrideFields, typedAmount } from './pricing-state.ts';
 import { QuantityTierPanel } from './quantity-tier-panel.tsx';
+import { costsOf } from './quoted-price.ts';
 import { SeaLeg } from './sea-leg.tsx';
 import { type LinePricingNeeds, useLinePricing } from './use-line-pricing.ts';
 
@@ -185,6 +186,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               <QuantityTierPanel
                 productId={productId}
                 request={shownRequest}
+                costs={costsOf(quote)}
                 disabled={!canUseSaved}
                 floorMargin={quote.tiers.floor.marginPercent}
                 onSaved={props.onTiersSaved}
@@ -193,6 +195,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               <NegotiationPlanPanel
                 productId={productId}
                 request={shownRequest}
+                costs={costsOf(quote)}
                 currentPrice={pricing.quotedPrice}
                 discount={typedAmount(state.discountPercent)}
                 disabled={!canUseSaved}

@@ -68,7 +68,8 @@ export function useLandedQuote({ productId, product, request, paymentTerms }: As
 }
 
 /** Nobody has asked while the computer slept. */
-const afterRest = ({ state }: Pick<Query, 'state'>) => Date.now() - state.dataUpdatedAt > REST_MS && 'always';
+const afterRest = ({ state }: Pick<Query, 'state'>) =>
+  Math.abs(Date.now() - state.dataUpdatedAt) > REST_MS && 'always';
 
 function readerOf({ productId, product, request }: Asked): (() => Promise<ReceiptedQuote>) | undefined {
   if (!request) return undefined;
