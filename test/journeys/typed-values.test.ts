@@ -115,4 +115,15 @@ test('each typed value counts for what it was typed for, and its owner is told',
   await page.getByText('产品的成本币种已变').waitFor();
   const inYuan = { inland: none, customs: none, port: none, destination: none, lastMile: none };
   await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
+  await field(page, '目的港费用').fill('40');
+  await expect.poll(() => lastAsked()?.destinationPerOrder).toBe(40);
+  expect(lastAsked()?.costCurrency).toBe('USD');
+
+  // And back, while the quotation rests.
+  await press(page, '收起并继续聊天');
+  await changeProduct(page, product, { costCurrency: 'CNY', exwPrice: 26.5 });
+  await page.reload();
+  await press(page, '继续修改');
+  await page.getByText('产品的成本币种已变，原来填写的目的港费用未计入').waitFor();
+  await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
 });

@@ -169,7 +169,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
                   places.includes(deliveryPlace) && (
                     <Field key={field} label={label}>
                       <AmountInput
-                        unit={field !== 'insuranceRatePercent' && (quote?.exchange.base ?? '成本币种')}
+                        unit={field !== 'insuranceRatePercent' && (pricing.costCurrency ?? '成本币种')}
                         placeholder="使用费用模板 / 自动运价"
                         value={typedAmount(state.overrides[field as keyof typeof overrideFields])}
                         onChange={(amount) =>

@@ -24,7 +24,7 @@ const doorFees = [
 
 /** From port to port, and on to the customer's door. */
 export function SeaLeg({ pricing, deliveryPlace, deliveryAddress, onDeliveryAddressChange }: SeaLegProps) {
-  const { state, edit, quote, term, routeIssue } = pricing;
+  const { state, edit, quote, costCurrency, term, routeIssue } = pricing;
   const ocean = state.ocean ?? emptyOcean;
   const { originPort, destinationPort } = ocean;
   const isAgreed = deliveryAddress.trim() !== '' && ocean.deliveryDestination === deliveryAddress;
@@ -50,7 +50,7 @@ export function SeaLeg({ pricing, deliveryPlace, deliveryAddress, onDeliveryAddr
           doorFees.map(({ field, label, hint }) => (
             <Field key={field} label={label}>
               <AmountInput
-                unit={field === 'dutyRatePercent' ? '%' : (quote?.exchange.base ?? '成本币种')}
+                unit={field === 'dutyRatePercent' ? '%' : (costCurrency ?? '成本币种')}
                 placeholder={hint}
                 value={typedAmount(state[field])}
                 onChange={(amount) => edit({ [field]: amountText(amount) })}

@@ -29,6 +29,7 @@ import {
 } from './pricing-state.ts';
 import { costsOf, type Priced, priceSubject, priceText } from './quoted-price.ts';
 import { answeredLine, openedLine, type TypedLine } from './typed-line.ts';
+import { useAgreedPrice } from './use-agreed-price.ts';
 import { useLandedQuote } from './use-landed-quote.ts';
 
 /** The price that the user answers for, with what it was worked out from. */
@@ -72,7 +73,7 @@ export interface Scenario {
  */
 export function useLinePricing(needs: LinePricingNeeds) {
   const { productId, product, qty, currency, deliveryPlace, deliveryAddress, incoterm = 'FOB' } = needs;
-  const { shipmentQty = qty, otherGoods = '', customerId } = needs;
+  const { shipmentQty = qty, otherGoods = '' } = needs;
   const { data: settings, isError } = useQuery(queries.workbenchSettings);
   const allowsCustomMargin = settings?.business.marginTiers.allowCustom ?? false;
   const totals = needs.freightTotals ?? packingForQuantity(product, qty);
@@ -104,8 +105,6 @@ export function useLinePricing(needs: LinePricingNeeds) {
     return { ...opened, priced: pricedFor(askedWith(values, opened).request) };
   });
   const [exchangePending, setExchangePending] = useState(false);
-  /** Null once it was withdrawn. */
-  const [agreed, setAgreed] = useState<{ to: string } | null>();
 
   const occasion = occasionOf(line);
   const { values, leftOut } = valuesFor(line.values, line.typedFor, occasion);
@@ -149,15 +148,12 @@ export function useLinePricing(needs: LinePricingNeeds) {
     ...(deliveryPlace === 'factory' || qty === 0 ? [] : packingBlockers(state, totals)),
   ];
 
-  const offer = quote && JSON.stringify([asked, costsOf(quote), state.quotedPrice, customerId]);
-  const isAgreed = offer !== undefined && agreed?.to === offer;
-  // While the same is asked once more, it holds until the answer says otherwise.
-  const isConfirmed = isAgreed && blockers.every(({ key }) => key === 'loading');
+  const { isConfirmed, wasConfirmed, agree } = useAgreedPrice({
+    offer: quote && JSON.stringify([asked, costsOf(quote), state.quotedPrice, needs.customerId]),
+    // While the same is asked once more, it holds until the answer says otherwise.
+    isWhole: blockers.every(({ key }) => key === 'loading'),
+  });
   const quotedPrice = typedAmount(state.quotedPrice);
-  useLayoutEffect(() => {
-    // For good: the same price typed again is another decision.
-    if (!isAgreed) setAgreed((last) => last && null);
-  }, [isAgreed]);
   useLayoutEffect(() => {
     if (!isConfirmed || !quote || !request || quotedPrice === null) {
       needs.onConfirm?.(null);
@@ -198,6 +194,8 @@ export function useLinePricing(needs: LinePricingNeeds) {
     ...calculation,
     state,
     edit,
+    /** That typed costs are in, as far as anybody has said. */
+    costCurrency,
     /** The names of what was typed for something else, by what that was. */
     leftOut,
     /** Takes what was typed for another quantity for this one too. */
@@ -216,9 +214,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
     blockers,
     setExchangePending,
     isConfirmed,
-    wasConfirmed: agreed !== undefined,
+    wasConfirmed,
     confirm() {
-      if (isCurrent && blockers.length === 0 && offer) setAgreed({ to: offer });
+      if (isCurrent && blockers.length === 0) agree();
     },
     apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
       const next = {
