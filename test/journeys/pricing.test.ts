@@ -122,6 +122,9 @@ test('a price is confirmed once its costs are known, and any change of an input 
   const requests = asked.map((body) => JSON.parse(body).request);
   expect(requests.every(({ qty }) => qty === 100_055)).toBe(true);
   expect(requests.at(-1)).toMatchObject({ inlandPerOrder: 500 });
+  // Nobody tells an open page that a night has passed, and with it the day of an exchange rate.
+  await page.clock.fastForward('12:00:00');
+  await expect.poll(() => asked.length).toBeGreaterThan(requests.length);
 
   await field(page, '本次报价单价').fill('1');
   await page.getByText('当前价格低于保本价，将产生亏损。').waitFor();
