@@ -116,6 +116,16 @@ test('an open price follows what another window changes, and stays confirmed whi
   expect(Number(await price(page))).toBeCloseTo((former * 7.2) / 6, 2);
   expect(await preview.isDisabled()).toBe(true);
 
+  // A price that the user agreed on stays while rates move by themselves, not when they ask for another rate.
+  await field(page, '本次报价单价').fill('45');
+  await setRate(other, 6.5);
+  await page.getByText('1 USD = 6.5000 CNY').waitFor();
+  expect(await price(page)).toBe('45');
+  await page.getByText('汇率', { exact: true }).click();
+  await field(page, '手动汇率（1 USD = CNY）').fill('6');
+  await press(page, '应用汇率');
+  await expect.poll(() => price(page)).not.toBe('45');
+
   // Opened afterwards, and opened long before: the same price.
   await other.getByRole('button', { name: 'R-1' }).click();
   await other.getByRole('tab', { name: '报价预览' }).click();

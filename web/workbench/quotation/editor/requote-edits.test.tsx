@@ -6,6 +6,7 @@ import { applyRequoteEdits } from './requote-edits.ts';
 
 const pricing = {
   ...emptyPricingWorkbenchState('Hamburg'),
+  freight: { origin: '', destination: 'Hamburg', mode: 'ltl' as const, distanceKm: 200 },
   incoterm: 'CIF' as const,
   overrides: { inlandPerOrder: '500', customsPerOrder: '80' },
   ocean: {
@@ -53,7 +54,7 @@ test('another way takes none of the old freight along, on the lines that were ed
     { incoterm: 'DAP', model: 'A-1' },
   );
   const { deliveryPlace, lines } = input;
-  expect(notice).toContain('A-1 按原路线填写的内陆运费、海运费');
+  expect(notice).toContain('A-1 按原路线填写的里程、内陆运费、海运费');
   expect(deliveryPlace).toBe('door');
   expect(lines[0]?.pricing).toMatchObject({
     freight: { destination: 'Berlin' },
@@ -61,6 +62,7 @@ test('another way takes none of the old freight along, on the lines that were ed
     ocean: { originPort: 'Shenzhen', destinationPort: '', containerType: 'LCL' },
   });
   expect(lines[0]?.pricing.overrides).not.toHaveProperty('inlandPerOrder');
+  expect(lines[0]?.pricing.freight).not.toHaveProperty('distanceKm');
   for (const field of ['manualAmount', 'useManual']) {
     expect(lines[0]?.pricing.ocean).not.toHaveProperty(field);
   }
