@@ -60,10 +60,11 @@ export function openedLine(saved: PricingWorkbenchState | undefined, now: Opened
     deliveryAddress: formerAddress,
     costCurrency,
   });
-  // Drafts of earlier versions kept a distance though the address had changed.
-  const isUnsure = shipmentQty === null && typedFor.distanceKm;
-  const doubted = isUnsure && { distanceKm: { ...isUnsure, address: 'another' } };
-  return { values, typedFor: { ...typedFor, ...doubted }, costCurrency, currency };
+  const line = { values, typedFor, costCurrency, currency };
+  const { distanceKm } = typedFor;
+  if (shipmentQty !== null || !distanceKm) return line;
+  // A draft of an earlier version, which kept a distance though the address had changed.
+  return { ...line, typedFor: { ...typedFor, distanceKm: { ...distanceKm, address: 'another' } } };
 }
 
 /** After a fresh answer: a price of the user's own stays, unless they have the line priced for something else. */
