@@ -22,8 +22,7 @@ interface Asked {
 }
 
 /**
- * Has the server price a line once its fields rest, and again as soon as anything has changed that the price rests on. What
- * it said last stays until it has answered.
+ * Has the server price a line once its fields rest, and again as soon as anything has changed that the price rests on.
  */
 export function useLandedQuote({ productId, product, request, paymentTerms }: Asked) {
   const key = JSON.stringify({ productId, product, request, paymentTerms });
@@ -50,15 +49,12 @@ export function useLandedQuote({ productId, product, request, paymentTerms }: As
     refetchOnWindowFocus: afterRest,
   });
 
-  const [last, setLast] = useState<{ productId: string | undefined; quote: ReceiptedQuote }>();
-  if (data && data !== last?.quote) setLast({ productId, quote: data });
-
   // What is asked only because time has passed mostly brings the same.
   const isWaiting = asked !== key || (isFetching && isStale);
   return {
     /** What the fields say now. */
     asked: key,
-    quote: data ?? (last?.productId === productId ? last?.quote : undefined),
+    quote: data,
     /** Whether the quote is the answer to what the fields say now. */
     isCurrent: data !== undefined && !isWaiting && !error,
     isWaiting: isWaiting && request !== undefined,

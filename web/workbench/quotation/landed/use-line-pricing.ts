@@ -116,7 +116,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
     request: settings || isError ? request : undefined,
     paymentTerms: needs.paymentTerms,
   });
-  const { asked, quote, isCurrent, isWaiting, error } = calculation;
+  const { asked, isCurrent, isWaiting, error } = calculation;
+  // What the server said last stays until it has answered again.
+  const quote = calculation.quote ?? line.priced?.quote;
   const state = { ...values, quotedPrice: priceText({ ...line, ...values }, quote, currency) };
 
   const otherCurrency = error instanceof ApiError ? error.costCurrency : undefined;
@@ -192,6 +194,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
 
   return {
     ...calculation,
+    quote,
     state,
     edit,
     /** That typed costs are in, as far as anybody has said. */
