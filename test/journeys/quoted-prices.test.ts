@@ -133,4 +133,16 @@ test('an open price follows what another window changes, and stays confirmed whi
   await expect.poll(() => price(other)).toBe(await price(page));
   await setRate(page, 5);
   await expect.poll(async () => Number(await price(other))).toBeCloseTo((former * 7.2) / 5, 2);
+
+  // What was confirmed rests in the draft, and says so once it costs something else.
+  await expect.poll(async () => Number(await price(page))).toBeCloseTo((former * 7.2) / 5, 2);
+  const confirmed = await price(page);
+  await press(page, '确认此价格');
+  await press(page, '收起并继续聊天');
+  await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
+  await setRate(other, 4.8);
+  await page.reload();
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+  await page.getByText('草稿中的价格确认时，保本价为').waitFor();
+  expect(await price(page)).toBe(confirmed);
 });

@@ -22,6 +22,8 @@ export interface TypedLine {
   costCurrency: PriceOccasion['costCurrency'];
   /** Of the price that was typed: the same figure in another one is another price. */
   currency: Currency;
+  /** What a unit cost when the price was confirmed that the draft holds. */
+  costThen?: number | undefined;
   /** What the price was last worked out for. */
   priced?: Priced | undefined;
 }
@@ -60,7 +62,8 @@ export function openedLine(saved: PricingWorkbenchState | undefined, now: Opened
     deliveryAddress: formerAddress,
     costCurrency,
   });
-  const line = { values, typedFor, costCurrency, currency };
+  const costThen = values.priceLevel ? undefined : costItems?.reduce((sum, item) => sum + item.perUnit, 0);
+  const line = { values, typedFor, costCurrency, currency, costThen };
   const { distanceKm } = typedFor;
   if (shipmentQty !== null || !distanceKm) return line;
   // A draft of an earlier version, which kept a distance though the address had changed.
@@ -80,7 +83,11 @@ export function answeredLine(
   const isOpen = !values.quotedPrice || isOtherRate || (last && isPricedAnew(last, priced));
   return {
     ...line,
-    ...(isOpen && !values.priceLevel && { values: { ...values, quotedPrice: '', priceLevel: 'suggested' } }),
+    ...(isOpen &&
+      !values.priceLevel && {
+        values: { ...values, quotedPrice: '', priceLevel: 'suggested' },
+        costThen: undefined,
+      }),
     typedFor: typedForCosts(typedFor, costCurrency),
     costCurrency,
     priced,

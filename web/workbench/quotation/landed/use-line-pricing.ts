@@ -188,7 +188,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
     setLine((last) => ({
       ...last,
       ...withTyped(last.values, last.typedFor, { ...ownPrice, ...changes }, occasion),
-      ...(ownPrice && { currency, priced: pricedFor(request, last.priced) }),
+      ...(ownPrice && { currency, costThen: undefined, priced: pricedFor(request, last.priced) }),
     }));
   }
 
@@ -199,6 +199,8 @@ export function useLinePricing(needs: LinePricingNeeds) {
     edit,
     /** That typed costs are in, as far as anybody has said. */
     costCurrency,
+    /** What a unit cost when the price was confirmed, if that is another cost by now. */
+    formerCost: quote && isOtherCost(line.costThen, quote.costPerUnit) ? line.costThen : undefined,
     /** The names of what was typed for something else, by what that was. */
     leftOut,
     /** Takes what was typed for another quantity for this one too. */
@@ -238,6 +240,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
         ...last,
         values: next,
         currency,
+        costThen: undefined,
         // It was worked out for what is asked next, with all that stands there.
         typedFor: typedForAll(next, occasionOf(last, quantity)),
         priced: pricedFor(askedWith(next, last, quantity).request, last.priced),
@@ -248,6 +251,10 @@ export function useLinePricing(needs: LinePricingNeeds) {
 }
 
 export type LinePricing = ReturnType<typeof useLinePricing>;
+
+/** Costs were kept item by item, each rounded. */
+const isOtherCost = (then: number | undefined, now: number) =>
+  then !== undefined && Math.abs(then - now) > 0.001;
 
 function packingBlockers(
   { freightTotalsMode, freight }: TypedPricing,
