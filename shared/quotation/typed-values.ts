@@ -49,8 +49,11 @@ type Subject = Readonly<Record<Aspect, string>>;
 /** By the name of the value. One that isn't here was typed for whatever is asked. */
 export type TypedFor = Readonly<Record<string, Subject>>;
 
-/** The names of what doesn't count, by what has changed since it was typed. */
-export type LeftOut = Partial<Record<(typeof aspects)[Aspect], string[]>>;
+/** For an aspect that earlier versions didn't keep: nobody can tell any more, so the value has to be typed again. */
+export const UNKNOWN = '?';
+
+/** The names of what doesn't count, by what has changed since it was typed, or may have. */
+export type LeftOut = Partial<Record<(typeof aspects)[Aspect] | 'unsure', string[]>>;
 
 interface TypedField {
   /** Where it stands in the values. */
@@ -115,7 +118,7 @@ export function valuesFor<Values extends TypedValues>(
     if (!changed || !isTyped(valueAt(values, path))) continue;
     counting = withValue(counting, path, undefined);
     if (!label || (isAtSea && !isSeaLeg(deliveryPlace))) continue;
-    const reason = aspects[changed];
+    const reason = then[changed] === UNKNOWN ? 'unsure' : aspects[changed];
     leftOut[reason] = [...new Set([...(leftOut[reason] ?? []), label])];
   }
   const { freight, ocean } = counting;
@@ -195,7 +198,7 @@ function subjectOf({ freight, ocean = emptyOcean }: TypedValues, occasion: Price
     loadingPort: isSeaLeg(deliveryPlace) ? portKey(ocean.originPort) : '',
     destinationPort: deliveryPlace === 'destinationPort' ? address : portKey(ocean.destinationPort),
     container: ocean.containerType,
-    costs: costCurrency === null ? 'unknown' : (costCurrency ?? ''),
+    costs: costCurrency === null ? UNKNOWN : (costCurrency ?? ''),
   };
 }
 

@@ -2,7 +2,9 @@ import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { LandedQuoteRequest } from '../../shared/pricing/quote-request.ts';
 import type { Product, ProductInput } from '../../shared/products/product.ts';
+import { emptyPricingWorkbenchState } from '../../shared/quotation/pricing-state.ts';
 import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
+import { draftInput } from '../builders/quotation-draft.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
@@ -126,4 +128,32 @@ test('each typed value counts for what it was typed for, and its owner is told',
   await press(page, '继续修改');
   await page.getByText('产品的成本币种已变，原来填写的目的港费用未计入').waitFor();
   await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
+});
+
+test('a draft of an earlier version says which of its values nobody can vouch for', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  const [kept, changed] = [await addProduct(page, 'O-1'), await addProduct(page, 'O-2')];
+  const pricing = {
+    ...emptyPricingWorkbenchState('Ningbo'),
+    freight: { origin: '', destination: 'Ningbo', mode: 'ltl' as const, distanceKm: 200, totalCbm: 9 },
+    overrides: { customsPerOrder: '80' },
+  };
+  const lines = [kept, changed].map(({ id }) => ({ productId: id, qty: 100, pricing }));
+  const draft = draftInput({ title: '旧草稿', currency: 'CNY', destination: 'Ningbo', lines });
+  await api(page, 'POST', 'quotation-drafts', draft);
+  await changeProduct(page, changed, { exwPrice: 30 });
+  await page.reload();
+  await page.getByRole('button', { name: '新建单据' }).click();
+  await press(page, '报价单');
+  await page.getByText('内部核算草稿与展示选项').click();
+  await page.getByLabel('打开已保存的报价').selectOption({ label: '旧草稿' });
+  const told = page.getByText(/^这份草稿由旧版本保存/);
+  await expect
+    .poll(() => told.allInnerTexts())
+    .toEqual([
+      expect.stringContaining('其中的本票体积与毛重、里程是否'),
+      expect.stringContaining('其中的本票体积与毛重、里程、报关费是否'),
+    ]);
 });

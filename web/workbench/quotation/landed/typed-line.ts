@@ -10,6 +10,7 @@ import {
   type TypedFor,
   typedForAll,
   typedForCosts,
+  UNKNOWN,
 } from '../../../../shared/quotation/typed-values.ts';
 import type { TypedPricing } from './pricing-state.ts';
 import { isPricedAnew, type Priced } from './quoted-price.ts';
@@ -54,11 +55,11 @@ export function openedLine(saved: PricingWorkbenchState | undefined, now: Opened
     ...(isOpen && { priceLevel: 'suggested' }),
   };
   const { qty, shipmentQty, costCurrency } = { costCurrency: undefined, ...(typedAt ?? now) };
-  const isSameLoad = shipmentQty === now.shipmentQty;
+  const otherGoods = shipmentQty === null ? UNKNOWN : 'another';
   const typedFor = typedForAll(values, {
     ...now,
     qty,
-    goods: isSameLoad ? now.goods : 'another',
+    goods: shipmentQty === now.shipmentQty ? now.goods : otherGoods,
     deliveryAddress: formerAddress,
     costCurrency,
   });
@@ -67,7 +68,7 @@ export function openedLine(saved: PricingWorkbenchState | undefined, now: Opened
   const { distanceKm } = typedFor;
   if (shipmentQty !== null || !distanceKm) return line;
   // A draft of an earlier version, which kept a distance though the address had changed.
-  return { ...line, typedFor: { ...typedFor, distanceKm: { ...distanceKm, address: 'another' } } };
+  return { ...line, typedFor: { ...typedFor, distanceKm: { ...distanceKm, address: UNKNOWN } } };
 }
 
 /** After a fresh answer: a price of the user's own stays, unless they have the line priced for something else. */
