@@ -60,6 +60,7 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
               运费未配置完整，当前报价不含运费。 <AppLink href="?view=profile#fees">配置费用模板</AppLink>
             </Remark>
           )}
+          {quote.exchange.warning && <Remark tone="attention">{quote.exchange.warning}</Remark>}
           <Table aria-label="成本核算">
             <tbody>
               {quote.costItems.map(({ key, label, perUnit, source, note, missing }) => (
