@@ -1,5 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
+import { documentDay } from '../../shared/documents/validity.ts';
 import type { Product } from '../../shared/products/product.ts';
 import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -84,4 +86,24 @@ test('an agreed price stays while its terms are written and other lines change',
   // Another quantity of its own is another offer.
   await page.getByLabel('A-1 报价数量').fill('300');
   await expect.poll(() => quoted.inputValue()).not.toBe('45');
+});
+
+test('a price that rests on an old exchange rate says so, and so does a refresh that brings no other', async () => {
+  const { runtime, open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  const weeksAgo = new Date(Date.now() - 1512.5 * 3_600_000);
+  const rate = { owner_user_id: 'u_admin', base: 'USD', quote: 'CNY', rate: 7.2 };
+  await insertIfAbsent(
+    runtime.database,
+    'exchange_rates',
+    { ...rate, source: 'A', fetched_at: weeksAgo.toISOString() },
+    ['owner_user_id', 'base', 'quote'],
+  );
+  await startQuotation(page, 'R-1');
+  await page.getByLabel('报价币种').selectOption('USD');
+  await page.getByText('汇率 1512 小时前，更新失败，沿用上次值').waitFor();
+  await page.getByText(`as of ${documentDay(weeksAgo)}`).click();
+  await press(page, '刷新汇率');
+  await page.getByRole('alert').getByText('汇率更新失败，沿用上次值').waitFor();
 });
