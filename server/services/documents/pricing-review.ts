@@ -9,6 +9,7 @@ import type {
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
+import { factoryOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -73,6 +74,10 @@ export async function reviewPricing(
       decision,
     });
   }
+  if (isSoldAtFactory(payload) && !isSoldAtFactory(before)) {
+    payload.loadingPort = '';
+    payload.destination = factoryOf(rows.map(({ decision }) => decision.calculation));
+  }
   if (payload.lines.some(({ incoterm }, index) => incoterm !== before.lines[index]?.incoterm)) {
     payload.freightStatement = documentFreightStatement(
       rows.map(({ index, decision }) => ({
@@ -90,6 +95,8 @@ export async function reviewPricing(
     paymentReview,
   };
 }
+
+const isSoldAtFactory = ({ lines }: DocumentPayload) => lines.every(({ incoterm }) => incoterm === 'EXW');
 
 /** What the prices were worked out for can't be edited in a document. */
 function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
