@@ -88,7 +88,7 @@ test('an agreed price stays while its terms are written and other lines change',
   await expect.poll(() => quoted.inputValue()).not.toBe('45');
 });
 
-test('a price that rests on an old exchange rate says so, and so does a refresh that brings no other', async () => {
+test('a price that rests on old rates says so, and so does a refresh that brings no other', async () => {
   const { runtime, open } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');
   await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
@@ -106,4 +106,14 @@ test('a price that rests on an old exchange rate says so, and so does a refresh 
   await page.getByText(`as of ${documentDay(weeksAgo)}`).click();
   await press(page, '刷新汇率');
   await page.getByRole('alert').getByText('汇率更新失败，沿用上次值').waitFor();
+
+  const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
+  const dates = { validFrom: '2020-01-01', validUntil: '2020-02-01' };
+  await api(page, 'POST', 'lane-rates', { ...way, ...dates, unit: 'container', rate: 300, currency: 'USD' });
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  const sea = page.locator('summary').filter({ hasText: '海运航线' });
+  await sea.click();
+  await field(page, '起运港').fill('Ningbo');
+  await field(page, '目的港').fill('Hamburg');
+  await sea.getByText('运价已于 2020-02-01 过期 · 本票海运费 300.00 USD').waitFor();
 });
