@@ -59,7 +59,7 @@ test('a price that rests on old rates says so, and so does a refresh that brings
     { ...rate, source: 'A', fetched_at: weeksAgo.toISOString() },
     ['owner_user_id', 'base', 'quote'],
   );
-  await startQuotation(page, 'R-1');
+  await startQuotation(page, 'O-1');
   await page.getByLabel('报价币种').selectOption('USD');
   await page.getByText('汇率 1512 小时前，更新失败，沿用上次值').waitFor();
   await page.getByText(`as of ${documentDay(weeksAgo)}`).click();
