@@ -1,4 +1,5 @@
 import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { deliveryForTerm, deliveryOf } from '../../../shared/pricing/delivery-places.ts';
 import { type Fee, type Incoterm, termFees } from '../../../shared/pricing/incoterm-fees.ts';
@@ -27,7 +28,7 @@ interface LineToRecalculate {
 /**
  * Prices a line on another term of delivery, at the costs that its quotation rested on. Whoever bears more of the way
  * needs to know what that costs: no fee that the new term brings may be missing. Goods that are handed over somewhere else
- * have another way, which nobody can choose in a document; only at the factory they have none.
+ * have another way, which nobody can choose in a document; only if all of them are fetched at the factory there is none.
  */
 export async function recalculateLine(
   given: LineToRecalculate,
@@ -65,7 +66,7 @@ export async function recalculateLine(
     const missing = unknownFees(open, quote);
     if (missing) refuse(`需要${missing}，当前未配置`);
     const { deliveryPlace } = deliveryOf({ ...entered, incoterm: formerTerm });
-    if (term !== 'EXW' && request.deliveryPlace !== deliveryPlace) {
+    if (request.deliveryPlace !== deliveryPlace && !isSoldAtFactory(payload.lines)) {
       const message = `改为 ${term} 后交货地点不同，请回到报价工作台重新确认路线与费用；已编辑的条款会保留`;
       throw new DomainError('QUOTE_RECALCULATE', 422, message);
     }

@@ -131,10 +131,15 @@ test('a line on another term travels with the rest of its shipment, however litt
   }
   const { body: quotation } = await create(lines, { currency: 'CNY' });
   const [first, second] = quotation.payload.lines;
-  const payload = { ...quotation.payload, lines: [{ ...first, incoterm: 'FCA' }, second] };
-  const { body } = await ask('POST', `/workbench/documents/${quotation.id}/pricing-review`, { payload });
+  const onTerm = (incoterm: string) => {
+    const payload = { ...quotation.payload, lines: [{ ...first, incoterm }, second] };
+    return ask('POST', `/workbench/documents/${quotation.id}/pricing-review`, { payload });
+  };
+  const { body } = await onTerm('FCA');
   // 300 yuan bring 200 pieces to the port.
   expect(body.rows).toMatchObject([{ costPerUnit: 80 + 1.5 }, { changed: false }]);
+  // A document names one place: half of the goods can't stay behind.
+  expect((await onTerm('EXW')).body).toMatchObject({ code: 'QUOTE_RECALCULATE' });
 });
 
 test('on another term a document never names the place where the old one delivers', async () => {

@@ -6,6 +6,7 @@ import type {
   ReviewedPayment,
   ReviewedPrice,
 } from '../../../shared/documents/pricing-review.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
@@ -74,7 +75,7 @@ export async function reviewPricing(
       decision,
     });
   }
-  if (isSoldAtFactory(payload) && !isSoldAtFactory(before)) {
+  if (isSoldAtFactory(payload.lines) && !isSoldAtFactory(before.lines)) {
     payload.loadingPort = '';
     payload.destination = factoryOf(rows.map(({ decision }) => decision.calculation));
   }
@@ -96,8 +97,6 @@ export async function reviewPricing(
   };
 }
 
-const isSoldAtFactory = ({ lines }: DocumentPayload) => lines.every(({ incoterm }) => incoterm === 'EXW');
-
 /** What the prices were worked out for can't be edited in a document. */
 function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
   const pairs = after.lines.flatMap((line, index) => {
@@ -111,8 +110,7 @@ function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
   const isMoved = (['destination', 'loadingPort'] as const).some(
     (end) => portKey(before[end]) !== portKey(after[end]),
   );
-  const leavesFactory = [...before.lines, ...after.lines].some(({ incoterm }) => incoterm !== 'EXW');
-  if (isMoved && leavesFactory) {
+  if (isMoved && !isSoldAtFactory([...before.lines, ...after.lines])) {
     throw recalculate('目的地或装运港已变化，请回到报价工作台重新确认路线与费用；已编辑的条款会保留');
   }
   if (pairs.some(({ line, former }) => line.quantity !== former.quantity)) {
