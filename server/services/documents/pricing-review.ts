@@ -6,9 +6,11 @@ import type {
   ReviewedPayment,
   ReviewedPrice,
 } from '../../../shared/documents/pricing-review.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
+import { factoryOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -73,6 +75,10 @@ export async function reviewPricing(
       decision,
     });
   }
+  if (isSoldAtFactory(payload.lines) && !isSoldAtFactory(before.lines)) {
+    payload.loadingPort = '';
+    payload.destination = factoryOf(rows.map(({ decision }) => decision.calculation));
+  }
   if (payload.lines.some(({ incoterm }, index) => incoterm !== before.lines[index]?.incoterm)) {
     payload.freightStatement = documentFreightStatement(
       rows.map(({ index, decision }) => ({
@@ -104,8 +110,7 @@ function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
   const isMoved = (['destination', 'loadingPort'] as const).some(
     (end) => portKey(before[end]) !== portKey(after[end]),
   );
-  const leavesFactory = [...before.lines, ...after.lines].some(({ incoterm }) => incoterm !== 'EXW');
-  if (isMoved && leavesFactory) {
+  if (isMoved && !isSoldAtFactory([...before.lines, ...after.lines])) {
     throw recalculate('目的地或装运港已变化，请回到报价工作台重新确认路线与费用；已编辑的条款会保留');
   }
   if (pairs.some(({ line, former }) => line.quantity !== former.quantity)) {

@@ -65,6 +65,7 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
           {isConfirmed ? '此价格已确认' : '确认此价格'}
         </Button>
       </div>
+      {quote?.exchange.warning && <Remark tone="attention">{quote.exchange.warning}</Remark>}
       {quote && quotedPrice !== null && quotedPrice < floor && (
         <Remark tone="attention">
           低于底线价 {formatUnitPrice(floor)}；保存时需要二次确认。
