@@ -7,7 +7,7 @@ import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { authorizeReceptionReply } from './decision/authorized-answers.ts';
 import { buildReceptionContext, type ReceptionContext } from './decision/context.ts';
 import {
-  missingReceptionAttachment,
+  asksForAttachment,
   requiresReceptionHuman,
   withAttachmentNotice,
 } from './decision/customer-texts.ts';
@@ -149,7 +149,7 @@ function checkedDecision(
     reason: receptionSafeText(given.reason, 300),
     sources: given.sources.map((source) => sourceId(source, products)),
   };
-  const wantsAttachment = batch.some(({ body }) => missingReceptionAttachment(body));
+  const wantsAttachment = asksForAttachment(batch);
   if (batch.some(isUnreadable)) {
     handOver(decision, '文字问题已处理，随附图片、语音或文件仍待人工查看');
   }
