@@ -6,15 +6,15 @@ import type {
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf, waitsSince } from './job-keys.ts';
-import { humanIntent } from './takeover.ts';
+import { humanIntent, prepareLater } from './takeover.ts';
 
 const MOST_REMEMBERED = 5000;
 
-/** Hears live messages only. What a customer writes in one go becomes one job; nothing looks through old chats. */
+/** What a customer writes live, in one go, becomes one job. Old messages bring none about. */
 export class ReceptionInbox {
   readonly #core: ReceptionCore;
   /** The same event may come twice, and must not stop the reply to itself. */
-  readonly #fenced = new Set<string>();
+  readonly #heard = new Set<string>();
   readonly #observed = new Set<string>();
 
   constructor(core: ReceptionCore) {
@@ -23,14 +23,33 @@ export class ReceptionInbox {
 
   async handleLive(message: Message): Promise<void> {
     if (this.#isIgnored(message)) return;
-    if (message.direction === 'inbound' && !this.#fenced.has(message.id)) {
-      remember(this.#fenced, message.id);
-      // Before anything is read: a reply may be about to leave.
-      this.#core.fences.fence(message.conversationId);
-    }
+    const isNew = !this.#heard.has(message.id);
+    remember(this.#heard, message.id);
+    // Before anything is read: a reply may be about to leave.
+    if (message.direction === 'inbound' && isNew) this.#core.fences.fence(message.conversationId);
     if (message.direction === 'inbound') await this.#receive(message);
     else await this.#hearColleague(message);
     remember(this.#observed, message.id);
+  }
+
+  /**
+   * What was said while the connection was lost comes late, and wakes nobody. But where a chat asks for a person, somebody
+   * may have answered on the phone, or the customer have written more.
+   */
+  async handleStored(message: Message): Promise<void> {
+    const { accountId, conversationId, clientMessageId } = message;
+    // A live message is told once more, right after this.
+    await Promise.resolve();
+    if (clientMessageId || this.#heard.has(message.id) || this.#isIgnored(message)) return;
+    if (!this.#core.asking.delete(conversationId)) return;
+    const owner = (await this.#core.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
+    if (!owner) return;
+    await this.#core.inChat({ owner, conversationId }, async (state) => {
+      const jobs = await this.#core.store.activeJobs(owner, conversationId);
+      for (const job of jobs) await prepareLater(this.#core, job, '断线期间有新消息，重新核对回复');
+      const isAsking = state.needsHuman && !state.paused;
+      if (jobs.length === 0 && isAsking) await this.#core.signUnanswered(owner, state);
+    });
   }
 
   #isIgnored(message: Message): boolean {
@@ -111,7 +130,7 @@ export class ReceptionInbox {
 }
 
 /** A channel tells the time of a message in whole seconds. */
-function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
+export function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
   const begin = Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
   return (
     Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < Math.floor(begin / 1000) * 1000
