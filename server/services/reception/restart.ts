@@ -2,6 +2,9 @@ import type { ReceptionCore } from './core.ts';
 import { isFromBefore } from './inbox.ts';
 import { toConfirm } from './review-sign.ts';
 
+/** Chats go by the time of their channel. */
+const CLOCKS_DIFFER_MS = 24 * 60 * 60_000;
+
 const reasons = {
   sent: '已核实发送记录',
   uncertain: '上次发送结果待核对，请人工检查',
@@ -39,7 +42,8 @@ export async function settleAfterRestart(core: ReceptionCore): Promise<void> {
 async function findUnheard(core: ReceptionCore, owner: string): Promise<void> {
   const { enabled, accountIds, enabledAt } = await core.store.settings(owner);
   if (!enabled || !enabledAt) return;
-  const chats = new Set(await core.store.unreadChats(owner, accountIds, enabledAt));
+  const since = new Date(Date.parse(enabledAt) - CLOCKS_DIFFER_MS).toISOString();
+  const chats = new Set(await core.store.unreadChats(owner, accountIds, since));
   for (const { conversationId, paused, needsHuman, reason } of await core.store.states(owner)) {
     if (needsHuman && !paused) core.asking.add(conversationId);
     if (reason === toConfirm) chats.add(conversationId);
