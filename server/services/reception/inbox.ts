@@ -6,9 +6,12 @@ import type {
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf, waitsSince } from './job-keys.ts';
+import { toConfirm } from './review-sign.ts';
 import { humanIntent, prepareLater } from './takeover.ts';
 
 const MOST_REMEMBERED = 5000;
+/** Chats go by the time of their channel. */
+const CLOCKS_DIFFER_MS = 24 * 60 * 60_000;
 
 /** What a customer writes live, in one go, becomes one job. Old messages bring none about. */
 export class ReceptionInbox {
@@ -50,6 +53,37 @@ export class ReceptionInbox {
       const isAsking = state.needsHuman && !state.paused;
       if (jobs.length === 0 && isAsking) await this.#core.signUnanswered(owner, state);
     });
+  }
+
+  /**
+   * For the start. What customers wrote while the last run ended may have been stored without anybody hearing of it: their
+   * chats get a sign. Earlier versions stored one for a reply that waited, which may be long gone.
+   */
+  async findUnheard(): Promise<void> {
+    for (const owner of await this.#core.store.owners()) {
+      // Settings that can't be read have their words wherever they are asked for, and end no start.
+      await this.#findUnheardOf(owner).catch((error) => this.#core.warn(error));
+    }
+  }
+
+  async #findUnheardOf(owner: string): Promise<void> {
+    const { store, needs, asking } = this.#core;
+    const { enabled, accountIds, enabledAt } = await store.settings(owner);
+    if (!enabled || !enabledAt) return;
+    const since = new Date(Date.parse(enabledAt) - CLOCKS_DIFFER_MS).toISOString();
+    const chats = new Set(await store.unreadChats(owner, accountIds, since));
+    for (const { conversationId, paused, needsHuman, reason } of await store.states(owner)) {
+      if (needsHuman && !paused) asking.add(conversationId);
+      if (reason === toConfirm) chats.add(conversationId);
+      else if (paused || needsHuman) chats.delete(conversationId);
+    }
+    for (const conversationId of chats) {
+      const last = (await needs.repository.receptionMessages(conversationId, owner)).at(-1);
+      await this.#core.inChat({ owner, conversationId }, async (state) => {
+        const isNews = last && !last.imported && !isFromBefore(last, enabledAt, state.resumeAt);
+        if (state.needsHuman || isNews) await this.#core.signUnanswered(owner, state);
+      });
+    }
   }
 
   #isIgnored(message: Message): boolean {
@@ -130,7 +164,7 @@ export class ReceptionInbox {
 }
 
 /** A channel tells the time of a message in whole seconds. */
-export function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
+function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
   const begin = Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
   return (
     Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < Math.floor(begin / 1000) * 1000

@@ -41,6 +41,7 @@ export class ReceptionService implements ReceptionHooks {
 
   async initialize(): Promise<void> {
     await settleAfterRestart(this.#core);
+    await this.#inbox.findUnheard();
     this.#tick.start();
   }
 
