@@ -36,7 +36,7 @@ export function exportRebate(input: RebateInput) {
   };
 }
 
-/** Where an amount comes from, in the page's words; "tier" is a product's cost by quantity. */
+/** What an amount rests on, where its source alone doesn’t tell; "tier" is a product’s cost by quantity. */
 export const costProvenances = ['input', 'template', 'lane', 'estimate', 'tier'] as const;
 
 /** One line of what a unit costs. */
