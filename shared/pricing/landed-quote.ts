@@ -38,7 +38,7 @@ const linkFees: Record<string, Fee> = {
 };
 
 /** The product's own cost doesn't count at this quantity, whatever it is raised to. */
-const ofCostTier = { provenance: 'tier', note: '此数量按成本阶梯核算，不用产品的含税成本' };
+const ofCostTier = { provenance: 'tier', note: '此数量按成本阶梯核算，不用产品的含税成本' } as const;
 
 const domesticFees: Fee[] = ['packagingCost', 'inlandFreight', 'insurance'];
 const fobItems = ['exw', 'rebate', 'packaging', 'inland', 'customs', 'port', 'loadingCost'];

@@ -112,6 +112,19 @@ test('what an edit may not touch comes from the document that it is made of', as
   expect(review.payload).toEqual(quotation.payload);
 });
 
+test('decimals that an older document doesn’t print are no other price, unless its amount moves with them', async () => {
+  const world = await openEdit();
+  const { lookupsOf } = pricingFeature(world);
+  const { document, details } = await documentRepository(database).raw(world.owner, world.quotation.id);
+  const isChanged = async (former: Partial<DocumentLine>) => {
+    const lines = document.payload.lines.map((line) => ({ ...line, ...former }));
+    const stored = { document: { ...document, payload: { ...document.payload, lines } }, details };
+    return (await reviewPricing({ ...world, lookupsOf }, world.owner, stored, world.edited({}))).changed;
+  };
+  expect(await isChanged({ unitPrice: 15.00001 })).toBe(false);
+  expect(await isChanged({ unitPrice: 15.00001, subtotal: 1500.01 })).toBe(true);
+});
+
 test('a line on another term travels with the rest of its shipment, however little the page told of that', async () => {
   const { ask, addProduct, confirmedLine, create, setFees } = await openQuotation(database);
   await setFees({ exportCustoms: 0, portCharges: 0, loadingCost: 0 });

@@ -1,5 +1,6 @@
 import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import { paymentTermSelection } from '../../../shared/documents/payment-terms.ts';
+import { unitPriceOf } from '../../../shared/documents/price-format.ts';
 import type {
   EditConfirmation,
   PricingReviewSummary,
@@ -66,7 +67,7 @@ export async function reviewPricing(
     const { costPerUnit = null, floorPrice = null, suggestedPrice = null } = decision;
     rows.push({
       index,
-      changed: line.incoterm !== former.incoterm || line.unitPrice !== former.unitPrice,
+      changed: line.incoterm !== former.incoterm || isOtherPrice(line, former),
       belowFloor: floorPrice !== null && line.unitPrice < floorPrice,
       costPerUnit,
       floorPrice,
@@ -96,6 +97,10 @@ export async function reviewPricing(
     paymentReview,
   };
 }
+
+/** Older documents hold decimals that they don't print: without these the price is the same, unless its amount moves. */
+const isOtherPrice = (line: DocumentLine, former: DocumentLine) =>
+  line.unitPrice !== unitPriceOf(former.unitPrice) || line.subtotal !== former.subtotal;
 
 /** What the prices were worked out for can't be edited in a document. */
 function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
