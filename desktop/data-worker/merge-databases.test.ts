@@ -212,6 +212,15 @@ test('last week’s backup of the same data changes nothing, whatever has happen
   expect(await readTables(live)).toEqual(before);
 });
 
+test('a sale comes back though its quotation remembers revisions that the tables have lost', async () => {
+  // An earlier merge or restore knew of them.
+  await live.exec(`${removeSale}; UPDATE workbench_documents SET revisions_given = 3 WHERE id = 'quote-1'`);
+  expect(await mergeBackup()).toMatchObject({ omitted: none });
+  const { customer_sales_records, workbench_documents } = await readTables(live);
+  expect(customer_sales_records).toEqual(original.customer_sales_records);
+  expect(workbench_documents).toMatchObject([{ revisions_given: 3 }, { revisions_given: null }]);
+});
+
 test('a backup from before two numbers were corrected, one to what the other was, changes nothing', async () => {
   const { contact, conversation } = chat;
   const other = await buildContact(live, { accountId: contact.accountId });

@@ -3,6 +3,7 @@ import { currencySchema } from '../currencies.ts';
 import { calendarDaySchema } from '../field-schemas.ts';
 import { freightInputSchema } from '../pricing/freight-input.ts';
 import { incoterms } from '../pricing/incoterm-fees.ts';
+import { costProvenances } from '../pricing/landed-cost.ts';
 import { oceanInputSchema } from '../pricing/ocean-input.ts';
 import { landedQuoteRequestSchema } from '../pricing/quote-request.ts';
 
@@ -18,7 +19,7 @@ const costItemSchema = z.strictObject({
   label: z.string().max(300),
   perUnit: z.number(),
   source: z.enum(['input', 'template', 'estimate']),
-  provenance: z.enum(['input', 'template', 'lane', 'estimate']).exactOptional(),
+  provenance: z.enum(costProvenances).exactOptional(),
   note: z.string().max(2000).exactOptional(),
   missing: z.boolean().exactOptional(),
   estimate: z.boolean().exactOptional(),

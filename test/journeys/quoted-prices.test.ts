@@ -1,5 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
+import { documentDay } from '../../shared/documents/validity.ts';
 import type { Product } from '../../shared/products/product.ts';
 import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -46,6 +48,36 @@ test('a price that the program put there follows the freight that was missing in
   await press(page, '继续修改');
   await page.getByText('核算已完成，请确认本次价格').waitFor();
   expect(Number(await price(page))).toBeCloseTo(withoutFreight + 3 / 0.9, 3);
+});
+
+test('a price that rests on old rates says so, and so does a refresh that brings no other', async () => {
+  const { runtime, open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  const weeksAgo = new Date(Date.now() - 1512.5 * 3_600_000);
+  const rate = { owner_user_id: 'u_admin', base: 'USD', quote: 'CNY', rate: 7.2 };
+  await insertIfAbsent(
+    runtime.database,
+    'exchange_rates',
+    { ...rate, source: 'A', fetched_at: weeksAgo.toISOString() },
+    ['owner_user_id', 'base', 'quote'],
+  );
+  await startQuotation(page, 'O-1');
+  await page.getByLabel('报价币种').selectOption('USD');
+  await page.getByText('汇率 1512 小时前，更新失败，沿用上次值').waitFor();
+  await page.getByText(`as of ${documentDay(weeksAgo)}`).click();
+  await press(page, '刷新汇率');
+  await page.getByRole('alert').getByText('汇率更新失败，沿用上次值').waitFor();
+
+  const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
+  const dates = { validFrom: '2020-01-01', validUntil: '2020-02-01' };
+  await api(page, 'POST', 'lane-rates', { ...way, ...dates, unit: 'container', rate: 300, currency: 'USD' });
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  const sea = page.locator('summary').filter({ hasText: '海运航线' });
+  await sea.click();
+  await field(page, '起运港').fill('Ningbo');
+  await field(page, '目的港').fill('Hamburg');
+  await sea.getByText('运价已于 2020-02-01 过期 · 本票海运费 300.00 USD').waitFor();
 });
 
 test('an agreed price stays while its terms are written and other lines change', async () => {

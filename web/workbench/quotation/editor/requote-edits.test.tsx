@@ -90,6 +90,8 @@ test.each<[string, QuotationDraftInput, Partial<DocumentPayload>, DocumentLine['
   ['where the buyer takes them', onBoard, { destination: 'Callao' }, 'FOB', 'Ningbo'],
   ['delivery on board instead of abroad', reopened, {}, 'FOB', 'Ningbo'],
   ['delivery abroad instead of on board', onBoard, {}, 'CIF', ''],
+  ['delivery at a door instead of a port', reopened, {}, 'DAP', ''],
+  ['sale at the factory instead', reopened, {}, 'EXW', ''],
 ])('goods are priced for the port where they are delivered: %s', (_, from, changes, incoterm, port) => {
   const { destination, lines } = edited(changes, { incoterm }, from).input;
   expect([destination, lines[0]?.pricing.incoterm]).toEqual([port, incoterm]);

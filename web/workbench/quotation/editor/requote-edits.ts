@@ -98,6 +98,6 @@ function destinationOf(
   if (deliveryPlace === 'originPort') {
     return wasAtPort && !isOtherPort(input, edits) ? input.destination : loadingPort || destination;
   }
-  // Nobody has said yet where it goes on to.
-  return wasAtPort && isSame(input.destination, destination) ? '' : destination;
+  // Nobody has said yet where it is handed over instead.
+  return deliveryPlace !== input.deliveryPlace && isSame(input.destination, destination) ? '' : destination;
 }

@@ -62,7 +62,7 @@ export function workOf(draft: QuotationDraftInput, conversationId: string | null
     currency: draft.currency,
     language: draft.language,
     deliveryPlace,
-    destination,
+    destination: destination || undefined,
     deliveryLocations: draft.deliveryLocations ?? { [deliveryPlace]: destination },
     addressSource: draft.addressSource,
     terms: draft.documentTerms ?? {},

@@ -82,6 +82,7 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
           {formatUnitPrice(quote.costPerUnit)}，请重新核对单价。
         </Remark>
       )}
+      {quote?.exchange.warning && <Remark tone="attention">{quote.exchange.warning}</Remark>}
       {quote && quotedPrice !== null && quotedPrice < floor && (
         <Remark tone="attention">
           低于底线价 {formatUnitPrice(floor)}；保存时需要二次确认。
