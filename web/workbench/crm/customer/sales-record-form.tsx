@@ -93,10 +93,9 @@ export function SalesRecordForm({
       const input = { ...creation, requestId: request.idFor(creation) };
       return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, input));
     },
-    onSuccess() {
-      refreshCustomerWork();
-      onSaved();
-    },
+    onSuccess: onSaved,
+    // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
+    onSettled: () => void refreshCustomerWork(),
   });
 
   const offered = quotes.filter(({ conversationId }) => conversationId === typed.conversationId);
