@@ -12,6 +12,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshReception } from '../../api/refresh.ts';
+import { changeLatest, type Merged } from '../../editing/merge-changes.ts';
 import { useSectionForm } from '../../settings/business/use-section-form.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -59,7 +60,7 @@ function typedOf({ settings }: ReceptionOverview): TypedReception {
   return input;
 }
 
-async function save(input: ReceptionInput, latest: ReceptionOverview): Promise<ReceptionOverview> {
+async function save(input: Merged<ReceptionInput>, latest: ReceptionOverview): Promise<ReceptionOverview> {
   return { ...latest, settings: await apiClient.saveReception(input) };
 }
 
@@ -90,7 +91,7 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   const switchOff = useMutation({
     async mutationFn() {
       const latest = await apiClient.reception();
-      return save({ ...inputOf(latest.settings), enabled: false }, latest);
+      return save(changeLatest(inputOf(latest.settings), { enabled: false }), latest);
     },
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.reception, saved),
     onSettled: refreshReception,

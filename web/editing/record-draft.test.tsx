@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeChanges } from './merge-changes.ts';
+import { changeLatest, type Merged, mergeChanges, overLatest } from './merge-changes.ts';
 import {
   acknowledgeSaved,
   editDraft,
@@ -9,7 +9,7 @@ import {
   startDraft,
   submissionOf,
   takeStored,
-} from './settings-draft.ts';
+} from './record-draft.ts';
 
 const stored = { company: 'A', markets: ['北美'] };
 const start = startDraft(stored);
@@ -111,4 +111,20 @@ test('what is typed during a save takes in what others had added', () => {
   const typed = editDraft(saving, { ...saving.data, markets: ['北美', '南亚', '中东'] });
   const saved = { ...stored, markets: ['北美', '非洲', '南亚'] };
   expect(acknowledgeSaved(typed, saved, submission).data.markets).toEqual(['北美', '非洲', '南亚', '中东']);
+});
+
+test('a record takes only what was merged into it', () => {
+  const write = (fields: Merged<typeof stored>) => fields;
+  const latest = { company: 'A', markets: ['欧洲'] };
+  const { whole, changes } = overLatest({ ...stored, company: 'B' }, stored, latest);
+  expect(write(whole)).toEqual({ company: 'B', markets: ['欧洲'] });
+  expect(changes).toEqual({ company: 'B' });
+  expect(write(changeLatest(latest, { markets: [] }))).toEqual({ company: 'A', markets: [] });
+  expect(() => overLatest({ ...stored, company: 'B' }, stored, { ...stored, company: 'C' })).toThrow(
+    '设置已在另一处修改',
+  );
+  // @ts-expect-error Read a while ago, and sent back.
+  write(stored);
+  // @ts-expect-error Merged, and then laid over with something else.
+  write({ ...whole, company: 'A' });
 });

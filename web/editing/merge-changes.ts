@@ -1,14 +1,66 @@
-interface Merged<Value> {
-  value: Value;
-  /** Both changed the same thing: it is as typed. */
-  collides: boolean;
+declare class MergeMark {
+  private readonly isMerged: true;
+}
+
+/**
+ * What may be written into a record that exists. Only this file gives it, and a copy with other fields has lost it: a form
+ * that sends back what it had read doesn't compile.
+ */
+export type Merged<Value> = Value & MergeMark;
+
+interface Edit<Fields> {
+  /** The whole record as it is to be. */
+  whole: Merged<Fields>;
+  /** Nothing but what the user changed. */
+  changes: Merged<Partial<Fields>>;
+}
+
+/** Refuses an edit: both changed the same thing. */
+export class ChangedElsewhere extends Error {
+  override readonly name = 'ChangedElsewhere';
+
+  constructor() {
+    super('设置已在另一处修改，本次填写尚未保存；请核对后再保存');
+  }
+}
+
+/**
+ * The one way to edit a record: what a user changed since the form was filled, laid over what is stored now. `latest` is
+ * read right before it is written.
+ */
+export function overLatest<Fields extends object>(
+  typed: Fields,
+  filledFrom: Fields,
+  latest: Fields,
+): Edit<Fields> {
+  const { value, collides } = mergeChanges(typed, filledFrom, latest);
+  if (collides) throw new ChangedElsewhere();
+  const changed = Object.entries(value).filter(
+    ([field]) => !same(typed[field as keyof Fields], filledFrom[field as keyof Fields]),
+  );
+  return {
+    whole: value as Merged<Fields>,
+    changes: Object.fromEntries(changed) as Merged<Partial<Fields>>,
+  };
+}
+
+/** The same for what a button changes by itself in what was read right before. */
+export function changeLatest<Fields extends object>(
+  latest: Fields,
+  changes: Partial<Fields>,
+): Merged<Fields> {
+  return overLatest({ ...latest, ...changes }, latest, latest).whole;
 }
 
 /**
  * What a user changed, laid over what others have stored since the user read it: of an object field by field, of a list
- * line by line.
+ * line by line. Where both changed the same thing it collides, and is as typed.
  */
-export function mergeChanges<Value>(typed: Value, read: Value, stored: Value): Merged<Value> {
+export function mergeChanges<Value>(
+  typed: Value,
+  read: Value,
+  stored: Value,
+): { value: Value; collides: boolean } {
   let collides = false;
 
   function merge(mine: unknown, base: unknown, theirs: unknown): unknown {

@@ -1,40 +1,40 @@
-// A section of the settings while somebody edits it, and while it may change elsewhere: by another window, or by the
+// A record while somebody edits it, and while it may change elsewhere: by another window, or by the
 // answer to a save. Counters, not times, tell who changed a field last.
 import { mergeChanges, same } from './merge-changes.ts';
 
-type Counts<Section> = { readonly [Field in keyof Section]?: number };
+type Counts<Fields> = { readonly [Field in keyof Fields]?: number };
 
-interface SettingsDraft<Section> {
+interface RecordDraft<Fields> {
   /** As the form shows it. */
-  readonly data: Section;
-  /** The server's section on which it rests. */
-  readonly baseline: Section;
+  readonly data: Fields;
+  /** What the server holds, on which it rests. */
+  readonly baseline: Fields;
   /** How often the user changed each field, and how often the server did. */
-  readonly edits: Counts<Section>;
-  readonly remote: Counts<Section>;
-  readonly pending: SettingsDraftSubmission<Section> | undefined;
+  readonly edits: Counts<Fields>;
+  readonly remote: Counts<Fields>;
+  readonly pending: DraftSubmission<Fields> | undefined;
 }
 
 /** What is being saved, and what it was made of. */
-export interface SettingsDraftSubmission<Section> {
-  readonly value: Section;
+export interface DraftSubmission<Fields> {
+  readonly value: Fields;
   /** What the user believed to be stored: a server that knows better can refuse. */
-  readonly expected: Section;
-  readonly submitted: Section;
-  readonly writeKeys: readonly (keyof Section)[];
-  readonly edits: Counts<Section>;
-  readonly remote: Counts<Section>;
+  readonly expected: Fields;
+  readonly submitted: Fields;
+  readonly writeKeys: readonly (keyof Fields)[];
+  readonly edits: Counts<Fields>;
+  readonly remote: Counts<Fields>;
 }
 
-export function startDraft<Section>(stored: Section): SettingsDraft<Section> {
+export function startDraft<Fields>(stored: Fields): RecordDraft<Fields> {
   return { data: stored, baseline: stored, edits: {}, remote: {}, pending: undefined };
 }
 
-/** The server's section changed: only fields that nobody is editing follow. */
-export function takeStored<Section extends object>(
-  draft: SettingsDraft<Section>,
-  stored: Section,
-): SettingsDraft<Section> {
+/** The server's record changed: only fields that nobody is editing follow. */
+export function takeStored<Fields extends object>(
+  draft: RecordDraft<Fields>,
+  stored: Fields,
+): RecordDraft<Fields> {
   const { data, baseline, edits, pending } = draft;
   const followed = fieldsOf(stored).filter((field) => {
     const isEdited = !same(data[field], baseline[field]);
@@ -52,42 +52,42 @@ export function takeStored<Section extends object>(
 }
 
 /** The user was told that the server holds something else by now: what they typed rests on that from here on. */
-export function rebaseDraft<Section extends object>(
-  draft: SettingsDraft<Section>,
-  stored: Section,
-): SettingsDraft<Section> {
+export function rebaseDraft<Fields extends object>(
+  draft: RecordDraft<Fields>,
+  stored: Fields,
+): RecordDraft<Fields> {
   return { ...draft, data: mergeChanges(draft.data, draft.baseline, stored).value, baseline: stored };
 }
 
-export function editDraft<Section extends object>(
-  draft: SettingsDraft<Section>,
-  next: Section,
-): SettingsDraft<Section> {
+export function editDraft<Fields extends object>(
+  draft: RecordDraft<Fields>,
+  next: Fields,
+): RecordDraft<Fields> {
   const changed = fieldsOf(next).filter((field) => !same(next[field], draft.data[field]));
   return { ...draft, data: next, edits: counted(draft.edits, changed) };
 }
 
 /** `prepared` is the checked form of the data. With `force` fields are written that nobody changed, too. */
-export function submissionOf<Section extends object>(
-  { data, baseline, edits, remote }: SettingsDraft<Section>,
-  prepared: Section,
+export function submissionOf<Fields extends object>(
+  { data, baseline, edits, remote }: RecordDraft<Fields>,
+  prepared: Fields,
   force: boolean,
-): SettingsDraftSubmission<Section> {
+): DraftSubmission<Fields> {
   const changed = fieldsOf(data).filter((field) => !same(data[field], baseline[field]));
   const value = { ...baseline, ...pick(prepared, changed) };
   const writeKeys = fieldsOf(value).filter((field) => force || !same(value[field], baseline[field]));
   return { value, expected: baseline, submitted: data, writeKeys, edits, remote };
 }
 
-/** The server saved the submission, and answered with its section. */
-export function acknowledgeSaved<Section extends object>(
-  draft: SettingsDraft<Section>,
-  saved: Section,
-  submission: SettingsDraftSubmission<Section>,
-): SettingsDraft<Section> {
+/** The server saved the submission, and answered with the record. */
+export function acknowledgeSaved<Fields extends object>(
+  draft: RecordDraft<Fields>,
+  saved: Fields,
+  submission: DraftSubmission<Fields>,
+): RecordDraft<Fields> {
   const settled = submission.writeKeys.filter((field) => draft.remote[field] === submission.remote[field]);
-  const [typed, submitted, stored] = [draft.data, submission.submitted, saved].map((section) =>
-    pick(section, settled),
+  const [typed, submitted, stored] = [draft.data, submission.submitted, saved].map((fields) =>
+    pick(fields, settled),
   );
   return {
     ...forgetSubmission(draft, submission),
@@ -97,19 +97,19 @@ export function acknowledgeSaved<Section extends object>(
   };
 }
 
-export function forgetSubmission<Section>(
-  draft: SettingsDraft<Section>,
-  submission: SettingsDraftSubmission<Section>,
-): SettingsDraft<Section> {
+export function forgetSubmission<Fields>(
+  draft: RecordDraft<Fields>,
+  submission: DraftSubmission<Fields>,
+): RecordDraft<Fields> {
   return draft.pending === submission ? { ...draft, pending: undefined } : draft;
 }
 
-export function isUnsaved<Section extends object>({
+export function isUnsaved<Fields extends object>({
   data,
   baseline,
   edits,
   pending,
-}: SettingsDraft<Section>): boolean {
+}: RecordDraft<Fields>): boolean {
   return (
     !same(data, baseline) ||
     Boolean(
@@ -120,13 +120,13 @@ export function isUnsaved<Section extends object>({
   );
 }
 
-const fieldsOf = Object.keys as <Section extends object>(section: Section) => (keyof Section)[];
+const fieldsOf = Object.keys as <Fields extends object>(record: Fields) => (keyof Fields)[];
 
-function pick<Section>(section: Section, fields: readonly (keyof Section)[]): Partial<Section> {
-  return Object.fromEntries(fields.map((field) => [field, section[field]])) as Partial<Section>;
+function pick<Fields>(record: Fields, fields: readonly (keyof Fields)[]): Partial<Fields> {
+  return Object.fromEntries(fields.map((field) => [field, record[field]])) as Partial<Fields>;
 }
 
-function counted<Section>(counts: Counts<Section>, fields: readonly (keyof Section)[]): Counts<Section> {
+function counted<Fields>(counts: Counts<Fields>, fields: readonly (keyof Fields)[]): Counts<Fields> {
   const next = fields.map((field) => [field, (counts[field] ?? 0) + 1]);
   return { ...counts, ...Object.fromEntries(next) };
 }
