@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
-import { press } from '../builders/page-steps.ts';
+import { loseAnswer, press } from '../builders/page-steps.ts';
 import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -62,4 +62,40 @@ test('a new next step takes over the time of an open one, and none of a step tha
   expect(await due.inputValue()).toBe('2026-01-05T09:00');
   await finish.click();
   await expect.poll(() => due.inputValue()).toBe('');
+});
+
+test('what is typed by hand is there once, though the answer to its first save was lost', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  const lostWords = page.getByText('未能确认操作结果').last();
+  async function saveTwice(button: string, address: string) {
+    await loseAnswer(page, address);
+    await press(page, button);
+    await lostWords.waitFor();
+    await press(page, button);
+  }
+  await openChat(page, 'Carmen Ruiz');
+  await page.getByRole('tab', { name: '待办' }).click();
+  await page.getByText('0/5').waitFor();
+  const newTask = page.getByLabel('新增客户待办');
+  await newTask.fill('问颜色');
+  await saveTwice('添加待办', '**/client-tasks');
+  await expect.poll(() => newTask.inputValue()).toBe('');
+  await page.getByText('1/5').waitFor();
+  await page.getByLabel('完成待办 问颜色').click();
+  await page.getByText('0/5').waitFor();
+  // Later the same is to be done again.
+  await newTask.fill('问颜色');
+  await press(page, '添加待办');
+  await page.getByText('1/5').waitFor();
+
+  await page.goto(page.url().replace(/\?.*/, '?view=quotes&tab=products'));
+  await press(page, '手动填写');
+  await page.getByLabel('型号').fill('HT-900');
+  await page.getByLabel('品名').fill('保温瓶');
+  await page.getByLabel('含税成本').fill('26.5');
+  await saveTwice('保存产品', '**/products');
+  await page.getByText('已保存').waitFor();
+  const library = page.getByRole('region', { name: '产品库' });
+  expect(await library.getByText('HT-900', { exact: true }).count()).toBe(1);
 });

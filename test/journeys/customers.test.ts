@@ -129,6 +129,9 @@ test('a call is noted in the one timeline of chat and records', async () => {
   await page.getByRole('button', { name: '保存跟进' }).click();
   await page.getByText('只能记录已经发生的跟进，计划事项请记为任务').waitFor();
   await page.getByLabel('实际发生时间').fill('2026-01-05T09:00');
+  await loseAnswer(page, '**/followup-events');
+  await page.getByRole('button', { name: '保存跟进' }).click();
+  await page.getByText('连接中断，未能确认操作结果').waitFor();
   await page.getByRole('button', { name: '保存跟进' }).click();
   await timeline.getByText('2026/1/5 09:00').waitFor();
   await timeline.getByRole('button', { name: '查看原记录' }).click();

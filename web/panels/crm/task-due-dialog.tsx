@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { apiClient } from '../../api/api-client.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../../format/time-fields.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
@@ -21,6 +22,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const [text, setText] = useState(task?.text ?? '跟进客户');
   const [due, setDue] = useState(toLocalDateTime(task?.dueAt));
   const [isSent, setIsSent] = useState(false);
+  const [request] = useState(() => new RepeatableRequest());
 
   function submit() {
     setIsSent(true);
@@ -30,7 +32,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
       () =>
         task
           ? apiClient.updateClientTask(conversation.id, task.id, input)
-          : apiClient.createClientTask(conversation.id, input),
+          : apiClient.createClientTask(conversation.id, request.named(input)),
       onClose,
     );
   }

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { fromShanghaiDateTime, toShanghaiDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input } from '../../../ui/field.tsx';
@@ -28,10 +29,11 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
   const isSuggestion = !isNew && kind === 'followup';
   const [text, setText] = useState(isNew ? '' : row.nextAction);
   const [due, setDue] = useState(isNew || !row.dueAt ? '' : toShanghaiDateTime(row.dueAt));
+  const [request] = useState(() => new RepeatableRequest());
   const save = useMutation({
     async mutationFn() {
       const planned = { text: text.trim(), dueAt: fromShanghaiDateTime(due) };
-      await (isNew ? plan(row, planned) : reschedule(row, planned));
+      await (isNew ? plan(row, request.named(planned)) : reschedule(row, planned));
     },
     onSuccess: onSaved,
     onSettled: refreshCustomerWork,
@@ -78,7 +80,7 @@ interface Planned {
   dueAt: string | null;
 }
 
-async function plan(row: CrmWorkItem, planned: Planned): Promise<void> {
+async function plan(row: CrmWorkItem, planned: Planned & { requestId: string }): Promise<void> {
   await apiClient.createClientTask(conversationOf(row), { ...planned, done: false, timeZone });
 }
 
