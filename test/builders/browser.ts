@@ -6,12 +6,9 @@ import { patience } from '../patience.ts';
 export async function launchBrowser() {
   const browser = await chromium.launch({ executablePath: chromiumPath ?? '', ...patience });
   return {
-    /** Of a user of its own; `page.context().newPage()` is another tab beside it. */
     async newPage(): Promise<Page> {
-      const user = await browser.newContext({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
-      user.setDefaultTimeout(patience.timeout);
-      const page = await user.newPage();
-      page.once('close', () => user.close());
+      const page = await browser.newPage({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
+      page.context().setDefaultTimeout(patience.timeout);
       return page;
     },
     close: () => browser.close(),

@@ -111,8 +111,7 @@ test('a hint leads to where it is acted on, and one that was put away stays so f
   await page.getByRole('button', { name: '建议 1' }).waitFor();
   await page.getByRole('button', { name: '撤销' }).click();
   await page.getByRole('button', { name: '建议 2' }).waitFor();
-  const tab = await page.context().newPage();
-  await tab.goto(page.url());
+  const [tab] = await Promise.all([page.waitForEvent('popup'), page.evaluate('void open(location.href)')]);
   await tab.getByRole('button', { name: '建议 2' }).click();
   await putAway.click();
   await page.reload();
