@@ -32,6 +32,19 @@ test('a chat whose customer writes while its removal is asked about stays in the
   await write(runtime, 'Oliver Bennett', 'Wait, we take 500');
   await question.waitFor({ state: 'hidden' });
   await page.getByRole('list', { name: '会话列表' }).getByText('Wait, we take 500').waitFor();
+  // What comes while the answer is on its way has been seen by nobody either.
+  await askToRemove();
+  await page.route(
+    '**/list',
+    async (route) => {
+      await write(runtime, 'Oliver Bennett', 'Or even 800');
+      await route.continue();
+    },
+    { times: 1 },
+  );
+  await press(page, '移除会话');
+  await question.waitFor({ state: 'hidden' });
+  await page.getByRole('list', { name: '会话列表' }).getByText('Or even 800').waitFor();
   // Who still means it after that is not held up.
   await askToRemove();
   await press(page, '移除会话');

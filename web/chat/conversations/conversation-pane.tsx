@@ -147,9 +147,10 @@ export function ConversationPane({
           pending={change.isPending}
           onClose={() => setLeaving(undefined)}
           onConfirm={() => {
-            const { id, hiddenAt } = leaving;
+            const { id, hiddenAt, lastInboundAt } = leaving;
             const close = () => setLeaving(undefined);
-            change.mutate({ id, action: hiddenAt ? 'forget' : 'hide' }, { onSettled: close });
+            const action = hiddenAt ? 'forget' : 'hide';
+            change.mutate({ id, action, lastInboundAt }, { onSettled: close });
           }}
         />
       )}
