@@ -3,6 +3,7 @@ import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts'
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
+import type { TypedText } from '../../editing/merge-changes.ts';
 import { formatLocalClock, formatLocalDay } from '../../format/dates.ts';
 import { stageSources } from '../../workbench/crm/stage-source.ts';
 
@@ -24,7 +25,7 @@ export function lastContact(messages: readonly Message[]): Message | undefined {
 /** What is typed in the panel and not saved yet. */
 export interface UnsavedNotes {
   newTask: string;
-  blocker: string | undefined;
+  blocker: TypedText | undefined;
 }
 
 /** Something to do, as the panel shows it: a task, or the conversation's own next step. */
