@@ -8,6 +8,17 @@ declare class MergeMark {
  */
 export type Merged<Value> = Value & MergeMark;
 
+/** One field alone, which a tick or a choice sets by itself: nothing that was read goes along. */
+export type Choice<Fields, Name extends keyof Fields> = Required<Pick<Fields, Name>> & {
+  readonly [Other in Exclude<keyof Fields, Name>]?: never;
+};
+
+/** One text among many that are typed, and what stood there before. */
+export interface TypedText {
+  text: string;
+  before: string;
+}
+
 interface Edit<Fields> {
   /** The whole record as it is to be. */
   whole: Merged<Fields>;
@@ -50,6 +61,23 @@ export function changeLatest<Fields extends object>(
   changes: Partial<Fields>,
 ): Merged<Fields> {
   return overLatest({ ...latest, ...changes }, latest, latest).whole;
+}
+
+/** Some fields, for a record that is written in parts. */
+export function partOf<Fields extends object, Name extends keyof Fields>(
+  merged: Merged<Fields>,
+  ...names: Name[]
+): Merged<Pick<Fields, Name>> {
+  const given = names.filter((name) => name in merged);
+  return Object.fromEntries(given.map((name) => [name, merged[name]])) as Merged<Pick<Fields, Name>>;
+}
+
+/** The same record in another form, such as the one that the server takes. */
+export function inForm<Fields, Other>(
+  merged: Merged<Fields>,
+  change: (fields: Fields) => Other,
+): Merged<Other> {
+  return change(merged) as Merged<Other>;
 }
 
 /**

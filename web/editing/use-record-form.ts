@@ -10,13 +10,21 @@ interface RecordFormNeeds<Typed extends object, Fields extends Typed, Stored> {
   fieldsOf: (stored: Stored) => Typed;
   /** The record as it is now: another window may have changed it. */
   read: () => Promise<Stored>;
-  /** `latest` is what was read right before, `changes` nothing but what the user changed. */
-  save: (whole: Merged<Fields>, latest: Stored, changes: Merged<Partial<Fields>>) => Promise<Stored>;
+  /**
+   * `latest` is what was read right before, `changes` nothing but what the user changed. Without an answer the record is
+   * taken to be as it was written.
+   */
+  save: (
+    whole: Merged<Fields>,
+    latest: Stored,
+    changes: Merged<Partial<Fields>>,
+  ) => Promise<Stored | undefined>;
   /** Has all that shows the record show this one. */
   show?: (stored: Stored) => void;
-  onSaved?: (() => unknown) | undefined;
   /** Also after a refusal: reads again what else rests on the record. */
   refresh?: () => Promise<void>;
+  /** Once that was read. */
+  onSaved?: (() => void) | undefined;
   /** By which others see that it saves. */
   mutationKey?: MutationKey;
 }
@@ -44,7 +52,8 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
       const known = fieldsOf(latest);
       try {
         const { whole, changes } = overLatest<Typed>(fields, submission.expected, known);
-        return await save(whole as Merged<Fields>, latest, changes as Merged<Partial<Fields>>);
+        const saved = await save(whole as Merged<Fields>, latest, changes as Merged<Partial<Fields>>);
+        return { saved, fields: saved ? fieldsOf(saved) : whole };
       } catch (error) {
         if (error instanceof ChangedElsewhere) {
           show(latest);
@@ -54,15 +63,18 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
         throw error;
       }
     },
-    async onSuccess(saved, { submission }) {
-      draft.acknowledge(fieldsOf(saved), submission);
-      show(saved);
-      await onSaved?.();
+    onSuccess({ saved, fields }, { submission }) {
+      draft.acknowledge(fields, submission);
+      if (saved) show(saved);
     },
     onError: (_, { submission }) => draft.reject(submission),
-    onSettled: refresh,
+    async onSettled(_, error) {
+      await refresh();
+      if (!error) onSaved?.();
+    },
   });
   const busy = saving.isPending;
+  const submission = (fields: Fields) => ({ fields, submission: draft.submission(fields, true) });
 
   return {
     data: draft.data,
@@ -76,8 +88,10 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
     },
     /** Saves the fields as they were checked. */
     submit(fields: Fields) {
-      if (!busy) saving.mutate({ fields, submission: draft.submission(fields, true) });
+      if (!busy) saving.mutate(submission(fields));
     },
+    /** The same as one step of several. */
+    submitted: (fields: Fields) => saving.mutateAsync(submission(fields)),
     /** Forgets what was typed, and how its saving went. */
     giveUp() {
       draft.giveUp();

@@ -101,7 +101,7 @@ export const pricingRoutes = {
     ),
 
   laneRates: () => request<LaneRate[]>(`${workbench}/lane-rates`),
-  saveLaneRate: (input: InputOf<typeof laneRateInputSchema>, id?: string) =>
+  saveLaneRate: (input: Merged<InputOf<typeof laneRateInputSchema>>, id?: string) =>
     request<LaneRate>(
       id ? `${workbench}/lane-rates/${id}` : `${workbench}/lane-rates`,
       withJson(id ? 'PUT' : 'POST', input),

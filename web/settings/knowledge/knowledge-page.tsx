@@ -116,7 +116,7 @@ export function KnowledgePage() {
       {edited && (
         <KnowledgeEditorDialog
           kind={edited === 'new' ? kind : edited.data.kind}
-          entry={edited === 'new' ? undefined : edited}
+          entry={edited === 'new' ? undefined : (entries?.find(({ id }) => id === edited.id) ?? edited)}
           onClose={() => setEdited(undefined)}
         />
       )}
