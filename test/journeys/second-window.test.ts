@@ -130,6 +130,8 @@ test('a name that both windows changed is told to the later one, which then deci
   expect(await carmen(other)).toMatchObject({ alias: '卡门' });
 });
 
+const step = (page: Page) => page.getByRole('textbox', { name: '下一步' });
+
 /** The tasks of a customer, as another window keeps them. */
 async function tasksOf(other: Page) {
   const chats = await ask<Conversation[]>(other, 'GET', 'conversations');
@@ -145,16 +147,25 @@ async function tasksOf(other: Page) {
       ask(other, 'PATCH', `${chat}/client-tasks/${await idOf(text)}`, patch),
     /** Such as "寄样品 2", with a tick when it is done. */
     list: async () =>
-      (await read()).map(({ text, done, dueAt }) => `${done ? '✓ ' : ''}${text} ${dueAt?.slice(9, 10)}`),
+      (await read()).map(
+        ({ text, done, dueAt }) => `${done ? '✓ ' : ''}${text} ${dueAt?.slice(9, 10) ?? '—'}`,
+      ),
   };
 }
 
 test('a task that was done elsewhere is not written over the next one', async () => {
   const { page, other } = await openTwo('?view=contacts');
   const tasks = await tasksOf(other);
+  await openDrawer(page);
+  await page.getByText('卡点与下一步', { exact: true }).click();
+  await step(page).fill('寄目录');
   await tasks.add('寄样品', 2);
   await tasks.add('打电话确认颜色', 3);
-  await openDrawer(page);
+  await press(page, '保存卡点与下一步');
+  await page.getByText('卡点与下一步已保存').waitFor();
+  expect(await tasks.list()).toEqual(['寄样品 2', '打电话确认颜色 3', '寄目录 —']);
+  const sent = '✓ 寄目录 —';
+  await tasks.change('寄目录', { done: true });
   await page.getByText('下一步：寄样品').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
@@ -165,19 +176,18 @@ test('a task that was done elsewhere is not written over the next one', async ()
   await page.getByLabel('人工确认阶段').selectOption('样品评估');
   await press(page, '保存卡点与下一步');
   await page.getByText('卡点与下一步已保存').waitFor();
-  expect(await tasks.list()).toEqual(['✓ 寄样品 2', '打电话确认颜色 3']);
+  expect(await tasks.list()).toEqual(['✓ 寄样品 2', '打电话确认颜色 3', sent]);
 
   // Typed for a task that is done by now: told once, and then a step of its own.
-  const step = page.getByRole('textbox', { name: '下一步' });
-  await expect.poll(() => step.inputValue()).toBe('打电话确认颜色');
-  await step.fill('打电话确认尺寸');
+  await expect.poll(() => step(page).inputValue()).toBe('打电话确认颜色');
+  await step(page).fill('打电话确认尺寸');
   await tasks.change('打电话确认颜色', { done: true });
   await tasks.add('报价', 4);
   await press(page, '保存卡点与下一步');
   await page.getByText('设置已在另一处修改').waitFor();
   await press(page, '保存卡点与下一步');
   await page.getByText('卡点与下一步已保存').waitFor();
-  const left = ['✓ 寄样品 2', '✓ 打电话确认颜色 3', '报价 4'];
+  const left = ['✓ 寄样品 2', '✓ 打电话确认颜色 3', sent, '报价 4'];
   expect(await tasks.list()).toEqual([...left, expect.stringContaining('打电话确认尺寸')]);
 });
 
@@ -295,6 +305,18 @@ test('a model that is renamed stays with the service that another window gave it
   const stored = await ask<AiProfile[]>(other, 'GET', 'ai/providers');
   expect(stored.find((model) => model.id === id)).toMatchObject({ name: '丙', model: 'm-2' });
   expect(models.calls({ key: 'new' })).toHaveLength(1);
+
+  // A key that was typed for one service goes to no other.
+  await press(page, '返回修改');
+  await page.getByLabel('API Key').fill('mine');
+  const back = { ...moved, baseUrl: 'http://127.0.0.1:9', apiKey: 'old' };
+  await ask(other, 'PUT', `ai/providers/${id}`, back);
+  await press(page, '下一步');
+  await press(page, '测试连接');
+  await page.getByRole('alert').getByText('设置已在另一处修改').waitFor();
+  expect(await ask<AiProfile[]>(other, 'GET', 'ai/providers')).toContainEqual(
+    expect.objectContaining({ id, name: '甲', apiKeyMask: '****old' }),
+  );
 });
 
 test('the default model is the one that was chosen', async () => {

@@ -18,9 +18,10 @@ export function useAliasForm({ id, alias }: Named, onSaved?: () => void) {
     async save(fields) {
       const changed = await apiClient.updateContactAlias(id, fields);
       showChangedContact(changed);
+      // Nobody waits for what else shows the name.
+      void refreshCustomerWork();
       return changed;
     },
-    refresh: refreshCustomerWork,
     onSaved,
   });
   return {

@@ -9,9 +9,9 @@ declare class MergeMark {
 export type Merged<Value> = Value & MergeMark;
 
 /** One field alone, which a tick or a choice sets by itself: nothing that was read goes along. */
-export type Choice<Fields, Name extends keyof Fields> = Required<Pick<Fields, Name>> & {
-  readonly [Other in Exclude<keyof Fields, Name>]?: never;
-};
+export type Choice<Fields, Name extends keyof Fields = keyof Fields> = {
+  [One in Name]-?: Required<Pick<Fields, One>> & { readonly [Other in Exclude<keyof Fields, One>]?: never };
+}[Name];
 
 /** One text among many that are typed, and what stood there before. */
 export interface TypedText {

@@ -17,11 +17,9 @@ interface RecordDraft<Fields> {
 
 /** What is being saved, and what it was made of. */
 export interface DraftSubmission<Fields> {
-  readonly value: Fields;
-  /** What the user believed to be stored: a server that knows better can refuse. */
+  /** What the user believed to be stored. */
   readonly expected: Fields;
   readonly submitted: Fields;
-  readonly writeKeys: readonly (keyof Fields)[];
   readonly edits: Counts<Fields>;
   readonly remote: Counts<Fields>;
 }
@@ -38,7 +36,7 @@ export function takeStored<Fields extends object>(
   const { data, baseline, edits, pending } = draft;
   const followed = fieldsOf(stored).filter((field) => {
     const isEdited = !same(data[field], baseline[field]);
-    const isEditedSince = pending?.writeKeys.includes(field) && edits[field] !== pending.edits[field];
+    const isEditedSince = pending && edits[field] !== pending.edits[field];
     return !isEdited && !isEditedSince && !same(baseline[field], stored[field]);
   });
   if (followed.length === 0) return draft;
@@ -67,16 +65,13 @@ export function editDraft<Fields extends object>(
   return { ...draft, data: next, edits: counted(draft.edits, changed) };
 }
 
-/** `prepared` is the checked form of the data. With `force` fields are written that nobody changed, too. */
-export function submissionOf<Fields extends object>(
-  { data, baseline, edits, remote }: RecordDraft<Fields>,
-  prepared: Fields,
-  force: boolean,
-): DraftSubmission<Fields> {
-  const changed = fieldsOf(data).filter((field) => !same(data[field], baseline[field]));
-  const value = { ...baseline, ...pick(prepared, changed) };
-  const writeKeys = fieldsOf(value).filter((field) => force || !same(value[field], baseline[field]));
-  return { value, expected: baseline, submitted: data, writeKeys, edits, remote };
+export function submissionOf<Fields>({
+  data,
+  baseline,
+  edits,
+  remote,
+}: RecordDraft<Fields>): DraftSubmission<Fields> {
+  return { expected: baseline, submitted: data, edits, remote };
 }
 
 /** The server saved the submission, and answered with the record. */
@@ -85,7 +80,7 @@ export function acknowledgeSaved<Fields extends object>(
   saved: Fields,
   submission: DraftSubmission<Fields>,
 ): RecordDraft<Fields> {
-  const settled = submission.writeKeys.filter((field) => draft.remote[field] === submission.remote[field]);
+  const settled = fieldsOf(saved).filter((field) => draft.remote[field] === submission.remote[field]);
   const [typed, submitted, stored] = [draft.data, submission.submitted, saved].map((fields) =>
     pick(fields, settled),
   );
@@ -113,9 +108,10 @@ export function isUnsaved<Fields extends object>({
   return (
     !same(data, baseline) ||
     Boolean(
-      pending?.writeKeys.some(
-        (field) => edits[field] !== pending.edits[field] && !same(data[field], pending.submitted[field]),
-      ),
+      pending &&
+        fieldsOf(data).some(
+          (field) => edits[field] !== pending.edits[field] && !same(data[field], pending.submitted[field]),
+        ),
     )
   );
 }

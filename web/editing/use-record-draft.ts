@@ -29,8 +29,8 @@ export function useRecordDraft<Fields extends object>(stored: Fields) {
     setData: (next: Fields | ((data: Fields) => Fields)) =>
       setDraft((last) => editDraft(last, typeof next === 'function' ? next(last.data) : next)),
     /** What to save now; afterwards it is acknowledged or rejected. */
-    submission(prepared: Fields, force = false): DraftSubmission<Fields> {
-      const pending = submissionOf(draft, prepared, force);
+    submission(): DraftSubmission<Fields> {
+      const pending = submissionOf(draft);
       setDraft((last) => ({ ...last, pending }));
       return pending;
     },

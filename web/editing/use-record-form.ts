@@ -74,7 +74,7 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
     },
   });
   const busy = saving.isPending;
-  const submission = (fields: Fields) => ({ fields, submission: draft.submission(fields, true) });
+  const submission = (fields: Fields) => ({ fields, submission: draft.submission() });
 
   return {
     data: draft.data,

@@ -1,6 +1,7 @@
 import type { KnowledgeEntry, StoredCapture } from '../../../shared/knowledge/knowledge.ts';
 import type { KnowledgeExport, KnowledgePreview } from '../../../shared/knowledge/knowledge-import.ts';
 import type {
+  KnowledgeMarks,
   knowledgeBatchSchema,
   knowledgeImportSchema,
   knowledgeInputSchema,
@@ -12,8 +13,7 @@ import { type InputOf, request, withJson } from '../request.ts';
 
 const knowledge = '/v1/knowledge';
 
-type Marks = InputOf<typeof knowledgePatchSchema>;
-export type KnowledgeMark = Choice<Marks, 'active'> | Choice<Marks, 'favorite'>;
+export type KnowledgeMark = Choice<KnowledgeMarks>;
 
 export const knowledgeRoutes = {
   knowledge: () => request<KnowledgeEntry[]>(knowledge),

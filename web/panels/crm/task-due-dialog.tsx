@@ -26,8 +26,9 @@ const newTask: ClientStep = { text: '跟进客户', dueAt: null };
 export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const { id: conversationId } = client.conversation;
   const [request] = useState(() => new RepeatableRequest());
+  const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
   const { data, edit, submit, busy, error } = useRecordForm({
-    stored: task ?? newTask,
+    stored: known ?? task ?? newTask,
     fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),
     read: async () =>
       task

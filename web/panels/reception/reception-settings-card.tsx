@@ -51,15 +51,6 @@ function inputOf({ revision: _, enabledAt: _at, ...input }: ReceptionSettings): 
   return input;
 }
 
-/** The same object for the same settings. */
-const inputs = new WeakMap<ReceptionSettings, ReceptionInput>();
-
-function typedOf({ settings }: ReceptionOverview): TypedReception {
-  const input = inputs.get(settings) ?? inputOf(settings);
-  inputs.set(settings, input);
-  return input;
-}
-
 async function save(input: Merged<ReceptionInput>, latest: ReceptionOverview): Promise<ReceptionOverview> {
   return { ...latest, settings: await apiClient.saveReception(input) };
 }
@@ -75,7 +66,7 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   const form = useSectionForm<ReceptionInput, ReceptionOverview, TypedReception>({
     settings: overview,
     queryKey: queryKeys.reception,
-    sectionOf: typedOf,
+    sectionOf: ({ settings }) => inputOf(settings),
     schema: receptionInput,
     read: apiClient.reception,
     save,

@@ -6,6 +6,7 @@ import { isSameService } from '../../../shared/ai-models/model-service.ts';
 import { cutText } from '../../../shared/text.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshModels } from '../../api/refresh.ts';
+import { ChangedElsewhere } from '../../editing/merge-changes.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
@@ -40,8 +41,15 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
     fieldsOf: (read: AiProfile | undefined) =>
       read ? fieldsOf(read) : presetFields(configurableModelPresets[0]?.id),
     read: () => readModel(profile),
-    // Without a new key the stored one stays.
-    save: (fields) => apiClient.editAiProvider(profile?.id ?? '', fields, apiKey.trim()),
+    async save(fields) {
+      // A new key was typed for the address that the user saw; without one the stored key stays.
+      const key = apiKey.trim();
+      if (key && !isSameService(fields.baseUrl, form.data.baseUrl)) {
+        setApiKey('');
+        throw new ChangedElsewhere();
+      }
+      return apiClient.editAiProvider(profile?.id ?? '', fields, key);
+    },
   });
   const entries = { ...form.data, apiKey };
   const test = useMutation({

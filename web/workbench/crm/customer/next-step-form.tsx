@@ -34,12 +34,12 @@ interface NextStepFormProps {
 export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: NextStepFormProps) {
   const { customer, conversations } = profile;
   const conversation = conversations.find(({ contactId }) => contactId === contact.id);
-  /** The step that something is typed for. Another may come first by the time it is saved. */
-  const [edited, setEdited] = useState<CrmWorkItem>();
+  /** The step that something is typed for, or that it is to be a new one. Another may come first by the time it is saved. */
+  const [edited, setEdited] = useState<{ step: CrmWorkItem | undefined }>();
   const workIn = ({ customer: { work } }: CustomerProfile) =>
     work.filter(({ conversationId }) => conversationId === conversation?.id);
   const stepIn = (work: readonly CrmWorkItem[]) =>
-    work.find((item) => (edited ? isSameStep(item, edited) : isStep(item)));
+    work.find((item) => (edited ? isSameStep(item, edited.step) : isStep(item)));
   const step = stepIn(workIn(profile));
 
   const [request] = useState(() => new RepeatableRequest());
@@ -63,7 +63,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
       const { text, dueAt } = whole;
       const known = stepIn(work);
       if (known && text) await apiClient.updateClientTask(id, known.taskId ?? id, change);
-      // The step that it was typed for is done by now, and others are to be done beside it.
+      // What it was typed for is done by now, or was never there, and others are to be done beside it.
       else if (!known && work.some(isStep)) {
         await apiClient.createClientTask(id, request.named({ text, dueAt }));
         // The form stays open: the same words later are another task.
@@ -84,7 +84,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
   const isOlderValue = stored !== '' && !salesStages.some((one) => one === stored);
 
   function editStep(change: Partial<ClientStep>) {
-    setEdited(edited ?? step);
+    setEdited(edited ?? { step });
     edit(change);
   }
 
@@ -157,8 +157,8 @@ export function isStep({ kind }: CrmWorkItem): boolean {
 }
 
 /** A conversation has one step of its own at a time: with other words it is another one. */
-function isSameStep(one: CrmWorkItem, other: CrmWorkItem): boolean {
-  return one.id === other.id && (one.kind !== 'workflow' || one.nextAction === other.nextAction);
+function isSameStep(one: CrmWorkItem, other: CrmWorkItem | undefined): boolean {
+  return one.id === other?.id && (one.kind !== 'workflow' || one.nextAction === other.nextAction);
 }
 
 /** The server writes a dash for nothing. */
