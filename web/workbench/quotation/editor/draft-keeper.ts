@@ -30,6 +30,8 @@ export class DraftKeeper {
   stored: QuotationDraft | undefined;
   /** Of what is stored. */
   fingerprint: string | undefined;
+  /** Whether the window still works on it. */
+  isOpen = true;
   readonly #creationId = crypto.randomUUID();
   /** What the server may have stored, though it never said so. */
   readonly #unanswered = new Set<string>();
@@ -60,8 +62,8 @@ export class DraftKeeper {
     try {
       return await apiClient.saveQuotationDraft(input, stored);
     } catch (error) {
-      if (isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
-        // Deleted in another window: what is typed here goes on as a new one.
+      if (this.isOpen && isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
+        // Deleted in another window: what is typed here goes on as a new one. Who deletes it here has left it by now.
         this.stored = undefined;
         this.fingerprint = undefined;
         return this.#send(input);
