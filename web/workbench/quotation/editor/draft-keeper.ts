@@ -31,6 +31,8 @@ export class DraftKeeper {
   stored: QuotationDraft | undefined;
   /** Of what is stored. */
   fingerprint: string | undefined;
+  /** Whether the window still works on it. */
+  isOpen = true;
   readonly #creationId = crypto.randomUUID();
   /** What the server may have stored, though it never said so. */
   readonly #unanswered = new Set<string>();
@@ -61,6 +63,12 @@ export class DraftKeeper {
     try {
       return await apiClient.saveQuotationDraft(input, stored);
     } catch (error) {
+      if (this.isOpen && isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
+        // Deleted in another window: what is typed here goes on as a new one. Who deletes it here has left it by now.
+        this.stored = undefined;
+        this.fingerprint = undefined;
+        return this.#send(input);
+      }
       if (!isDraftConflict(error) || this.#unanswered.size === 0) throw error;
       // The other window may be this one: an earlier save arrived, and only its answer was lost.
       const latest = await apiClient.quotationDraft(stored.id);
