@@ -57,9 +57,9 @@ export async function mergeIdentities(
   const used = new Set(contacts.map((row) => row.account_id));
   const newAccounts = (await findAccounts(merge)).filter(({ id }) => used.has(id));
   await addAccounts(merge, newAccounts);
-  await mergeContacts(merge, contacts);
+  await mergeContacts(merge, contacts, newAccounts);
   await findCustomers(merge, contacts);
-  const imported = await mergeConversations(merge, conversations);
+  const imported = await mergeConversations(merge, conversations, newAccounts);
   return { ids, imported, newAccounts: newAccounts.length };
 }
 
@@ -109,9 +109,28 @@ async function addAccounts({ target, ids }: Merge, accounts: readonly AccountRow
   for (const { id } of accounts) ids.account_id.set(id, id);
 }
 
+/** Gives the rows of accounts that the target never had: nothing of them has to be looked for. */
+function takeWhole<Row extends { id: string; account_id: string }>(
+  rows: readonly Row[],
+  newAccounts: readonly AccountRow[],
+  ids: Map<unknown, string>,
+): Row[] {
+  const areNew = new Set(newAccounts.map(({ id }) => id));
+  const taken = rows.filter((row) => areNew.has(row.account_id));
+  for (const { id } of taken) ids.set(id, id);
+  return taken;
+}
+
 /** A person is the same contact there under the same id, else under the present number, else at the first address. */
-async function mergeContacts(merge: Merge, contacts: readonly ContactRow[]): Promise<void> {
+async function mergeContacts(
+  merge: Merge,
+  contacts: readonly ContactRow[],
+  newAccounts: readonly AccountRow[],
+): Promise<void> {
   const { target, ids } = merge;
+  const added = takeWhole(contacts, newAccounts, ids.contact_id);
+  const { rows } = await target.query<ContactRow>('SELECT id, account_id FROM contacts');
+  const accountOf = new Map(rows.map(({ id, account_id }) => [id, account_id]));
   const found = new Set<string>();
   const find = async (search: (contact: ContactRow) => Promise<{ id: string } | undefined>) => {
     for (const contact of contacts) {
@@ -122,7 +141,11 @@ async function mergeContacts(merge: Merge, contacts: readonly ContactRow[]): Pro
       found.add(known.id);
     }
   };
-  await find((contact) => findSameContact(target, contact));
+  await find(async ({ id, account_id }) => {
+    const account = accountOf.get(id);
+    if (account && account !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
+    return account ? { id } : undefined;
+  });
   await find(({ account_id, phone }) => findNumberHolder(target, account_id, phone ?? ''));
   await find(async ({ account_id, provider_contact_id }) => {
     const holder = await findAddressHolder(target, account_id, provider_contact_id);
@@ -130,44 +153,40 @@ async function mergeContacts(merge: Merge, contacts: readonly ContactRow[]): Pro
   });
   for (const contact of contacts) {
     if (ids.contact_id.has(contact.id)) continue;
-    const moved = { ...moveRow(contact, ids), customer_id: null };
-    const { id, account_id, phone, provider_contact_id } = moved;
+    const { id, account_id, phone, provider_contact_id } = moveRow(contact, ids);
     if (phone) await takeNumber(target, account_id, id, phone);
-    moved.provider_contact_id = await addressThere(target, account_id, id, provider_contact_id, id);
-    await addRows(target, 'contacts', [moved], ['id']);
+    const address = await addressThere(merge, account_id, id, provider_contact_id, id);
+    added.push({ ...contact, account_id, provider_contact_id: address });
     ids.contact_id.set(id, id);
   }
-}
-
-async function findSameContact(
-  target: DatabaseTransaction,
-  { id, account_id }: ContactRow,
-): Promise<{ id: string } | undefined> {
-  const { rows } = await target.query<ContactRow>('SELECT id, account_id FROM contacts WHERE id = $1', [id]);
-  if (rows[0] && rows[0].account_id !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
-  return rows[0];
+  const unlinked = added.map((contact) => ({ ...contact, customer_id: null }));
+  await addRows(target, 'contacts', unlinked, ['id', 'account_id']);
 }
 
 /** Adds the conversations that the target lacks, and gives their ids in the source. */
 async function mergeConversations(
   merge: Merge,
   conversations: readonly ConversationRow[],
+  newAccounts: readonly AccountRow[],
 ): Promise<Set<string>> {
   const { target, ids } = merge;
-  const added: ConversationRow[] = [];
-  const imported = new Set<string>();
+  const added = takeWhole(conversations, newAccounts, ids.conversation_id);
+  const imported = new Set(added.map(({ id }) => id));
+  const { rows } = await target.query<{ id: string }>('SELECT id FROM conversations');
+  const present = new Set(rows.map(({ id }) => id));
   for (const conversation of conversations) {
+    if (imported.has(conversation.id)) continue;
     const moved = moveRow(conversation, ids);
-    const known = await findChat(target, 'conversations', moved);
+    const known = present.has(moved.id) ? moved.id : await findChat(merge, 'conversations', moved);
     if (!known) {
       // One that was removed comes back under the id that is kept there for its messages.
-      const id = (await findChat(target, 'conversation_history_links', moved)) ?? moved.id;
-      const { account_id, contact_id, provider_conversation_id } = moved;
-      const address = await addressThere(target, account_id, contact_id, provider_conversation_id, id);
-      added.push({ ...moved, id, provider_conversation_id: address });
+      moved.id = (await findChat(merge, 'conversation_history_links', moved)) ?? moved.id;
+      const { id, account_id, contact_id, provider_conversation_id: address } = moved;
+      moved.provider_conversation_id = await addressThere(merge, account_id, contact_id, address, id);
+      added.push(moved);
       imported.add(conversation.id);
     }
-    ids.conversation_id.set(conversation.id, known ?? added.at(-1)?.id ?? '');
+    ids.conversation_id.set(conversation.id, known ?? moved.id);
   }
   await addRows(target, 'conversations', added, ['id', 'account_id', 'provider_conversation_id']);
   return imported;
@@ -175,7 +194,7 @@ async function mergeConversations(
 
 /** The id of the same chat: it has the same id, or is with the same contact at the same address. */
 async function findChat(
-  target: DatabaseTransaction,
+  { target }: Merge,
   table: 'conversations' | 'conversation_history_links',
   { id, account_id, contact_id, provider_conversation_id }: ConversationRow,
 ): Promise<string | undefined> {
@@ -190,7 +209,7 @@ async function findChat(
 
 /** The contact's address there. What belongs to another contact by now is left out, so that nobody is written to by it. */
 async function addressThere(
-  target: DatabaseTransaction,
+  { target }: Merge,
   accountId: string,
   contactId: string,
   address: string,

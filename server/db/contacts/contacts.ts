@@ -179,7 +179,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
     return holder.id;
   }
   const newId = randomUUID();
-  await takeNumber(transaction, accountId, newId, phone);
+  if (isTyped) await takeNumber(transaction, accountId, newId, phone);
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
   await transaction.query(
     `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, avatar_url, source, origin,
