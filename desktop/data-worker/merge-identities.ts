@@ -1,8 +1,13 @@
-import { findAddressHolder, findNumberHolder, takeNumber } from '../../server/db/contacts/number-holder.ts';
+import {
+  findAddressHolder,
+  findNumberHolder,
+  type NumberHolder,
+  takeNumber,
+} from '../../server/db/contacts/number-holder.ts';
 import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
 import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
 import { parameterList } from '../../server/db/engine/parameter-values.ts';
-import { addressForms, phoneOfAddress } from '../../shared/contacts/chat-address.ts';
+import { addressesOf, addressForms, phoneOfAddress } from '../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../shared/conversations/read-only-chat.ts';
 import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
@@ -131,6 +136,7 @@ async function mergeContacts(
   const added = takeWhole(contacts, newAccounts, ids.contact_id);
   const { rows } = await target.query<ContactRow>('SELECT id, account_id FROM contacts');
   const accountOf = new Map(rows.map(({ id, account_id }) => [id, account_id]));
+  const byId = new Map(contacts.map((contact) => [contact.id, contact]));
   const found = new Set<string>();
   const find = async (search: (contact: ContactRow) => Promise<{ id: string } | undefined>) => {
     for (const contact of contacts) {
@@ -146,7 +152,12 @@ async function mergeContacts(
     if (account && account !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
     return account ? { id } : undefined;
   });
-  await find(({ account_id, phone }) => findNumberHolder(target, account_id, phone ?? ''));
+  await find(async ({ account_id, phone }) => {
+    const holder = await findNumberHolder(target, account_id, phone ?? '');
+    const sameHere = holder && byId.get(holder.id);
+    if (phone && sameHere) refuseOutdated(phone, holder, sameHere);
+    return holder;
+  });
   await find(async ({ account_id, provider_contact_id }) => {
     const holder = await findAddressHolder(target, account_id, provider_contact_id);
     return holder && !found.has(holder.id) ? holder : undefined;
@@ -161,6 +172,16 @@ async function mergeContacts(
   }
   const unlinked = added.map((contact) => ({ ...contact, customer_id: null }));
   await addRows(target, 'contacts', unlinked, ['id', 'account_id']);
+}
+
+/**
+ * The source may be the later one, in which the number has passed from this contact to a new one. The target doesn't know that
+ * yet, and would take both for one person.
+ */
+function refuseOutdated(phone: string, { address }: NumberHolder, sameHere: ContactRow): void {
+  const addresses = addressesOf(phone);
+  if (!addresses.includes(address) || addresses.includes(sameHere.provider_contact_id)) return;
+  throw new Error(`备份中 ${phone} 已经属于另一位联系人。请先更正当前数据中使用这个号码的联系人，再合并`);
 }
 
 /** Adds the conversations that the target lacks, and gives their ids in the source. */
