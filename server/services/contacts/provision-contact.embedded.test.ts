@@ -21,6 +21,10 @@ test('the first chat with a number that was typed begins at the address by which
     providerConversationId: '551187654321@s.whatsapp.net',
     contactPhone: '+551187654321',
   });
+  expect(await repository.contactOfAnyOwner(chat.contactId)).toMatchObject({
+    phone: '+5511987654321',
+    providerContactId: '551187654321@s.whatsapp.net',
+  });
   const command = { accountId, conversationId: chat.id, clientMessageId: 'first', body: 'Hello' };
   expect(await whatsAppWeb.sendMessage(command)).toMatchObject({ status: 'accepted' });
   await expect(open('+5511900000000')).rejects.toThrow('Phone number is not registered on WhatsApp');

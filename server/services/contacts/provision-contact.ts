@@ -71,7 +71,12 @@ export async function openContactChat(
   { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
   contact: Contact,
 ): Promise<Conversation> {
-  const address = (await repository.findChatAddress(contact)) ?? (await addressOf(channels, contact));
+  const { accountId, phone, source, origin } = contact;
+  const known = await repository.findChatAddress(contact);
+  const address = known ?? (await addressOf(channels, contact));
+  // The contact's picture is found by it.
+  const confirmed = { accountId, phone, source, origin, providerContactId: address };
+  if (!known) await repository.upsertContact(confirmed);
   const conversation = await repository.ensureConversationForContact(contact.id, address);
   await whatsAppWeb.cacheConversationAvatar(contact.accountId, address);
   publish('conversation.upserted', conversation.accountId, conversation);
