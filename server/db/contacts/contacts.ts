@@ -230,14 +230,15 @@ async function updateContactDetails(
       display_name: contact.displayName === contact.phone ? phone : undefined,
       updated_at: dbTime(now()),
     });
-    if (phone === contact.phone) return true;
-    await takeNumber(transaction, contact.accountId, id, phone);
-    await moveCrmEntry(transaction, owner, contact.phone, phone);
+    if (phone !== contact.phone) {
+      await takeNumber(transaction, contact.accountId, id, phone);
+      await moveCrmEntry(transaction, owner, contact.phone, phone);
+    }
+    // In one go: whoever gets the old number must not find this contact's customer still there.
+    await linkCustomer(transaction, id);
     return true;
   });
-  if (!isKnown) return null;
-  await syncCustomerIdentity(database, id);
-  return getContact(database, id, owner);
+  return isKnown ? getContact(database, id, owner) : null;
 }
 
 export function phoneTaken(): DomainError {
