@@ -25,7 +25,7 @@ export async function targetConversation(
   return conversation;
 }
 
-/** Asked before a message is stored, or taken back: nothing may reach whoever has the contact's earlier number now. */
+/** Asked before anything is done at a chat's address: nothing may reach whoever has the contact's earlier number now. */
 export async function requireAddress(
   repository: Pick<Repository, 'getContactByAccountPhone'>,
   { accountId, contactId, providerConversationId }: Conversation,

@@ -304,10 +304,13 @@ describe('messages of a linked number', async () => {
     await correct(contact.id, '+4915112340002');
     await correct((await buildContact(database, { accountId })).id, '+4915112340001');
     const { length } = server.received;
-    await expect(whatsAppWeb.revokeMessage(accountId, id)).rejects.toMatchObject({
+    const refusal = {
       code: 'WHATSAPP_ADDRESS_MISSING',
       message: expect.stringContaining('这个号码现在属于另一位联系人'),
-    });
+    };
+    await expect(whatsAppWeb.revokeMessage(accountId, id)).rejects.toMatchObject(refusal);
+    // Earlier messages are asked for by the address, too.
+    await expect(whatsAppWeb.requestEarlierHistory(accountId, conversationId)).rejects.toMatchObject(refusal);
     expect(server.received).toHaveLength(length);
   });
 
