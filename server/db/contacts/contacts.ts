@@ -189,11 +189,19 @@ async function releaseAddress(
   addresses: readonly string[],
   present = '',
 ): Promise<void> {
-  await handle.query(
-    `UPDATE contacts SET provider_contact_id = CONCAT('${formerAddress}', id)
+  const { rows } = await handle.query<Pick<ContactRow, 'id'>>(
+    `SELECT id FROM contacts
      WHERE account_id = $1 AND id <> $2 AND provider_contact_id IN (${parameterList(addresses, 3)})`,
     [accountId, present, ...addresses],
   );
+  // Each by its id: a write to whoever has the address would have all customers read anew.
+  for (const { id } of rows) {
+    await handle.query(
+      `UPDATE contacts SET provider_contact_id = CONCAT('${formerAddress}', id)
+       WHERE id = $1 AND provider_contact_id IN (${parameterList(addresses, 2)})`,
+      [id, ...addresses],
+    );
+  }
 }
 
 /** Who writes from an address whose number no contact has: the one whose chat it is or was, or whose first address. */
