@@ -12,8 +12,8 @@ import { type OpenOwner, openOwner } from './owner/open-owner.ts';
 import { slowestLetters } from './slowest-letters.ts';
 
 const ROUNDS = 3;
-/** Longer than the page waits for any list before it asks again. */
-const IDLE_MS = 65_000;
+/** Longer than the page waits before it asks again for a list of 5,000. */
+const IDLE_MS = 160_000;
 const TYPING_MS = 20_000;
 
 /** The goal says how many times as much the large owner may take. */
@@ -195,7 +195,7 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
     await owner.quiet();
     const cost = await owner.cost(() => delay(IDLE_MS));
     await page.close();
-    return { 'A chat open and nothing happens: server CPU in a minute': cost };
+    return { 'A chat open and nothing happens: server CPU in a minute': (cost * 60_000) / IDLE_MS };
   },
 };
 
