@@ -84,7 +84,13 @@ export class AiDraftService {
     preference: DraftPreference,
   ): Promise<AiDraftSnapshot> {
     await this.verify(owner, conversationId);
-    await this.#needs.drafts.preference(owner, conversationId, preference);
+    const { drafts } = this.#needs;
+    const { isBilingual } = await drafts.state(owner, conversationId);
+    const { language } = await this.#preference(owner, conversationId, isBilingual);
+    const { bilingual } = preference;
+    // Who only wants Chinese beside it has chosen no language.
+    const isChoice = preference.language !== language || bilingual === isBilingual;
+    await drafts.preference(owner, conversationId, isChoice ? preference : { bilingual });
     return this.snapshot(owner, conversationId);
   }
 

@@ -283,6 +283,7 @@ test('the customer is answered in the language of their last message, until the 
   await write('pt-BR');
   for (let reply = 0; reply < 10; reply++) await write(null, 'outbound');
   expect(await language()).toBe('pt');
+  await ask('PATCH', `${path}/preferences`, { language: 'pt', bilingual: true });
   await write('nl');
   await write('zh-TW');
   expect(await language()).toBe('zh-CN');
