@@ -102,7 +102,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
       facts,
       ledger,
       [...imageAssets].map(([productId, { imageId }]) => [productId, imageId]).sort(),
-      settings.language,
+      language,
     ]),
     previousSummary,
     messages,
