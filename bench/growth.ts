@@ -1,7 +1,9 @@
 // Ten years of business against a few months: what the same step costs a large owner against a small one, in milliseconds and
 // with the goal beside it. Names of measurements run those alone: `node bench/growth.ts message documents`.
+import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright';
+import type { CustomerPage } from '../shared/crm/crm-customer.ts';
 import type { Product } from '../shared/products/product.ts';
 import type { Conversation } from '../shared/types.ts';
 import { draftInput, draftLine } from '../test/builders/quotation-draft.ts';
@@ -10,8 +12,8 @@ import { type OpenOwner, openOwner } from './owner/open-owner.ts';
 import { slowestLetters } from './slowest-letters.ts';
 
 const ROUNDS = 3;
-/** Longer than the page waits for any list before it asks again. */
-const IDLE_MS = 65_000;
+/** Longer than the page waits before it asks again for a list of 5,000. */
+const IDLE_MS = 160_000;
 const TYPING_MS = 20_000;
 
 /** The goal says how many times as much the large owner may take. */
@@ -31,6 +33,7 @@ const goals: Record<string, number> = {
   'Search in the customer list: server CPU': 3,
   'Filter of the customer list: server CPU': 3,
   'Next page of the customer list: server CPU': 3,
+  'Customer list after a recorded sale: server CPU': 2,
   'Documents page': 2,
   Diagnostics: 3,
   'Quotation of 20 lines opens: server CPU': 2,
@@ -122,6 +125,30 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
     };
   },
 
+  async sale(owner) {
+    const {
+      items: [customer],
+    } = await owner.ask<CustomerPage>('GET', 'crm/customers?page=1');
+    const chats = await owner.ask<Conversation[]>('GET', 'conversations');
+    const chat = chats.find(({ id }) => customer?.conversationIds.includes(id));
+    if (!customer || !chat) throw new Error('There is no customer');
+    const place = { accountId: chat.accountId, conversationId: chat.id };
+    const cost = await medianOf(async () => {
+      await owner.quiet();
+      return owner.cost(async () => {
+        await owner.ask('POST', `crm/customers/${customer.id}/sales`, {
+          ...place,
+          requestId: randomUUID(),
+          kind: 'outcome',
+          outcome: 'won',
+          occurredAt: new Date().toISOString(),
+        });
+        await owner.ask('GET', 'crm/customers?page=2');
+      });
+    });
+    return { 'Customer list after a recorded sale: server CPU': cost };
+  },
+
   documents: (owner) =>
     opening(owner, 'Documents page', async (page) => {
       await page.getByRole('button', { name: '报价', exact: true }).click();
@@ -168,7 +195,7 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
     await owner.quiet();
     const cost = await owner.cost(() => delay(IDLE_MS));
     await page.close();
-    return { 'A chat open and nothing happens: server CPU in a minute': cost };
+    return { 'A chat open and nothing happens: server CPU in a minute': (cost * 60_000) / IDLE_MS };
   },
 };
 

@@ -27,6 +27,7 @@ import { HistorySyncService } from '../services/history/history-sync.ts';
 import { MediaStorageService } from '../services/messages/media-storage.ts';
 import { OperationSettingsStore } from '../services/operations/operation-settings-store.ts';
 import { SendProtection } from '../services/sending/send-protection.ts';
+import { customerLanguageOf } from '../services/translation/customer-language.ts';
 import { TranslationService } from '../services/translation/translation-service.ts';
 import { afterSendSteps } from './after-send.ts';
 import type { Hooks } from './hooks.ts';
@@ -72,6 +73,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
   const avatars = new ContactAvatars({ repository, folder: config.avatarStoragePath });
   const historySync = new HistorySyncService({ database, publish });
   const translation = new TranslationService({ config, repository, encryption, publish });
+  const customerLanguage = customerLanguageOf(database);
   const workflow = crmWorkflow(database, recordFile('crm-workflow.json'));
   const hooks: Hooks = {
     inbound: [],
@@ -174,6 +176,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     avatars,
     historySync,
     translation,
+    customerLanguage,
     demo,
     whatsAppWeb,
     meta,

@@ -6,6 +6,7 @@ import { migrate } from '../db/migrations/migrate.ts';
 import { Repository } from '../db/repository.ts';
 import { seedInboundScenario } from '../db/seeding/inbound-scenario.ts';
 import { ConversationIntelligenceService } from '../services/intelligence/intelligence-service.ts';
+import { customerLanguageOf } from '../services/translation/customer-language.ts';
 import { runCommand, withDatabase } from './run-command.ts';
 
 await runCommand(async () => {
@@ -19,6 +20,7 @@ await runCommand(async () => {
       repository,
       messages: bindStores(database, analysedMessages),
       automation: bindStores(database, automationSettings),
+      customerLanguage: customerLanguageOf(database),
       publish() {},
       now: () => Date.now(),
     });

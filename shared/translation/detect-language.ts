@@ -1,4 +1,6 @@
+import { ownWords } from '../messages/own-words.ts';
 import { wholeWord } from '../text.ts';
+import type { Message } from '../types.ts';
 
 /** The first script found in the text decides. Kana stands before Han, since Japanese mixes both. */
 const scripts: [language: string, letters: RegExp][] = [
@@ -21,12 +23,27 @@ const tradeWords: [language: string, words: string[]][] = [
   ['fr', ['bonjour', 'merci', 'prix', 'commande', 'échantillon']],
 ];
 
-/** A quick guess from the script and a few words of the trade; "en" when nothing speaks against it. */
-export function detectLanguage(text: string): string {
+/** What the letters alone tell. */
+export function languageOfScript(text: string): string | undefined {
   const normalized = text.normalize('NFC');
-  const script = scripts.find(([, letters]) => letters.test(normalized));
-  if (script) return script[0];
+  return scripts.find(([, letters]) => letters.test(normalized))?.[0];
+}
+
+/** What a few words of the trade tell. */
+export function languageOfWords(text: string): string | undefined {
+  const normalized = text.normalize('NFC');
   if (/olá/iu.test(normalized)) return 'pt';
-  const known = tradeWords.find(([, words]) => words.some((word) => wholeWord(normalized, word)));
-  return known?.[0] ?? (sharedLetters.test(normalized) ? 'vi' : 'en');
+  return tradeWords.find(([, words]) => words.some((word) => wholeWord(normalized, word)))?.[0];
+}
+
+/** A quick guess; "en" when nothing speaks against it. The server asks more before it says how to answer a customer. */
+export function detectLanguage(text: string): string {
+  const told = languageOfScript(text) ?? languageOfWords(text);
+  return told ?? (sharedLetters.test(text.normalize('NFC')) ? 'vi' : 'en');
+}
+
+/** What is stored with a message. */
+export function languageOfMessage(message: Pick<Message, 'messageType' | 'body'>): string | null {
+  const words = ownWords(message);
+  return words ? detectLanguage(words) : null;
 }

@@ -24,7 +24,6 @@ import { StatusLine } from '../ui/notes.tsx';
 import { onDemand } from '../ui/on-demand.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import { Composer } from './composer/composer.tsx';
-import { customerLanguage } from './composer/customer-language.ts';
 import { MessageList } from './messages/message-list.tsx';
 import { NextStepDialog } from './next-step-dialog.tsx';
 import styles from './talk.module.css';
@@ -134,7 +133,6 @@ export function Talk({
             account={account}
             conversation={conversation}
             choice={choice}
-            customerLanguage={customerLanguage(messages.data ?? [])}
             onNewDocument={startDocument}
             providerEnabled={account.provider !== 'demo' || capabilities?.demoProviderEnabled !== false}
           />

@@ -43,16 +43,17 @@ interface RunRow {
   inserted_at: string | null;
 }
 
+/** Without a language, that of the customer is followed on, or the one chosen earlier stays. */
 async function preference(
   database: Database,
   owner: string,
   conversationId: string,
-  { language, bilingual }: DraftPreference,
+  { language, bilingual }: Partial<DraftPreference>,
 ): Promise<void> {
   await retryTransaction(database, async (transaction) => {
     await ensureState(transaction, owner, conversationId);
     await transaction.query(
-      `UPDATE conversation_ai_state SET language = $3, bilingual = $4
+      `UPDATE conversation_ai_state SET language = COALESCE($3, language), bilingual = $4
        WHERE owner_user_id = $1 AND conversation_id = $2`,
       [owner, conversationId, language, Number(bilingual)],
     );

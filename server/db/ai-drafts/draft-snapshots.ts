@@ -2,14 +2,12 @@ import {
   AI_DRAFT_STALE_MS,
   type AiDraftSnapshot,
   type AiDraftStats,
-  type DraftPreference,
 } from '../../../shared/ai-drafts/draft.ts';
 import { roundScaled } from '../../../shared/rounding.ts';
-import { answerLanguage } from '../../../shared/translation/languages.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { toBoolean } from '../records.ts';
 import { polledFingerprint } from './ai-draft-fingerprint.ts';
-import { type DraftMessage, recent, selectMessages } from './draft-messages.ts';
+import { type DraftMessage, recent } from './draft-messages.ts';
 import { draftRuns, STALE_CONTEXT } from './draft-runs.ts';
 
 /** What the user sees of a conversation's drafts. */
@@ -19,7 +17,6 @@ const REMINDER_MS = 2 * 3_600_000;
 const STATISTICS_MS = 7 * 86_400_000;
 
 interface SnapshotRow {
-  language: string | null;
   bilingual: unknown;
   result_json: string | null;
   run_id: string | null;
@@ -36,10 +33,10 @@ async function state(
   database: Database,
   owner: string,
   conversationId: string,
-): Promise<Omit<AiDraftSnapshot, 'matchedProductIds'>> {
+): Promise<Omit<AiDraftSnapshot, 'matchedProductIds' | 'preference'> & { isBilingual: boolean }> {
   // In one statement: a run that completes meanwhile must not show the result of the one before.
   const { rows } = await database.query<SnapshotRow>(
-    `SELECT s.language, s.bilingual, s.result_json, r.id AS run_id, r.status, r.created_at, r.error_message,
+    `SELECT s.bilingual, s.result_json, r.id AS run_id, r.status, r.created_at, r.error_message,
        r.context_hash
      FROM conversation_ai_state s
      LEFT JOIN conversation_ai_generations r ON r.id = COALESCE(s.active_run_id, s.latest_run_id)
@@ -51,7 +48,7 @@ async function state(
   const newest = await recent(database, owner, conversationId);
   const run = row ? await settledRun(database, owner, conversationId, row) : idle;
   return {
-    preference: await preferenceOf(database, owner, conversationId, { row, newest }),
+    isBilingual: toBoolean(row?.bilingual),
     runId: row?.run_id ?? null,
     ...run,
     result: run.status === 'completed' && row?.result_json ? JSON.parse(row.result_json) : null,
@@ -83,39 +80,6 @@ async function settledRun(
     return retire('failed', '上次生成未完成，请重试');
   }
   return { status, error };
-}
-
-/** What the user chose, else what the customer writes, as far as that can be answered in. */
-async function preferenceOf(
-  handle: DatabaseTransaction,
-  owner: string,
-  conversationId: string,
-  { row, newest }: { row: SnapshotRow | undefined; newest: readonly DraftMessage[] },
-): Promise<DraftPreference> {
-  const wasHeard = ({ direction, source_language }: DraftMessage) =>
-    direction === 'inbound' && answerLanguage(source_language) !== undefined;
-  const written = async () => {
-    const heard = newest.findLast(wasHeard) ?? (await lastHeard(handle, owner, conversationId));
-    return heard?.source_language ?? null;
-  };
-  const language = answerLanguage(row?.language ?? (await written()));
-  return { language: language ?? 'en', bilingual: toBoolean(row?.bilingual) };
-}
-
-/** After many messages of the user's own, the customer's last one lies further back. */
-async function lastHeard(
-  handle: DatabaseTransaction,
-  owner: string,
-  conversationId: string,
-): Promise<DraftMessage | undefined> {
-  const [message] = await selectMessages(
-    handle,
-    owner,
-    conversationId,
-    `AND m.direction = 'inbound' AND m.source_language IS NOT NULL
-     ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1`,
-  );
-  return message;
 }
 
 function isWaiting(newest: readonly DraftMessage[]): boolean {

@@ -7,7 +7,7 @@ export const changedContacts = { findChangedContacts };
 const IDS_AT_ONCE = 1000;
 
 /**
- * For each of the ids that a row has whose contact can be told, this contact, and a customer's own id; null where a message's
+ * For each of the ids that a row has whose contact can be told, this contact, and a customer's own id; null where its
  * chat is gone. It answers for all owners: whoever asks has to know that a row is somebody else's.
  */
 async function findChangedContacts(
@@ -30,7 +30,9 @@ async function findChangedContacts(
        UNION ALL SELECT t.id, t.contact_id FROM workbench_client_tasks t WHERE t.id IN (${those})
        UNION ALL SELECT f.id, c.contact_id FROM conversation_followups f
          JOIN conversations c ON c.id = f.conversation_id WHERE f.id IN (${those})
-       UNION ALL SELECT d.id, d.contact_id FROM workbench_documents d WHERE d.id IN (${those})`,
+       UNION ALL SELECT d.id, d.contact_id FROM workbench_documents d WHERE d.id IN (${those})
+       UNION ALL SELECT s.id, c.contact_id FROM customer_sales_records s
+         LEFT JOIN conversations c ON c.id = s.conversation_id WHERE s.id IN (${those})`,
       some,
     );
     for (const { id, contactId } of rows) found.set(id, contactId);

@@ -125,24 +125,16 @@ async function readCustomerDocuments(
   customerId: string,
 ): Promise<StoredDocument[]> {
   requireOwner(owner);
-  const { rows } = await handle.query<StoredDocument & { payload: string; details: string | null }>(
+  const { rows } = await handle.query<StoredDocument>(
     `SELECT d.id, d.account_id AS "accountId", d.conversation_id AS "conversationId", d.number, d.type, d.status,
-       d.created_at AS at, d.root_id AS "rootId", d.revision, d.payload_json AS payload, d.private_json AS details
+       d.created_at AS at, d.root_id AS "rootId", d.revision, d.currency, d.total AS amount,
+       d.valid_until AS "validUntil"
      FROM workbench_documents d ${ofCustomer('d')} AND d.owner_user_id = $1 AND d.contact_id = c.contact_id
+       AND d.deleted_at IS NULL
      ORDER BY d.created_at DESC, d.id`,
     [owner, customerId],
   );
-  return rows.flatMap(({ payload, details, ...document }) => {
-    if (JSON.parse(details ?? '{}').documentDeletedAt) return [];
-    const { currency, total, validUntil } = JSON.parse(payload);
-    return {
-      ...document,
-      revision: Number(document.revision),
-      currency: typeof currency === 'string' ? currency : null,
-      amount: typeof total === 'number' ? total : null,
-      validUntil: typeof validUntil === 'string' ? validUntil : null,
-    };
-  });
+  return rows.map((document) => ({ ...document, revision: Number(document.revision) }));
 }
 
 /** What a model last made of the customer's conversations, as it is stored. */

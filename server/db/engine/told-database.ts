@@ -5,6 +5,7 @@ import type { SqlValue } from './parameter-values.ts';
 export interface Write {
   /** Empty when nobody can tell. */
   table: string;
+  /** None where it says only whom it leaves out. */
   values: readonly string[];
 }
 
@@ -82,8 +83,12 @@ function writesOf(text: string, params: readonly SqlValue[] = []): Write[] {
   if (/^\s*SELECT\b/i.test(text)) return [];
   const [, table] = /^\s*(?:INSERT (?:IGNORE )?INTO|UPDATE|DELETE FROM)\s+["`]?(\w+)/i.exec(text) ?? [];
   if (!table) return writesOfScript(text);
-  return [{ table, values: params.filter((value) => typeof value === 'string') }];
+  const values = leavesSomebodyOut.test(text) ? [] : params.filter((value) => typeof value === 'string');
+  return [{ table, values }];
 }
+
+/** `id <> $2`: the row that it names is one that stays as it is. */
+const leavesSomebodyOut = /id["`]?\s*(?:<>|!=|NOT\s+IN\s*\()\s*\$/i;
 
 function writesOfScript(text: string): Write[] {
   return /\b(?:INSERT|UPDATE|DELETE|TRUNCATE|DROP|ALTER)\b/i.test(text) ? [{ table: '', values: [] }] : [];

@@ -41,27 +41,20 @@ async function sentQuotations(
   { accountId, conversationId, contactId }: ChatPlace & { contactId: string },
 ): Promise<SentQuotation[]> {
   requireOwner(owner);
-  const { rows } = await handle.query<{
-    number: string;
-    status: string;
-    payload_json: string;
-    private_json: string;
-  }>(
-    `SELECT number, status, payload_json, private_json FROM workbench_documents document
+  const { rows } = await handle.query<{ number: string; status: string; payload_json: string }>(
+    `SELECT number, status, payload_json FROM workbench_documents document
      WHERE owner_user_id = $1 AND contact_id = $2 AND account_id = $3 AND conversation_id = $4
-       AND type = 'QUOTATION' AND status = 'sent'
+       AND type = 'QUOTATION' AND status = 'sent' AND deleted_at IS NULL
        AND NOT EXISTS (
          SELECT 1 FROM workbench_documents later
          WHERE later.owner_user_id = $1 AND later.root_id = document.root_id AND later.revision > document.revision)
      ORDER BY created_at DESC, id DESC LIMIT 10`,
     [owner, contactId, accountId, conversationId],
   );
-  return rows
-    .filter((row) => !JSON.parse(row.private_json || '{}').documentDeletedAt)
-    .map(({ number, status, payload_json }) => {
-      const { currency = '', validUntil, lines = [] }: Partial<SentQuotation> = JSON.parse(payload_json);
-      return { number, status, currency, validUntil: validUntil ?? '', lines };
-    });
+  return rows.map(({ number, status, payload_json }) => {
+    const { currency = '', validUntil, lines = [] }: Partial<SentQuotation> = JSON.parse(payload_json);
+    return { number, status, currency, validUntil: validUntil ?? '', lines };
+  });
 }
 
 /** Without the message of the reply itself: a real channel stores it before the last check. */

@@ -1,4 +1,4 @@
-import { detectLanguage } from '../../../shared/translation/detect-language.ts';
+import { languageOfMessage } from '../../../shared/translation/detect-language.ts';
 import { type Account, isE164PhoneNumber, type Message, type MessageStatus } from '../../../shared/types.ts';
 import { receiveMessage } from '../receive-message.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
@@ -110,7 +110,7 @@ async function storeMessage(
     {
       ...content,
       providerMessageId: id,
-      sourceLanguage: content.messageType === 'text' ? detectLanguage(content.body) : null,
+      sourceLanguage: content.messageType === 'text' ? languageOfMessage(content) : null,
       occurredAt: instantOf(timestamp) ?? undefined,
     },
   );

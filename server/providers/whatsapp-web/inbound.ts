@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { isLidUser, proto, type WAMessage } from 'baileys';
-import { detectLanguage } from '../../../shared/translation/detect-language.ts';
+import { languageOfMessage } from '../../../shared/translation/detect-language.ts';
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
 import { addToCrm } from '../receive-message.ts';
 import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
@@ -147,7 +147,7 @@ async function storeMessage(
     providerMessageId: id,
     direction: isOwn ? 'outbound' : 'inbound',
     status: isOwn ? deliveryStatus(item) : 'delivered',
-    sourceLanguage: detectLanguage(content.body),
+    sourceLanguage: languageOfMessage(content),
     occurredAt: occurredAt(item.messageTimestamp),
     media: attachment,
     historical,

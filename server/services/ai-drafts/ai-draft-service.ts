@@ -17,6 +17,7 @@ import type { Repository } from '../../db/repository.ts';
 import type { ChatModel } from '../ai-models/chat-completions.ts';
 import { customerRedactor } from '../ai-models/identity-redactor.ts';
 import { safeText } from '../ai-models/text-safety.ts';
+import type { CustomerLanguage } from '../translation/customer-language.ts';
 import { cleanDraftAnswer } from './cleaning.ts';
 import { draftContext, draftEvidence, matchingProducts, type ProductFact } from './draft-context.ts';
 import { askDraftModel, type DraftCalls, type DraftModelNeeds, type DraftQuestion } from './draft-model.ts';
@@ -30,6 +31,7 @@ interface AiDraftNeeds extends DraftModelNeeds {
   repository: Repository;
   drafts: AiDraftRepository;
   knowledge: KnowledgeRepository;
+  customerLanguage: CustomerLanguage;
   products: {
     listProducts(owner: string): Promise<Product[]>;
     productsVersion(owner: string): Promise<string>;
@@ -63,8 +65,17 @@ export class AiDraftService {
 
   async snapshot(owner: string, conversationId: string): Promise<AiDraftSnapshot> {
     await this.verify(owner, conversationId);
-    const state = await this.#needs.drafts.state(owner, conversationId);
-    return { ...state, matchedProductIds: await this.#matchedIds(owner, conversationId) };
+    const { isBilingual, ...state } = await this.#needs.drafts.state(owner, conversationId);
+    return {
+      ...state,
+      preference: await this.#preference(owner, conversationId, isBilingual),
+      matchedProductIds: await this.#matchedIds(owner, conversationId),
+    };
+  }
+
+  async #preference(owner: string, conversationId: string, bilingual: boolean): Promise<DraftPreference> {
+    const language = await this.#needs.customerLanguage(owner, conversationId);
+    return { language: language ?? 'en', bilingual };
   }
 
   async preference(
@@ -73,7 +84,13 @@ export class AiDraftService {
     preference: DraftPreference,
   ): Promise<AiDraftSnapshot> {
     await this.verify(owner, conversationId);
-    await this.#needs.drafts.preference(owner, conversationId, preference);
+    const { drafts } = this.#needs;
+    const { isBilingual } = await drafts.state(owner, conversationId);
+    const { language } = await this.#preference(owner, conversationId, isBilingual);
+    const { bilingual } = preference;
+    // Who only wants Chinese beside it has chosen no language.
+    const isChoice = preference.language !== language || bilingual === isBilingual;
+    await drafts.preference(owner, conversationId, isChoice ? preference : { bilingual });
     return this.snapshot(owner, conversationId);
   }
 
@@ -147,7 +164,8 @@ export class AiDraftService {
     );
     const bodies = messages.map(({ body }) => body);
     const { products, quotes } = await this.resources(owner, conversation, bodies.join(' '));
-    const { preference } = await drafts.state(owner, conversationId);
+    const { isBilingual } = await drafts.state(owner, conversationId);
+    const preference = await this.#preference(owner, conversationId, isBilingual);
     const evidence = draftEvidence(products, quotes, this.#needs.now(), redact);
     const query = bodies.map((body) => safeText(body, redact)).join(' ');
     const entries = await knowledge.search(owner, query, 5);

@@ -207,7 +207,8 @@ test.each([
   expect((await ask('GET', path)).body).toMatchObject({ status: 'failed', result: null });
 });
 
-const stale = '消息或语言偏好已变化，请重新生成';
+/** Either the page's next look at the chat ends the run, or the run itself notices. */
+const stale = expect.stringMatching(/^(消息或语言偏好已变化，请重新生成|已取消生成)$/);
 test.each([
   ['a cancel', 'AI_DRAFT_CANCELLED', ['cancelled', null]],
   ['a new message', 'AI_DRAFT_CANCELLED', ['cancelled', '已取消生成']],
@@ -283,6 +284,7 @@ test('the customer is answered in the language of their last message, until the 
   await write('pt-BR');
   for (let reply = 0; reply < 10; reply++) await write(null, 'outbound');
   expect(await language()).toBe('pt');
+  await ask('PATCH', `${path}/preferences`, { language: 'pt', bilingual: true });
   await write('nl');
   await write('zh-TW');
   expect(await language()).toBe('zh-CN');

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
+import type { Conversation } from '../../../shared/types.ts';
 import { type AccessRow, type AccessWorld, buildAccessWorld } from '../../../test/builders/access-world.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
@@ -9,8 +11,10 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { deleteAccountRecords } from '../../db/accounts/account-removal-rows.ts';
+import { customerSales } from '../../db/crm/customer-sales-repository.ts';
+import type { Database } from '../../db/engine/database.ts';
 import { Repository } from '../../db/repository.ts';
-import { CustomerBook } from './customer-book.ts';
+import { CustomerBook, watchedTables } from './customer-book.ts';
 
 const database = await testDatabase();
 const needs = { database, now: () => Date.now() };
@@ -48,6 +52,47 @@ async function buildCustomer(accountId: string) {
   const contact = { accountId, providerContactId: randomUUID(), phone: randomPhone() };
   return buildConversation(database, await buildContact(database, contact));
 }
+
+async function recordSale({ id, accountId, contactId }: Conversation) {
+  const { rows } = await database.query<{ customer: string; owner: string }>(
+    `SELECT p.customer_id AS customer, a.owner_user_id AS owner
+     FROM contacts p JOIN channel_accounts a ON a.id = p.account_id WHERE p.id = $1`,
+    [contactId],
+  );
+  const { customer = '', owner = '' } = rows[0] ?? {};
+  const won = { kind: 'outcome', outcome: 'won', occurredAt: '2026-01-05T09:00:00Z' };
+  const place = { accountId, conversationId: id, requestId: randomUUID() };
+  await customerSales.createSalesRecord(
+    database,
+    owner,
+    customer,
+    salesCreateSchema.parse({ ...won, ...place }),
+  );
+}
+
+test('watches every table that it reads', async () => {
+  const account = await buildAccount(database);
+  await recordSale(await buildCustomer(account.id));
+  const read = new Set<string>();
+  const noting: Database = {
+    kind: database.kind,
+    query(text, params) {
+      for (const [, table = ''] of text.matchAll(/\b(?:FROM|JOIN)\s+(?!LATERAL\b)(\w+)/gi)) read.add(table);
+      return database.query(text, params);
+    },
+    exec: (text) => database.exec(text),
+    transaction: (body) => database.transaction(body),
+    close: () => database.close(),
+  };
+  const book = new CustomerBook(
+    { ...needs, database: noting },
+    { owner: account.ownerUserId ?? '', accountId: null },
+  );
+  expect(await book.open(since)).toHaveLength(1);
+  // Whose an account is stays as it is, and its customers go with it.
+  read.delete('channel_accounts');
+  expect([...read].sort()).toEqual([...watchedTables].sort());
+});
 
 const folder = join(import.meta.dirname, '../../../test/route-access');
 
@@ -115,6 +160,12 @@ test('follows each statement of a commit, also one that names nobody beside one 
     await transaction.query('UPDATE contacts SET alias = $2 WHERE phone = $1', [ben?.contactPhone, 'Ben']);
   });
   await check('somebody by the number');
+  await database.query('UPDATE contacts SET alias = $3 WHERE account_id = $1 AND id <> $2', [
+    account.id,
+    maria?.contactId,
+    'Other',
+  ]);
+  await check('everybody but one');
   const opening = database.kind === 'mysql' ? '/* everybody */' : 'WITH everybody AS (SELECT 1)';
   await database.query(`${opening} UPDATE contacts SET alias = 'All'`);
   await check('a statement that begins otherwise');
@@ -154,6 +205,7 @@ test('reads only those again whom a commit concerns', async () => {
       await repository.updateMessageStatus(sent.id, 'failed');
     },
     'a new customer': () => buildCustomer(account.id),
+    'a recorded sale': () => recordSale(chat),
     "another owner's alias": () =>
       repository.updateContactAlias(stranger.contactId, other.ownerUserId ?? '', 'Stranger'),
     'a write that was undone': () =>

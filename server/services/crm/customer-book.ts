@@ -26,7 +26,7 @@ const BATCH = 50;
 const MOST_UNPLACED = 20_000;
 
 /** All that lists, figures and the day's work are made of. */
-const watched = new Set(
+export const watchedTables: ReadonlySet<string> = new Set(
   `contacts customers conversations conversation_analyses conversation_followups messages followup_events
    workbench_client_tasks workbench_documents customer_sales_records customer_sales_revisions`.split(/\s+/),
 );
@@ -89,7 +89,7 @@ export class CustomerBook {
   }
 
   #note(writes: readonly Write[]): void {
-    const ours = writes.filter(({ table }) => table === '' || watched.has(table));
+    const ours = writes.filter(({ table }) => table === '' || watchedTables.has(table));
     if (!this.#isFollowing || ours.length === 0) return;
     // Each by itself: one may name a customer, and the next write to many by what they have in common.
     for (const { values } of ours) {

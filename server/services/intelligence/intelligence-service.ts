@@ -6,14 +6,23 @@ import type {
   ConversationIntelligence,
 } from '../../../shared/intelligence/conversation-analysis.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import type { AnswerLanguage } from '../../../shared/translation/languages.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import type { automationSettings } from '../../db/automation/automation-settings.ts';
 import type { bindStores } from '../../db/bind-stores.ts';
 import type { AnalysedMessage, analysedMessages } from '../../db/intelligence/analysed-messages.ts';
 import type { Repository } from '../../db/repository.ts';
 import { customerRedactor } from '../ai-models/identity-redactor.ts';
+import type { CustomerLanguage } from '../translation/customer-language.ts';
 import type { TranslationService } from '../translation/translation-service.ts';
-import { analyzeMessages, conclusionsOf, type Findings, intentRules, shortHash } from './intent-rules.ts';
+import {
+  analyzeMessages,
+  conclusionsOf,
+  type Findings,
+  intentRules,
+  shortHash,
+  tellsOtherLanguage,
+} from './intent-rules.ts';
 import { AI_PROMPT_VERSION, analyzeMessagesWithAi } from './model-analysis.ts';
 import { applyTraitFeedback } from './trait-feedback.ts';
 
@@ -25,6 +34,7 @@ interface IntelligenceNeeds {
   automation: Pick<ReturnType<typeof bindStores<[typeof automationSettings]>>, 'getAutomationSettings'>;
   /** Without it the rules decide alone. */
   translation?: Pick<TranslationService, 'completeStructuredJson'>;
+  customerLanguage: CustomerLanguage;
   publish: PublishEvent;
   now: () => number;
 }
@@ -34,6 +44,7 @@ type Origin = Pick<ConversationAnalysis, 'engine' | 'model' | 'promptVersion' | 
 interface Chat {
   conversation: Conversation;
   messages: AnalysedMessage[];
+  language: AnswerLanguage | undefined;
   /** There are messages, but all of them come from an export. */
   isOnlyImported: boolean;
   changedAt: number;
@@ -90,7 +101,8 @@ export class ConversationIntelligenceService {
     const { changedAt, hasImported } = await this.#needs.messages.readChatState(conversationId, owner);
     const messages = await this.#needs.messages.listAnalysedMessages(conversationId, owner);
     const isOnlyImported = messages.length === 0 && hasImported;
-    return { conversation, messages, isOnlyImported, changedAt, readAt };
+    const language = await this.#needs.customerLanguage(owner, conversationId);
+    return { conversation, messages, language, isOnlyImported, changedAt, readAt };
   }
 
   /** A text that was revoked must not go on standing in a summary, so equal numbers of messages are not enough. */
@@ -102,6 +114,7 @@ export class ConversationIntelligenceService {
       analysis?.engine === 'rules' &&
       analysis.promptVersion === RULES_VERSION &&
       analysis.sourceMessageCount === chat.messages.length &&
+      !tellsOtherLanguage(analysis, chat.language) &&
       chat.changedAt < Date.parse(analysis.generatedAt);
     if (!isCurrent) return this.#analyze(chat, owner, true);
     return { analysis, followups: await repository.listConversationFollowups(id, owner) };
@@ -132,13 +145,13 @@ export class ConversationIntelligenceService {
 
   /** A model that fails costs nothing but its own findings. */
   async #find(
-    { conversation, messages }: Chat,
+    { conversation, messages, language }: Chat,
     owner: string,
     forceRules: boolean,
   ): Promise<Origin & { findings: Findings }> {
     const { repository, automation, translation, now } = this.#needs;
     const byRules = (error: string | null = null) => ({
-      findings: analyzeMessages(messages, now()),
+      findings: analyzeMessages(messages, language, now()),
       engine: 'rules' as const,
       model: null,
       promptVersion: RULES_VERSION,

@@ -54,7 +54,7 @@ test('a chat is analysed again whenever it has changed, and never shows what was
   await repository.markMessageRevoked(asked.id);
   const second = await read();
   expect(second.analysis.summary).toContain('A sample, please');
-  expect(second.analysis.traits).toMatchObject([{ key: 'sample' }]);
+  expect(second.analysis.traits).toMatchObject([{ key: 'sample' }, { key: 'language', value: 'en' }]);
   expect(statuses(second.followups)).toEqual({ 准备并发送报价: 'completed', 确认样品或目录需求: 'pending' });
   expect((await read()).analysis).toEqual((await read()).analysis);
 });

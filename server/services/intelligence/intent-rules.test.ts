@@ -9,7 +9,6 @@ const message = (body: string, given: Partial<AnalysedMessage> = {}): AnalysedMe
   id: body,
   body,
   direction: 'inbound',
-  sourceLanguage: 'en',
   occurredAt: '',
   revokedAt: null,
   imported: false,
@@ -17,7 +16,7 @@ const message = (body: string, given: Partial<AnalysedMessage> = {}): AnalysedMe
 });
 
 const intentsOf = (body: string) =>
-  analyzeMessages([message(body, { sourceLanguage: null })], NOON).traits.map(({ key }) => key);
+  analyzeMessages([message(body)], undefined, NOON).traits.map(({ key }) => key);
 
 test.each([
   ['What is the PRICE for 500 pcs?', ['quote', 'quantity']],
@@ -32,7 +31,7 @@ test.each([
 
 test('what is wanted decides how soon, and one verdict changes all that followed from a trait', () => {
   const chat = [message('Your price?'), message('Hello', { direction: 'outbound' }), message('It was late')];
-  const found = analyzeMessages(chat, NOON);
+  const found = analyzeMessages(chat, 'en', NOON);
   const summary = '客户最近消息：“It was late”。已识别：价格敏感、存在风险信号。结论基于 2 条客户消息。';
   expect(conclusionsOf(chat, found.traits)).toMatchObject({
     summary,
@@ -56,7 +55,7 @@ test('what is wanted decides how soon, and one verdict changes all that followed
 
 test('without a word of the customer there is only a question to ask', () => {
   const chat = [message('Hello', { direction: 'outbound' })];
-  const { traits, followups } = analyzeMessages(chat, NOON);
+  const { traits, followups } = analyzeMessages(chat, 'en', NOON);
   expect(conclusionsOf(chat, traits)).toMatchObject({
     summary: '当前没有客户入站消息，暂时无法形成客户判断。',
     buyingIntent: 'low',

@@ -96,7 +96,11 @@ const isComplaint = (intents: readonly IntentRule[]) => intents.some(({ key }) =
 export const shortHash = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
 
 /** What the rules find. Each new message of the customer renews the suggestions. */
-export function analyzeMessages(messages: readonly AnalysedMessage[], now: number): Findings {
+export function analyzeMessages(
+  messages: readonly AnalysedMessage[],
+  language: string | undefined,
+  now: number,
+): Findings {
   const inbound = messages.filter(({ direction }) => direction === 'inbound');
   const inboundIds = inbound.map(({ id }) => id);
   const found = intentRules
@@ -131,7 +135,7 @@ export function analyzeMessages(messages: readonly AnalysedMessage[], now: numbe
         confidence: key === 'complaint' ? 0.93 : 0.84,
         evidenceMessageIds: evidence,
       })),
-      ...languageTrait(inbound),
+      ...languageTrait(inboundIds, language),
     ],
     followups:
       found.length > 0
@@ -140,17 +144,20 @@ export function analyzeMessages(messages: readonly AnalysedMessage[], now: numbe
   };
 }
 
-function languageTrait(inbound: readonly AnalysedMessage[]): CustomerTrait[] {
-  const counts = new Map<string, number>();
-  for (const { sourceLanguage } of inbound) {
-    const language = sourceLanguage || 'unknown';
-    counts.set(language, (counts.get(language) ?? 0) + 1);
-  }
-  const most = Math.max(...counts.values());
-  const value = [...counts].find(([, count]) => count === most)?.[0];
-  if (!value || value === 'unknown') return [];
-  const evidenceMessageIds = inbound.map(({ id }) => id);
-  return [{ key: 'language', label: '主要沟通语言', value, confidence: 0.9, evidenceMessageIds }];
+const FOUND = 0.9;
+
+function languageTrait(evidenceMessageIds: string[], value: string | undefined): CustomerTrait[] {
+  if (!value || evidenceMessageIds.length === 0) return [];
+  return [{ key: 'language', label: '主要沟通语言', value, confidence: FOUND, evidenceMessageIds }];
+}
+
+/** Whether the analysis names another language, which nobody has confirmed. */
+export function tellsOtherLanguage(
+  { traits }: Pick<ConversationAnalysis, 'traits'>,
+  language?: string,
+): boolean {
+  const told = traits.find(({ key, confidence }) => key === 'language' && confidence === FOUND);
+  return told !== undefined && told.value !== language;
 }
 
 type Conclusions = Pick<

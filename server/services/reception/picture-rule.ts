@@ -1,6 +1,5 @@
 import { englishWord } from '../commercial-claims/amounts.ts';
 import type { ReceptionContext } from './decision/context.ts';
-import { receptionLanguage } from './decision/conversation-reading.ts';
 import type { ReceptionDecision } from './decision/model-decision.ts';
 
 const pictureWord = new RegExp(`图片|照片|${englishWord('photos?|pictures?|images?')}`, 'iu');
@@ -12,8 +11,8 @@ const notNow = new RegExp(
 
 /** Whoever asks for the picture of a certain product gets it, without a model being asked. */
 export function productPictureDecision(
-  { messages, products, facts, imageAssets }: ReceptionContext,
-  { language, testMark }: { language: string; testMark: string },
+  { messages, products, facts, imageAssets, language }: ReceptionContext,
+  testMark: string,
 ): ReceptionDecision | undefined {
   const product = products.find(({ id }) => id === facts.referencedProductId && imageAssets.has(id));
   const said = messages.filter(({ direction }) => direction === 'inbound').map(({ body }) => body);
@@ -21,8 +20,7 @@ export function productPictureDecision(
   const asks =
     pictureWord.test(latest) || (ordinal.test(latest) && pictureWord.test(said.slice(-3).join(' ')));
   if (!product || !asks || notNow.test(latest)) return undefined;
-  const isChinese = receptionLanguage(language, latest) === 'zh-CN';
-  const caption = isChinese ? product.name : product.specifications.slice(0, 180);
+  const caption = language === 'zh-CN' ? product.name : product.specifications.slice(0, 180);
   return {
     action: 'reply',
     reply: `${testMark}${product.model} · ${caption}`,

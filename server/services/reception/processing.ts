@@ -114,10 +114,7 @@ async function decide(
   const batch = context.messages.filter(({ id }) => messageIds.includes(id));
   const reason = personReason(batch);
   if (reason) return fallback(context, settings, reason);
-  const picture = productPictureDecision(context, {
-    language: settings.language,
-    testMark: isTest(settings) ? '[TEST] ' : '',
-  });
+  const picture = productPictureDecision(context, isTest(settings) ? '[TEST] ' : '');
   if (!picture) run.phase = 'model';
   const decision =
     picture ??

@@ -34,7 +34,10 @@ async function openField(unsent = '') {
     const { body, text } = JSON.parse(String(options.body));
     posted.push(body ?? `translate ${text}`);
     return new Promise((resolve, reject) => {
-      answers.push((answer) => (answer instanceof Error ? reject(answer) : resolve(Response.json(answer))));
+      answers.push((answer) => {
+        if (answer instanceof Error) reject(answer);
+        else resolve(answer instanceof Response ? answer : Response.json(answer));
+      });
       options.signal?.addEventListener('abort', reject);
     });
   });
@@ -47,7 +50,6 @@ async function openField(unsent = '') {
               account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
               conversation={conversation}
               choice={conversation}
-              customerLanguage={undefined}
               onNewDocument={() => {}}
               providerEnabled
             />
@@ -112,4 +114,20 @@ test('a translation that a restart cut off is asked for again', async () => {
   }, patience);
   answer({ text: 'Fine' });
   await expect.element(page.getByText('Fine')).toBeVisible();
+});
+
+test('a text whose translation failed goes out as it is only when the user says so', async () => {
+  const { field, posted, answer } = await openField();
+  await field.fill('可以');
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  const refusal = { error: '草稿翻译失败：timeout', code: 'DRAFT_TRANSLATION_FAILED' };
+  answer(Response.json(refusal, { status: 502 }));
+  await expect.element(page.getByText('草稿翻译失败：timeout')).toBeVisible();
+  await field.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('请选择发送语言')).toBeVisible();
+  expect(posted).toEqual(['translate 可以']);
+  await page.getByRole('button', { name: '使用原文发送' }).click();
+  await userEvent.keyboard('{Enter}');
+  expect(posted).toEqual(['translate 可以', '可以']);
 });

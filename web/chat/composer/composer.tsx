@@ -1,11 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type SubmitEvent, useEffect, useRef } from 'react';
-import {
-  type AnswerLanguage,
-  answerLanguage,
-  languageDisplay,
-} from '../../../shared/translation/languages.ts';
+import { answerLanguage, languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { queries } from '../../api/query-table.ts';
@@ -35,21 +31,13 @@ interface ComposerProps {
   conversation: Conversation;
   /** A new one each time that the user opens the conversation to type in it. */
   choice: object | undefined;
-  customerLanguage: AnswerLanguage | undefined;
   onNewDocument: () => void;
   /** False for a demo account on a server without demo accounts. */
   providerEnabled: boolean;
 }
 
 /** Where the next message is written. Made anew for each conversation; what is unsent is still there. */
-export function Composer({
-  account,
-  conversation,
-  choice,
-  customerLanguage,
-  onNewDocument,
-  providerEnabled,
-}: ComposerProps) {
+export function Composer({ account, conversation, choice, onNewDocument, providerEnabled }: ComposerProps) {
   const draft = useAiDraft();
   const preference = draft.snapshot?.preference;
   const { outbox, ...state } = useOutbox(conversation);
@@ -63,7 +51,7 @@ export function Composer({
     accountId: account.id,
     conversationId: conversation.id,
     text: textInWriting(state),
-    customerLanguage: (preference && answerLanguage(preference.language)) ?? customerLanguage,
+    customerLanguage: preference && answerLanguage(preference.language),
     onTake: (taken) => outbox.rewrite(taken),
   });
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;
@@ -209,7 +197,7 @@ export function Composer({
         <IconButton
           label="翻译草稿"
           title={isTranslating ? '正在翻译' : '翻译草稿'}
-          disabled={text.trim() === '' || isTranslating}
+          disabled={text.trim() === '' || isTranslating || !translation.isLanguageKnown}
           onClick={translation.translate}
         >
           {isTranslating ? <Spinner /> : <Languages />}

@@ -13,37 +13,47 @@ interface DraftTranslationPreviewProps {
 
 /** The unsent text as the customer would read it, and the choice of what goes out. */
 export function DraftTranslationPreview({ translation, onChosen }: DraftTranslationPreviewProps) {
-  const { preview, error, language, isOriginalChosen, take, chooseOriginal } = translation;
-  if (error) {
-    return (
-      <div className="spread">
-        <AlertLine>{error}</AlertLine>
-        <ModelSettingsButton />
-      </div>
-    );
-  }
-  if (preview === undefined) return null;
+  const { preview, error, language, isChoice, isOriginalChosen, translate, take, chooseOriginal } =
+    translation;
+  if (!isChoice) return null;
   const { label } = languageDisplay(language);
+  const isMissing = preview === undefined;
   return (
-    <section className={styles.choice} aria-label={`译文预览 · ${label}`}>
-      <div role="status">
-        <p className="note">译文预览 · {label}</p>
-        <p className={styles.preview} dir="auto">
-          {preview}
-        </p>
-      </div>
+    <section className={styles.choice} aria-label={isMissing ? `没有${label}译文` : `译文预览 · ${label}`}>
+      {error ? (
+        <div className="spread">
+          <AlertLine>{error}</AlertLine>
+          <ModelSettingsButton />
+        </div>
+      ) : (
+        <div role="status">
+          <p className="note">{isMissing ? `还没有译成${label}` : `译文预览 · ${label}`}</p>
+          {!isMissing && (
+            <p className={styles.preview} dir="auto">
+              {preview}
+            </p>
+          )}
+        </div>
+      )}
       <div className="row wrap">
-        <Button
-          ref={takeLostFocus}
-          kind="primary"
-          size="small"
-          onClick={() => {
-            take();
-            onChosen();
-          }}
-        >
-          使用{label}译文
-        </Button>
+        {isMissing ? (
+          <Button ref={takeLostFocus} key="translate" size="small" onClick={translate}>
+            {error ? '重新翻译' : `翻译成${label}`}
+          </Button>
+        ) : (
+          <Button
+            ref={takeLostFocus}
+            key="take"
+            kind="primary"
+            size="small"
+            onClick={() => {
+              take();
+              onChosen();
+            }}
+          >
+            使用{label}译文
+          </Button>
+        )}
         <Button
           size="small"
           aria-pressed={isOriginalChosen}
@@ -54,7 +64,11 @@ export function DraftTranslationPreview({ translation, onChosen }: DraftTranslat
         >
           {isOriginalChosen ? '已选择原文' : '使用原文发送'}
         </Button>
-        <span className="note">请先选择使用译文或发送原文，再按 Enter 发送。</span>
+        <span className="note">
+          {isMissing
+            ? '请先重新翻译，或选择发送原文，再按 Enter 发送。'
+            : '请先选择使用译文或发送原文，再按 Enter 发送。'}
+        </span>
       </div>
     </section>
   );

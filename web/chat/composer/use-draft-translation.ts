@@ -40,7 +40,7 @@ interface DraftTranslationNeeds {
   conversationId: string;
   /** The unsent text. */
   text: string;
-  /** What the customer writes in, as far as it is known. */
+  /** What the customer reads; nothing until the server has said it. */
   customerLanguage: AnswerLanguage | undefined;
   /** Puts a text in the place of the unsent one. */
   onTake: (text: string) => void;
@@ -88,20 +88,25 @@ export function useDraftTranslation({
   // What was asked for another text says nothing about this one.
   const asked = request?.text === draft ? request : undefined;
   // The customer may write in another language meanwhile: without the translation, Enter would send the original.
-  const language = chosenLanguage ?? asked?.targetLanguage ?? customerLanguage ?? 'en';
+  const knownLanguage = chosenLanguage ?? asked?.targetLanguage ?? customerLanguage;
+  const language = knownLanguage ?? 'en';
   const isCurrent = asked?.targetLanguage === language && asked.providerId === providerId;
   const preview = isCurrent ? answer.data?.text : undefined;
+  const isTranslating = asked !== undefined && answer.isFetching;
 
   return {
     language,
+    isLanguageKnown: knownLanguage !== undefined,
     chooseLanguage,
     sendLanguage,
     preview,
     error: isCurrent ? answer.error?.message : undefined,
-    isTranslating: asked !== undefined && answer.isFetching,
+    isTranslating,
+    /** There is a translation of this text, or one was wanted and is still missing. */
+    isChoice: asked !== undefined && !isTranslating,
     isOriginalChosen,
-    /** Nothing may be sent before the user has chosen. */
-    isChoiceOpen: preview !== undefined && !isOriginalChosen,
+    /** Nothing may be sent before the user has chosen: who wanted a translation would send what the customer can't read. */
+    isChoiceOpen: asked !== undefined && !isTranslating && !isOriginalChosen,
     translate() {
       setIsOriginalChosen(false);
       if (!providerId) return openModels();

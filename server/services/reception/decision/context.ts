@@ -21,6 +21,7 @@ import type { Repository } from '../../../db/repository.ts';
 import type { WorkbenchRepository } from '../../../db/settings/workbench-repository.ts';
 import { receptionSafeText as safe } from '../../ai-models/text-safety.ts';
 import type { ProductImageStore } from '../../products/product-image-store.ts';
+import type { CustomerLanguage } from '../../translation/customer-language.ts';
 import { clientMessageIdOf } from '../job-keys.ts';
 import {
   type AuthorizationContext,
@@ -28,7 +29,7 @@ import {
   publicReceptionFacts,
 } from './authorized-answers.ts';
 import { receptionContextLedger, speakerOf } from './context-ledger.ts';
-import { receptionLanguage, receptionProductOrder, referencedProduct } from './conversation-reading.ts';
+import { receptionProductOrder, referencedProduct } from './conversation-reading.ts';
 
 const RECENT_MESSAGES = 18;
 const MOST_PRODUCTS = 20;
@@ -43,6 +44,7 @@ export interface ContextNeeds {
   productImages: Pick<ProductImageStore, 'read'>;
   requirements: Parameters<typeof receptionContextLedger>[0]['requirements'];
   store: ReceptionRepository;
+  customerLanguage: CustomerLanguage;
   now: () => number;
 }
 
@@ -91,14 +93,16 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
     knowledge: offer.knowledge,
     allowQuotedPrices: settings.allowQuotedPrices,
   };
-  const language = receptionLanguage(settings.language, lastWordsOf(messages));
+  const { language: usual } = settings;
+  const told = usual === 'auto' ? await needs.customerLanguage(owner, place.conversationId) : usual;
+  const language = told ?? 'en';
   return {
     contextHash: digestOf([
       messages.map(({ id, body, direction, messageType }) => [id, body, direction, messageType]),
       facts,
       ledger,
       [...imageAssets].map(([productId, { imageId }]) => [productId, imageId]).sort(),
-      settings.language,
+      language,
     ]),
     previousSummary,
     messages,
@@ -310,15 +314,6 @@ function withSafeTexts(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withSafeTexts);
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withSafeTexts(inner)]));
-}
-
-/** What the customer wrote last, which tells their language. */
-function lastWordsOf(messages: readonly Message[]): string {
-  const last = messages.findLast(
-    ({ direction, messageType, body }) =>
-      direction === 'inbound' && messageType === 'text' && /\p{L}/u.test(body),
-  );
-  return last?.body ?? '';
 }
 
 function conversationView(messages: readonly Message[]) {

@@ -1,5 +1,4 @@
 import { literal } from '../../../../shared/text.ts';
-import { detectLanguage } from '../../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../../shared/types.ts';
 import { englishWord } from '../../commercial-claims/amounts.ts';
 
@@ -99,10 +98,4 @@ export function referencedProduct(
     if (namedProducts(products, body).length > 0) return undefined;
   }
   return products.some(({ id }) => id === chosenBefore) ? chosenBefore : undefined;
-}
-
-export function receptionLanguage(preference: string, text: string): string {
-  if (preference !== 'auto') return preference;
-  const language = detectLanguage(text);
-  return language === 'zh' ? 'zh-CN' : language;
 }
