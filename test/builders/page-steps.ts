@@ -7,6 +7,17 @@ import { emptyProduct, type Product } from '../../shared/products/product.ts';
 
 export const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
+/** The server does what the page asks for next under this address, and its answer never arrives. */
+export const loseAnswer = (page: Page, address: string | RegExp) =>
+  page.route(
+    address,
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+
 /** Through the page's own connection to the server. */
 export function ask<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {
   return page.evaluate(

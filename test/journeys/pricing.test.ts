@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { dateAfter } from '../../shared/calendar-day.ts';
 import { emptyProduct } from '../../shared/products/product.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -35,6 +36,20 @@ test('a forwarder’s list is looked at before it is kept, and a rate without a 
   await row.getByRole('button', { name: '删除' }).click();
   await row.getByRole('button', { name: '确认删除' }).click();
   await page.getByText('尚无海运运价').waitFor();
+});
+
+test('a list that is taken over a week after the settings were opened is valid from that day on', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=profile#ocean', (fresh) => fresh.clock.install());
+  await page.getByText('粘贴货代运价表').click();
+  const day = page.getByLabel('生效日期');
+  const opened = await day.inputValue();
+  await field(page, '货代运价表').fill('深圳 → Hamburg\t40HQ\tUSD 3,000');
+  await press(page, '解析预览');
+  await page.getByText(`${opened} 至`).waitFor();
+  await page.clock.fastForward(8 * 86_400_000);
+  await page.getByText(`${dateAfter(opened, 8)} 至 ${dateAfter(opened, 15)}`).waitFor();
+  expect(await day.inputValue()).toBe(dateAfter(opened, 8));
 });
 
 test('a fee that is not known stays apart from one that is not charged, and half a truck is no rate', async () => {

@@ -138,7 +138,13 @@ export const queries = {
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, customerWork),
   crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, customerWork),
   customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, {
+    events: {
+      'message.*': 'again',
+      'conversation.history.updated': 'again',
+      'conversation.workflow.updated': 'again',
+    },
     groups: ['customerWork', 'documents'],
+    isSlow: true,
   }),
   customerSales: pagesOf(
     'customer-sales',

@@ -23,10 +23,10 @@ export const conversationRoutes = {
     return request<Conversation[]>(`/v1/conversations?view=${view}${account}`);
   },
   conversationChoices: () => request<ConversationChoice[]>('/v1/conversation-choices'),
-  conversationListAction: (id: string, action: ConversationListAction) =>
+  conversationListAction: (id: string, action: ConversationListAction, lastInboundAt?: string | null) =>
     request<Conversation>(
       `/v1/conversations/${id}/list`,
-      withJson<typeof conversationListChangeSchema>('PATCH', { action }),
+      withJson<typeof conversationListChangeSchema>('PATCH', { action, lastInboundAt }),
     ),
   removeConversationRecord: (id: string) => request(`/v1/conversations/${id}`, { method: 'DELETE' }),
   readMessages: (id: string, messageIds: string[]) =>

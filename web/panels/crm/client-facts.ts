@@ -24,7 +24,8 @@ export function lastContact(messages: readonly Message[]): Message | undefined {
 
 /** What is typed in the panel and not saved yet. */
 export interface UnsavedNotes {
-  newTask: string;
+  /** Each change of the text names a new request: what is typed is added once, and the same words later are another task. */
+  newTask: { text: string; requestId: string };
   blocker: TypedText | undefined;
 }
 

@@ -86,7 +86,7 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
             <TasksTab
               client={client}
               newTask={newTask}
-              onNewTask={(text) => onNotes({ newTask: text })}
+              onNewTask={(text) => onNotes({ newTask: { text, requestId: crypto.randomUUID() } })}
               onSchedule={setScheduled}
             />
           )}

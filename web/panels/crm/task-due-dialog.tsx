@@ -1,5 +1,7 @@
+import { useState } from 'react';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshCustomerWork } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import type { ClientStep } from '../../api/routes/client-panel.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
@@ -24,6 +26,7 @@ const newTask: ClientStep = { text: '跟进客户', dueAt: null };
 export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const { id: conversationId } = client.conversation;
   const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
+  const [request] = useState(() => new RepeatableRequest());
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: known ?? task ?? newTask,
     fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),
@@ -36,7 +39,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
       client.show(
         task
           ? await apiClient.updateClientTask(conversationId, task.id, changes, { timeZone })
-          : await apiClient.createClientTask(conversationId, { ...whole, timeZone }),
+          : await apiClient.createClientTask(conversationId, request.named({ ...whole, timeZone })),
       );
     },
     refresh: refreshCustomerWork,

@@ -20,6 +20,7 @@ import { CardPart } from '../../ui/card.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { Table } from '../../ui/lists/table.tsx';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { useNowTicker } from '../../ui/use-now-ticker.ts';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import { SectionSaveNote } from '../section-save-note.tsx';
 import { LanePasteImport } from './lane-paste-import.tsx';
@@ -42,7 +43,8 @@ interface Opened {
 /** What forwarders ask from port to port. */
 export function LaneRateSettings() {
   const { data: lanes, error } = useQuery(queries.laneRates);
-  const today = freightToday();
+  // The settings may stay open for weeks.
+  const today = freightToday(new Date(useNowTicker()));
   const inAWeek = new Date(Date.parse(today) + DAYS_VALID * DAY_MS).toISOString().slice(0, 10);
   const [opened, setOpened] = useState<Opened>();
   const [openings, setOpenings] = useState(0);

@@ -5,6 +5,7 @@ import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
 import { inForm, partOf } from '../../../editing/merge-changes.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
@@ -41,6 +42,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
     work.find((item) => (edited ? isSameStep(item, edited.step) : isStep(item)));
   const step = stepIn(workIn(profile));
 
+  const [request] = useState(() => new RepeatableRequest());
   const { data, edit, submit, busy, isSaved, error } = useRecordForm({
     stored: profile,
     fieldsOf(read: CustomerProfile) {
@@ -62,8 +64,11 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
       const known = stepIn(work);
       if (known && text) await apiClient.updateClientTask(id, known.taskId ?? id, change);
       // What it was typed for is done by now, or was never there, and others are to be done beside it.
-      else if (!known && work.some(isStep)) await apiClient.createClientTask(id, { text, dueAt });
-      else {
+      else if (!known && work.some(isStep)) {
+        await apiClient.createClientTask(id, request.named({ text, dueAt }));
+        // The form stays open: the same words later are another task.
+        request.forget();
+      } else {
         const next = inForm(whole, () => ({ nextAction: text, dueAt, nextActionStatus: 'pending' as const }));
         await apiClient.updateConversationWorkflow(id, next);
       }

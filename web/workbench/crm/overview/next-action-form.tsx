@@ -1,6 +1,8 @@
+import { useState } from 'react';
 import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -29,12 +31,13 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
   // The words of a suggestion are not the user's.
   const isSuggestion = !isNew && kind === 'followup';
   const step = stepOf(row);
+  const [request] = useState(() => new RepeatableRequest());
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: isNew ? nothingPlanned : { text: row.nextAction, dueAt: row.dueAt },
     fieldsOf: (planned: ClientStep) => planned,
     read: async () => (isNew || !step ? nothingPlanned : readOpenStep(step)),
     async save(whole, _, changes) {
-      if (isNew) await apiClient.createClientTask(conversationOf(row), { ...whole, timeZone });
+      if (isNew) await apiClient.createClientTask(conversationOf(row), request.named({ ...whole, timeZone }));
       else if (step?.kind === 'followup') {
         if (!whole.dueAt) throw new Error('请选择改期时间');
         await apiClient.rescheduleFollowup(step.id, whole.dueAt);

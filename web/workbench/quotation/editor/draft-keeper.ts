@@ -60,6 +60,12 @@ export class DraftKeeper {
     try {
       return await apiClient.saveQuotationDraft(input, stored);
     } catch (error) {
+      if (isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
+        // Deleted in another window: what is typed here goes on as a new one.
+        this.stored = undefined;
+        this.fingerprint = undefined;
+        return this.#send(input);
+      }
       if (!isDraftConflict(error) || this.#unanswered.size === 0) throw error;
       // The other window may be this one: an earlier save arrived, and only its answer was lost.
       const latest = await apiClient.quotationDraft(stored.id);
