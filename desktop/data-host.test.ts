@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { cpSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { documentRepository } from '../server/db/documents/document-repository.ts';
 import { insertIfAbsent } from '../server/db/engine/conditional-writes.ts';
+import type { Database } from '../server/db/engine/database.ts';
 import { openDatabase, preparedDatabase } from '../server/db/open-database.ts';
 import { EncryptionService } from '../server/security/encryption.ts';
 import type { DataOperations } from '../shared/data-safety/data-bridge.ts';
@@ -12,6 +14,7 @@ import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builder
 import { buildContact } from '../test/builders/contacts.ts';
 import { buildConversation } from '../test/builders/conversations.ts';
 import { buildDataRoot, readFiles, smallestData, writeFiles } from '../test/builders/data-root.ts';
+import { buildDocumentCustomer } from '../test/builders/documents.ts';
 import { buildMessage } from '../test/builders/messages.ts';
 import { buildRequirementRecord } from '../test/builders/requirement-history.ts';
 import { ManualClock } from '../test/stand-ins/manual-clock.ts';
@@ -174,7 +177,9 @@ test('what was noted of a customer through the page stands in no merge’s way',
 
 test('an older backup gives out no document number again that a customer holds', async () => {
   const root = newDataRoot();
-  const { database } = await buildChat(root);
+  const { database, conversation } = await buildChat(root);
+  const { create } = await buildDocumentCustomer(database, conversation);
+  const quotation = await create();
   const number = (issue_date: string, sequence: number) => ({
     owner_user_id: owner,
     type: 'PI',
@@ -189,19 +194,26 @@ test('an older backup gives out no document number again that a customer holds',
 
   const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
   const later = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
-  await later.exec(`UPDATE ${table} SET sequence = 5; DELETE FROM messages`);
+  await later.exec(`UPDATE ${table} SET sequence = 5 WHERE type = 'PI'; DELETE FROM messages`);
+  const revise = (data: Database) => documentRepository(data).revise(owner, quotation, quotation.payload);
+  expect((await revise(later)).number).toBe(`${quotation.number}_R2`);
   await insertIfAbsent(later, table, number('2026-01-06', 1));
   await later.close();
   await ask('confirm', { kind: 'restore', path });
   expect(await ask('restore', { mode: 'overwrite', acknowledged: true })).not.toHaveProperty('error');
 
   const restored = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
-  const { rows } = await restored.query(`SELECT * FROM ${table} ORDER BY issue_date`);
+  const { rows } = await restored.query(`SELECT * FROM ${table} WHERE type = 'PI' ORDER BY issue_date`);
   const { rows: messages } = await restored.query('SELECT body FROM messages');
+  const revised = [await revise(restored), await revise(restored)];
   await restored.close();
   expect([rows, messages]).toEqual([
     [number('2026-01-05', 5), number('2026-01-06', 1)],
     [{ body: 'Price for 200 valves?' }],
+  ]);
+  expect(revised.map((document) => document.number)).toEqual([
+    `${quotation.number}_R3`,
+    `${quotation.number}_R4`,
   ]);
 }, 300_000);
 

@@ -11,7 +11,7 @@ const REST_MS = 60_000;
 export class JsonService {
   readonly #limitMs: number;
   readonly #now: () => number;
-  #restsUntil = 0;
+  #hungAt?: number;
 
   constructor({ limitMs, now }: { limitMs: number; now: () => number }) {
     this.#limitMs = limitMs;
@@ -20,15 +20,22 @@ export class JsonService {
 
   /** Null without an answer. `isUrgent` is for users who ask for this very thing. */
   async ask(address: string, isUrgent = false): Promise<unknown> {
-    if (!isUrgent && this.#now() < this.#restsUntil) return null;
+    if (!isUrgent && this.#isResting()) return null;
     const limit = AbortSignal.timeout(this.#limitMs);
     try {
       const response = await fetch(address, { headers: { accept: 'application/json' }, signal: limit });
       if (response.ok) return await readJson(response, LIMIT_BYTES, new Error('The answer is too long'));
       await response.body?.cancel();
     } catch {
-      if (limit.aborted) this.#restsUntil = this.#now() + REST_MS;
+      if (limit.aborted) this.#hungAt = this.#now();
     }
     return null;
+  }
+
+  /** Not by an end that was set before the clock went back: that could be years away. */
+  #isResting(): boolean {
+    if (this.#hungAt === undefined) return false;
+    const age = this.#now() - this.#hungAt;
+    return age >= 0 && age < REST_MS;
   }
 }

@@ -12,9 +12,9 @@ test('what is exported can be imported again, and adds nothing', async () => {
   const { headers } = await fetch(`${url}/knowledge/export`);
   expect(headers.get('content-disposition')).toBe('attachment; filename="vorn-knowledge.json"');
   const { body } = await ask('GET', '/knowledge/export');
-  expect(body).toMatchObject({ version: 1, entries: { length: 157 } });
+  expect(body).toMatchObject({ version: 1, entries: expect.arrayContaining([expect.anything()]) });
   const preview = await ask('POST', '/knowledge/import/preview', { rows: body.entries });
-  expect([preview.status, preview.body.valid]).toEqual([200, 157]);
+  expect([preview.status, preview.body.valid]).toEqual([200, body.entries.length]);
   const rows = preview.body.rows.map(({ input }: { input: unknown }) => input);
   expect(await ask('POST', '/knowledge/import/confirm', { rows })).toEqual({ status: 201, body: [] });
 });

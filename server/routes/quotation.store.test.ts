@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { emptyProduct } from '../../shared/products/product.ts';
 import { buildAccessWorld } from '../../test/builders/access-world.ts';
+import { openQuotation } from '../../test/builders/quotation.ts';
 import { draftInput, draftLine } from '../../test/builders/quotation-draft.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 
@@ -42,4 +43,15 @@ test('a draft is saved with products that exist, and goes with its account', asy
   const removed = await ask('POST', `/accounts/${account.id}/delete-local`, { ...removal, confirmation });
   expect(removed.body).toMatchObject({ deleted: true, cleanupPending: false });
   expect((await ask('GET', drafts)).body).toEqual([kept]);
+});
+
+test('a draft keeps what its confirmed price rests on, wherever each cost comes from', async () => {
+  const { ask, addProduct } = await openQuotation(database);
+  const pump = await addProduct('P-1', { qtyTiers: [{ minQty: 1, maxQty: 500, basePrice: 60 }] });
+  const request = { qty: 100, currency: 'USD', incoterm: 'FOB' };
+  const { body: quote } = await ask('POST', `/workbench/products/${pump.id}/quote-calculation`, request);
+  const { pricing, ...line } = draftLine(pump.id);
+  const lines = [{ ...line, pricing: { ...pricing, costItems: quote.costItems } }];
+  const { body } = await ask('POST', '/workbench/quotation-drafts', { ...draftInput(), lines });
+  expect(body.lines).toEqual(lines);
 });

@@ -1,3 +1,5 @@
+// Kept for daily schedules: no feature calls this file yet.
+
 const MINUTE_MS = 60_000;
 const DAY_MINUTES = 24 * 60;
 

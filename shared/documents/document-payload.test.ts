@@ -33,6 +33,11 @@ test('amounts and totals follow from the lines, in the cents that the currency h
   };
   expect(totals('JPY')).toEqual([101, 0, 101, 3, 0.1235]);
   expect(totals('USD')).toEqual([100.5, 0.1, 100.6, 3, 0.1235]);
+
+  // The price is printed with four decimals, and the amount has to agree with it.
+  const fine = [buildDocumentLine({ quantity: 100_000, unitPrice: 1.234567 })];
+  const payload = normalizeDocument(buildDocumentPayload({ lines: fine }));
+  expect(payload).toMatchObject({ total: 123_460, lines: [{ unitPrice: 1.2346, subtotal: 123_460 }] });
 });
 
 test.each([

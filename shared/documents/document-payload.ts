@@ -6,7 +6,7 @@ import { incoterms } from '../pricing/incoterm-fees.ts';
 import type { DocumentExchangeRate } from '../pricing/owner-quote.ts';
 import { roundFixed } from '../rounding.ts';
 import { documentLanguages } from './document-types.ts';
-import { amountDecimals } from './price-format.ts';
+import { amountDecimals, unitPriceOf } from './price-format.ts';
 
 // What a trade document prints. Costs, margins and decisions have no field here, so none can be printed or sent.
 
@@ -129,10 +129,10 @@ export function safeDocumentPayload(value: unknown): DocumentPayload {
 export function normalizeDocument(value: unknown): DocumentPayload {
   const payload = safeDocumentPayload(value);
   const decimals = amountDecimals(payload.currency);
-  const lines = payload.lines.map((line) => ({
-    ...line,
-    subtotal: roundFixed(line.unitPrice * line.quantity, decimals),
-  }));
+  const lines = payload.lines.map((line) => {
+    const unitPrice = unitPriceOf(line.unitPrice);
+    return { ...line, unitPrice, subtotal: roundFixed(unitPrice * line.quantity, decimals) };
+  });
   const sum = (amount: (line: DocumentLine) => number) =>
     lines.reduce((total, line) => total + amount(line), 0);
   return documentPayloadSchema.parse({

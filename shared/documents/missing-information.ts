@@ -1,6 +1,7 @@
 import type { Incoterm } from '../pricing/incoterm-fees.ts';
 import type { DocumentLine, DocumentPayload } from './document-payload.ts';
 import type { DocumentType } from './document-types.ts';
+import { isSoldAtFactory } from './printed-destination.ts';
 
 // What a document should say and doesn't yet. Drafts print it, invoices and contracts can't be sent with it.
 
@@ -59,7 +60,7 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
         english: ['lead time'],
       },
     isBlank(payload.destination) &&
-      isSoldOn(toDestination) && {
+      (isSoldOn(toDestination) || isSoldAtFactory(lines)) && {
         key: 'destination',
         message: '未填目的港 / 交付地点',
         missing: ['目的港 / 交付地点'],

@@ -11,9 +11,12 @@ export function formatAmount(amount: number, currency: Currency): string {
   return formatGrouped(roundFixed(amount, decimals), decimals);
 }
 
+/** As it is printed: amounts follow from this price, not from decimals that nobody reads. */
+export const unitPriceOf = (price: number): number => roundFixed(price, 4);
+
 /** 12, 1.20 or 4.4076: as many decimals as the price needs. */
 export function formatUnitPrice(price: number, hasThousandsCommas = true): string {
-  const rounded = roundFixed(price, 4);
+  const rounded = unitPriceOf(price);
   const text = Number.isInteger(rounded) ? formatGrouped(rounded, 0) : formatGrouped(rounded, 4, 2);
   return hasThousandsCommas ? text : text.replaceAll(',', '');
 }

@@ -1,3 +1,5 @@
+// Kept for callers outside. Trade terms that the program shows stand in the knowledge base: a new one is added there, as a seed.
+
 import { literal } from '../text.ts';
 
 /** A trade term as buyers write it, with what a salesperson should know of it. */

@@ -22,7 +22,13 @@ export interface ExchangeRateSnapshot {
 export type ExchangeConversion = ExchangeRate & { warning: string | null };
 
 const HOUR_MS = 3_600_000;
-export const RATE_LIFETIME_MS = 24 * HOUR_MS;
+const LIFETIME_MS = 24 * HOUR_MS;
+
+const ageOf = (fetchedAt: string, now: Date) => now.getTime() - Date.parse(fetchedAt);
+const isFreshAge = (age: number) => age >= 0 && age < LIFETIME_MS;
+
+/** Of today. One from a day to come was fetched while the clock was wrong, and may be as old as any. */
+export const isFreshRate = (fetchedAt: string, now: Date) => isFreshAge(ageOf(fetchedAt, now));
 
 /** Every currency against one, from the rates that are known. What can't be worked out is left out, and named. */
 export function exchangeSnapshot(
@@ -30,26 +36,23 @@ export function exchangeSnapshot(
   base: Currency,
   now: Date,
 ): ExchangeRateSnapshot {
-  const rateTo = (quote: Currency): ExchangeRate | undefined => {
-    if (quote === base) return identityRate(base, now);
-    const direct = directRate(known, base, quote);
-    if (direct) return direct;
-    const [toBase, toQuote] = [base, quote].map((currency) =>
-      currency === 'USD' ? identityRate('USD', now) : directRate(known, 'USD', currency),
-    );
-    return toBase && toQuote && crossRate(toBase, toQuote);
-  };
-  const rates = currencies.flatMap((currency) => rateTo(currency) ?? []);
+  const rates = currencies.flatMap((quote) => joined(ratesBetween(known, base, quote, now)) ?? []);
   const missing = currencies.filter((currency) => !rates.some(({ quote }) => quote === currency));
-  const ages = known
-    .filter(({ manual }) => !manual)
-    .map(({ fetchedAt }) => now.getTime() - Date.parse(fetchedAt));
-  const oldest = Math.max(0, ...ages);
   const warnings = [
-    oldest >= RATE_LIFETIME_MS && `汇率 ${Math.floor(oldest / HOUR_MS)} 小时前，更新失败，沿用上次值`,
-    missing.length > 0 && `${missing.join('、')} 汇率不可用，请手动设置`,
-  ].filter((warning) => warning !== false);
+    staleWarning(known, now),
+    missing.length > 0 ? `${missing.join('、')} 汇率不可用，请手动设置` : null,
+  ].filter((warning) => warning !== null);
   return { base, rates, warning: warnings.length > 0 ? warnings.join('；') : null };
+}
+
+/** What the owner set is theirs to renew. */
+function staleWarning(rates: readonly ExchangeRate[], now: Date): string | null {
+  const ages = rates.filter(({ manual }) => !manual).map(({ fetchedAt }) => ageOf(fetchedAt, now));
+  if (ages.every(isFreshAge)) return null;
+  const hours = Math.floor(Math.max(...ages) / HOUR_MS);
+  return ages.some((age) => age < 0)
+    ? '汇率更新失败，沿用上次值'
+    : `汇率 ${hours} 小时前，更新失败，沿用上次值`;
 }
 
 /** A currency in itself: known without any rate. */
@@ -58,21 +61,36 @@ export function identityRate(currency: Currency, now: Date): ExchangeRate {
   return { base: currency, quote: currency, rate: 1, source: 'identity', fetchedAt, manual: false };
 }
 
-/** One pair, with the warning that stands over all rates. */
+/** One pair, with a warning if a rate that it rests on is old. */
 export function conversionBetween(
   known: readonly ExchangeRate[],
   base: Currency,
   quote: Currency,
   now: Date,
 ): ExchangeConversion {
-  const { rates, warning } = exchangeSnapshot(known, base, now);
-  const rate = rates.find((row) => row.quote === quote);
-  if (rate) return { ...rate, warning };
+  const parts = ratesBetween(known, base, quote, now);
+  const rate = joined(parts);
+  if (rate) return { ...rate, warning: staleWarning(parts, now) };
   throw new DomainError(
     'EXCHANGE_RATE_UNAVAILABLE',
     503,
     '所选币种汇率不可用，请设置手动汇率，或先使用成本币种预览',
   );
+}
+
+/** What a pair rests on: its own rate, or what a dollar is worth in either currency. Nothing while one isn't known. */
+function ratesBetween(
+  known: readonly ExchangeRate[],
+  base: Currency,
+  quote: Currency,
+  now: Date,
+): ExchangeRate[] {
+  if (base === quote) return [identityRate(base, now)];
+  const direct = directRate(known, base, quote);
+  if (direct) return [direct];
+  const toBase = directRate(known, 'USD', base);
+  const toQuote = directRate(known, 'USD', quote);
+  return toBase && toQuote ? [toBase, toQuote] : [];
 }
 
 /** What the owner set wins, in whichever direction it was entered. */
@@ -87,14 +105,15 @@ function directRate(
   return { ...backward, base, quote, rate: 1 / backward.rate };
 }
 
-function crossRate(toBase: ExchangeRate, toQuote: ExchangeRate): ExchangeRate {
-  const parts = [toBase, toQuote].filter(({ source }) => source !== 'identity');
+function joined([rate, toQuote]: readonly ExchangeRate[]): ExchangeRate | undefined {
+  if (!rate || !toQuote) return rate;
+  const toBase = rate;
   const [fetchedAt = toBase.fetchedAt] = [toBase.fetchedAt, toQuote.fetchedAt].toSorted();
   return {
     base: toBase.quote,
     quote: toQuote.quote,
     rate: toQuote.rate / toBase.rate,
-    source: [...new Set(parts.map(({ source }) => source))].join(' / '),
+    source: [...new Set([toBase.source, toQuote.source])].join(' / '),
     fetchedAt,
     manual: toBase.manual || toQuote.manual,
   };

@@ -36,6 +36,9 @@ export function exportRebate(input: RebateInput) {
   };
 }
 
+/** What an amount rests on, where its source alone doesn’t tell; "tier" is a product’s cost by quantity. */
+export const costProvenances = ['input', 'template', 'lane', 'estimate', 'tier'] as const;
+
 /** One line of what a unit costs. */
 export interface CostItem {
   key: string;
@@ -45,7 +48,7 @@ export interface CostItem {
   /** Typed by the user, kept in the settings, or worked out from rates. */
   source: 'input' | 'template' | 'estimate';
   note?: string;
-  provenance?: string;
+  provenance?: (typeof costProvenances)[number];
   /** Nobody has given it yet: its 0 is not a price. */
   missing?: boolean;
   /** Worked out from a rate that has expired, with the day on which it was confirmed and its last day. */

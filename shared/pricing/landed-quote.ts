@@ -37,6 +37,9 @@ const linkFees: Record<string, Fee> = {
   insurance: 'insurance',
 };
 
+/** The product's own cost doesn't count at this quantity, whatever it is raised to. */
+const ofCostTier = { provenance: 'tier', note: '此数量按成本阶梯核算，不用产品的含税成本' } as const;
+
 const domesticFees: Fee[] = ['packagingCost', 'inlandFreight', 'insurance'];
 const fobItems = ['exw', 'rebate', 'packaging', 'inland', 'customs', 'port', 'loadingCost'];
 /** Not part of the value that customs look at. */
@@ -56,7 +59,8 @@ export function calculateLandedQuote(
   const { qty, currency, customMargin, concession } = request;
   const { deliveryPlace, incoterm } = deliveryOf(request);
   if (!(Number.isFinite(rate) && rate > 0)) throw new PricingRefusal('汇率不可用，请手动设置后重试');
-  const exwPrice = concession?.exwUnitPrice ?? tierAt(product, qty)?.basePrice ?? product.exwPrice;
+  const tier = concession?.exwUnitPrice === undefined ? tierAt(product, qty) : undefined;
+  const exwPrice = concession?.exwUnitPrice ?? tier?.basePrice ?? product.exwPrice;
   if (exwPrice === null) throw new PricingRefusal('请填写含税成本，或补全当前数量对应的阶梯价');
   if (customMargin !== undefined && !business.marginTiers.allowCustom) {
     throw new PricingRefusal('业务资料中已关闭自定义毛利');
@@ -94,7 +98,11 @@ export function calculateLandedQuote(
     riskNote: riskNotes[incoterm],
     nextTier: null,
     costPerUnit,
-    costItems: costs.items.map((item) => ({ ...item, perUnit: roundFixed(item.perUnit * rate, 4) })),
+    costItems: costs.items.map((item) => ({
+      ...item,
+      ...(tier && item.key === 'exw' && ofCostTier),
+      perUnit: roundFixed(item.perUnit * rate, 4),
+    })),
     rebateAmount: roundFixed(costs.rebatePerUnit * rate, 4),
     tiers,
     customTier:

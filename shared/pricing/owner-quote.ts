@@ -62,11 +62,13 @@ export interface DocumentExchangeRate {
   to: Currency;
   rate: number;
   source: 'manual' | 'api';
+  /** When the rate was fetched or set, however much later it is used. */
   capturedAt: string;
 }
 
 /** A price with the receipt of the rates that it rests on. */
 export interface ReceiptedQuote extends OwnerQuote {
+  /** From costs to price. It warns of every old rate that the price rests on. */
   exchange: ExchangeConversion;
   /** Where costs and price have different currencies. */
   exchangeRate?: DocumentExchangeRate;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { unitPriceOf } from '../documents/price-format.ts';
 import { roundFixed } from '../rounding.ts';
 import { PricingRefusal } from './pricing-refusal.ts';
 import { counterOfferFromPrice, type PriceTier } from './tier-prices.ts';
@@ -8,7 +9,7 @@ const price = z.number().min(0).max(1e12);
 export const priceConfirmationSchema = z.strictObject({
   priceConfirmed: z.literal(true),
   suggestedPrice: price,
-  quotedPrice: price,
+  quotedPrice: price.transform(unitPriceOf),
   belowFloorConfirmed: z.boolean().default(false),
   /** The receipt of the rates that the shown calculation used. */
   exchangeToken: z.string().max(16_384).optional(),

@@ -75,17 +75,24 @@ export function migrateShipmentFees(products: Product[], now: Date): ShipmentFee
   );
   for (const product of newestFirst) {
     const source = { productId: product.id, model: product.model, updatedAt: product.updatedAt };
-    const fees: Partial<ShipmentFees> = {};
+    const fees = ownShipmentFees(product);
     for (const key of shipmentFeeKeys) {
-      if (!(product[key] > 0)) continue;
-      const basis = product.feeBasis[key] ?? 'perUnit';
-      const fee = { amount: product[key], currency: product.costCurrency, basis };
-      fees[key] = fee;
-      if (template.sources[key]) continue;
+      const fee = fees[key];
+      if (!fee || template.sources[key]) continue;
       template.fees[key] = fee;
       template.sources[key] = source;
     }
     if (Object.keys(fees).length > 0) template.legacy.push({ ...source, fees });
   }
   return template;
+}
+
+/** What stands on the product itself, from before there was a template or out of a price list. */
+export function ownShipmentFees(product: Product): Partial<ShipmentFees> {
+  const { feeBasis, costCurrency: currency } = product;
+  return Object.fromEntries(
+    shipmentFeeKeys
+      .filter((key) => product[key] > 0)
+      .map((key) => [key, { amount: product[key], currency, basis: feeBasis[key] ?? 'perUnit' }]),
+  );
 }

@@ -1,7 +1,9 @@
 import { z } from 'zod';
+import { currencySchema } from '../currencies.ts';
 import { calendarDaySchema } from '../field-schemas.ts';
 import { freightInputSchema } from '../pricing/freight-input.ts';
 import { incoterms } from '../pricing/incoterm-fees.ts';
+import { costProvenances } from '../pricing/landed-cost.ts';
 import { oceanInputSchema } from '../pricing/ocean-input.ts';
 import { landedQuoteRequestSchema } from '../pricing/quote-request.ts';
 
@@ -17,7 +19,7 @@ const costItemSchema = z.strictObject({
   label: z.string().max(300),
   perUnit: z.number(),
   source: z.enum(['input', 'template', 'estimate']),
-  provenance: z.enum(['input', 'template', 'lane', 'estimate']).exactOptional(),
+  provenance: z.enum(costProvenances).exactOptional(),
   note: z.string().max(2000).exactOptional(),
   missing: z.boolean().exactOptional(),
   estimate: z.boolean().exactOptional(),
@@ -55,6 +57,19 @@ export const pricingWorkbenchStateSchema = z.strictObject({
   lastMilePerOrder: typedAmount.exactOptional(),
   dutyRatePercent: typedAmount.exactOptional(),
   costItems: z.array(costItemSchema).max(50).exactOptional(),
+  /**
+   * What the typed values were typed for, as far as the draft doesn't say it itself. Null: nobody can tell any more. Drafts
+   * of earlier versions have none.
+   */
+  typedFor: z
+    .strictObject({
+      qty: z.int().min(0),
+      /** Units of the whole shipment. */
+      shipmentQty: z.int().min(0).nullable(),
+      /** Of the product's costs: typed amounts are in it. */
+      costCurrency: currencySchema.nullable().exactOptional(),
+    })
+    .exactOptional(),
 });
 export type PricingWorkbenchState = z.infer<typeof pricingWorkbenchStateSchema>;
 

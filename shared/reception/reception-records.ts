@@ -98,8 +98,8 @@ export interface ReceptionConversationState {
 
 export interface ReceptionOverview {
   settings: ReceptionSettings;
-  states: ReceptionConversationState[];
-  /** The last changed first. */
+  states: (ReceptionConversationState & { contactName: string })[];
+  /** The last changed first; all that still wait are among them. */
   jobs: (ReceptionJob & { contactName?: string | undefined })[];
   /** Why reception stands still until the next start; else empty. */
   error: string;

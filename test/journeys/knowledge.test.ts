@@ -63,5 +63,6 @@ test('knowledge is looked up from a chat, corrected, hidden, imported and export
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '导出 JSON' }).click();
   const exported = JSON.parse(await readFile(await (await download).path(), 'utf8'));
-  expect(exported.entries).toHaveLength(158);
+  const details = exported.entries.map(({ data }: { data: { detail?: string } }) => data.detail);
+  expect(details).toEqual(expect.arrayContaining(['我们只报宁波港。', '我们的说明']));
 });

@@ -150,6 +150,8 @@ test('an open customer shows what they write, and what another window calls them
   await elsewhere.getByLabel('客户备注').fill('奥利弗');
   await press(elsewhere, '保存备注');
   await here.getByRole('dialog', { name: '奥利弗' }).waitFor();
+  await here.getByText('修改备注').click();
+  expect(await here.getByLabel('客户备注').inputValue()).toBe('奥利弗');
 });
 
 test('a storm of events asks for each list a few times, and for none that is not shown', async () => {

@@ -123,15 +123,23 @@ test('a price is confirmed once its costs are known, and any change of an input 
   page.on('request', (request) => {
     if (request.url().endsWith('/quote-preview')) asked.push(request.postData() ?? '');
   });
-  await page.clock.pauseAt(Date.now() + 3_600_000);
+  await page.clock.pauseAt(Date.now() + 300_000);
   await field(page, '数量').focus();
   await page.keyboard.type('0');
   expect(await page.getByText('已确认').count()).toBe(0);
   await page.keyboard.type('55');
   expect(asked).toEqual([]);
   await page.clock.resume();
+  // 500 yuan brought 100 pieces to the port.
+  await page.getByText('数量已变，原来填写的内陆运费未计入本次核算').waitFor();
+  await page.getByRole('button', { name: '仍按原值计入' }).click();
   await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
-  expect(asked.map((body) => JSON.parse(body).request.qty)).toEqual([100_055]);
+  const requests = asked.map((body) => JSON.parse(body).request);
+  expect(requests.every(({ qty }) => qty === 100_055)).toBe(true);
+  expect(requests.at(-1)).toMatchObject({ inlandPerOrder: 500 });
+  // Nobody tells an open page that a night has passed, and with it the day of an exchange rate.
+  await page.clock.fastForward('12:00:00');
+  await expect.poll(() => asked.length).toBeGreaterThan(requests.length);
 
   await field(page, '本次报价单价').fill('1');
   await page.getByText('当前价格低于保本价，将产生亏损。').waitFor();

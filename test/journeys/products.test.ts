@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { emptyProduct, type Product, type ProductInput } from '../../shared/products/product.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { api } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const library = '?view=quotes&tab=products';
@@ -219,6 +220,23 @@ test('a new product earns as the defaults say, and is priced in the currency of 
   expect(await page.getByLabel('报价币种').inputValue()).toBe('USD');
 });
 
+test('a cost or fee on the product that no price rests on is marked as such', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(library);
+  await api(page, 'GET', 'fee-templates');
+  const qtyTiers = [{ minQty: 1, maxQty: 500, basePrice: 20 }];
+  await addProduct(page, { model: 'T-1', exwPrice: 60, qtyTiers, inlandFreight: 300 });
+  await page.reload();
+  await row(page, 'T-1').click();
+  await page.getByText('1 档成本阶梯生效').waitFor();
+  await page.getByText('产品上的按票费用不计入报价').waitFor();
+  await page.getByRole('tab', { name: '成本核算' }).click();
+  await page.getByRole('row', { name: '含税出厂价 20.0000 成本阶梯' }).waitFor();
+  await page.getByRole('tab', { name: '基础资料' }).click();
+  await page.getByRole('button', { name: '知道了' }).click();
+  await expect.poll(() => page.getByText('产品上的按票费用不计入报价').count()).toBe(0);
+});
+
 test('a product with sale tiers changes its currency once these are deleted', async () => {
   const { open } = await openWorkbench();
   const page = await open(library);
@@ -230,6 +248,7 @@ test('a product with sale tiers changes its currency once these are deleted', as
   await ask(page, 'POST', `/${id}/quantity-tiers/save`, { request, bands });
   await page.reload();
   await row(page, 'S-1').click();
+  await page.getByText('1 档成本阶梯生效：阶梯内的数量不按此成本报价；删除销售阶梯后可修改').waitFor();
   await page.getByText('高级核算参数').click();
   await page.getByLabel('成本币种').selectOption('USD');
   await save(page);

@@ -1,5 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
+import { documentDay } from '../../shared/documents/validity.ts';
 import type { Product } from '../../shared/products/product.ts';
 import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -16,6 +18,9 @@ async function startQuotation(page: Page, ...models: string[]) {
   for (const model of models) await page.getByLabel(`选择 ${model}`).check();
   await page.getByLabel('报价币种').selectOption('CNY');
 }
+
+const setRate = (page: Page, rate: number) =>
+  api(page, 'PUT', '../exchange-rates/override', { base: 'USD', quote: 'CNY', rate });
 
 test('a price that the program put there follows the freight that was missing in it, also in a saved draft', async () => {
   const { open } = await openWorkbench();
@@ -43,6 +48,36 @@ test('a price that the program put there follows the freight that was missing in
   await press(page, '继续修改');
   await page.getByText('核算已完成，请确认本次价格').waitFor();
   expect(Number(await price(page))).toBeCloseTo(withoutFreight + 3 / 0.9, 3);
+});
+
+test('a price that rests on old rates says so, and so does a refresh that brings no other', async () => {
+  const { runtime, open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  const weeksAgo = new Date(Date.now() - 1512.5 * 3_600_000);
+  const rate = { owner_user_id: 'u_admin', base: 'USD', quote: 'CNY', rate: 7.2 };
+  await insertIfAbsent(
+    runtime.database,
+    'exchange_rates',
+    { ...rate, source: 'A', fetched_at: weeksAgo.toISOString() },
+    ['owner_user_id', 'base', 'quote'],
+  );
+  await startQuotation(page, 'O-1');
+  await page.getByLabel('报价币种').selectOption('USD');
+  await page.getByText('汇率 1512 小时前，更新失败，沿用上次值').waitFor();
+  await page.getByText(`as of ${documentDay(weeksAgo)}`).click();
+  await press(page, '刷新汇率');
+  await page.getByRole('alert').getByText('汇率更新失败，沿用上次值').waitFor();
+
+  const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
+  const dates = { validFrom: '2020-01-01', validUntil: '2020-02-01' };
+  await api(page, 'POST', 'lane-rates', { ...way, ...dates, unit: 'container', rate: 300, currency: 'USD' });
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  const sea = page.locator('summary').filter({ hasText: '海运航线' });
+  await sea.click();
+  await field(page, '起运港').fill('Ningbo');
+  await field(page, '目的港').fill('Hamburg');
+  await sea.getByText('运价已于 2020-02-01 过期 · 本票海运费 300.00 USD').waitFor();
 });
 
 test('an agreed price stays while its terms are written and other lines change', async () => {
@@ -84,4 +119,62 @@ test('an agreed price stays while its terms are written and other lines change',
   // Another quantity of its own is another offer.
   await page.getByLabel('A-1 报价数量').fill('300');
   await expect.poll(() => quoted.inputValue()).not.toBe('45');
+});
+
+test('an open price follows what another window changes, and stays confirmed while it is the same', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 300, loadingCost: 0, inlandFreight: 300 });
+  await setRate(page, 7.2);
+  await startQuotation(page, 'R-1');
+  await page.getByLabel('报价币种').selectOption('USD');
+  await field(page, '报价目的地').fill('Ningbo');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  const former = Number(await price(page));
+  await press(page, '确认此价格');
+  const preview = page.getByRole('button', { name: '预览客户报价' });
+  await expect.poll(() => preview.isEnabled()).toBe(true);
+
+  // Prices are worked out anew for the change of any product.
+  const other = await open('?view=quotes&tab=products');
+  const answers: string[] = [];
+  page.on('response', (response) => answers.push(response.url()));
+  await addProduct(other, 'R-2');
+  await expect.poll(() => answers.some((url) => url.endsWith('/quote-calculation'))).toBe(true);
+  expect(await page.getByText('已确认 100 件 · USD').count()).toBe(1);
+
+  await setRate(other, 6);
+  await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
+  expect(Number(await price(page))).toBeCloseTo((former * 7.2) / 6, 2);
+  expect(await preview.isDisabled()).toBe(true);
+
+  // A price that the user agreed on stays while rates move by themselves, not when they ask for another rate.
+  await field(page, '本次报价单价').fill('45');
+  await setRate(other, 6.5);
+  await page.getByText('1 USD = 6.5000 CNY').waitFor();
+  expect(await price(page)).toBe('45');
+  await page.getByText('汇率', { exact: true }).click();
+  await field(page, '手动汇率（1 USD = CNY）').fill('6');
+  await press(page, '应用汇率');
+  await expect.poll(() => price(page)).not.toBe('45');
+
+  // Opened afterwards, and opened long before: the same price.
+  await other.getByRole('button', { name: 'R-1' }).click();
+  await other.getByRole('tab', { name: '报价预览' }).click();
+  await other.getByLabel('报价币种').selectOption('USD');
+  await expect.poll(() => price(other)).toBe(await price(page));
+  await setRate(page, 5);
+  await expect.poll(async () => Number(await price(other))).toBeCloseTo((former * 7.2) / 5, 2);
+
+  // What was confirmed rests in the draft, and says so once it costs something else.
+  await expect.poll(async () => Number(await price(page))).toBeCloseTo((former * 7.2) / 5, 2);
+  const confirmed = await price(page);
+  await press(page, '确认此价格');
+  await press(page, '收起并继续聊天');
+  await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
+  await setRate(other, 4.8);
+  await page.reload();
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+  await page.getByText('草稿中的价格确认时，保本价为').waitFor();
+  expect(await price(page)).toBe(confirmed);
 });

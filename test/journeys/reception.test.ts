@@ -37,4 +37,10 @@ test('reception is switched on, prepares a reply, and sends what was confirmed',
   await dialog.getByRole('button', { name: '关闭弹窗' }).click();
   await message(page, 'Thank you for your message.').waitFor();
   await page.getByRole('button', { name: '人工接管' }).waitFor();
+
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: /翻译与 AI/ }).click();
+  await card.getByText('待人工处理 · 1').waitFor();
+  await card.getByRole('button', { name: 'Oliver Bennett' }).click();
+  await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).waitFor();
 });

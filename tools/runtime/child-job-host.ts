@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import type { JobAnswer, JobOrder } from './child-job.ts';
+import { JOB_BEGINS, type JobAnswer, type JobOrder } from './child-job.ts';
 
 // The process of one job: `child-job.ts` starts it. The work has a thread, so that this one hears at any time that the
 // process which wants it has gone.
@@ -17,6 +17,7 @@ process.once('message', ({ script, job, memoryLimit }: JobOrder) => {
     workerData: job,
     resourceLimits: { maxOldGenerationSizeMb: HEAP_MB },
   });
+  worker.once('online', () => answer(JOB_BEGINS));
   worker.once('message', (result) => answer({ result }));
   worker.once('error', (error) => {
     const { message, code } = error as NodeJS.ErrnoException;
@@ -25,6 +26,6 @@ process.once('message', ({ script, job, memoryLimit }: JobOrder) => {
   worker.once('exit', () => answer({ failure: { message: 'No answer', code: undefined } }));
 });
 
-function answer(answer: JobAnswer): void {
+function answer(answer: JobAnswer | typeof JOB_BEGINS): void {
   if (process.connected) process.send?.(answer);
 }

@@ -9,13 +9,16 @@ export interface JobOrder {
 }
 
 export type JobAnswer = { result: unknown } | { failure: { message: string; code: unknown } };
+/** Comes before the answer: the process is there and begins its work. */
+export const JOB_BEGINS = 'begins';
 
 /** Twice what the largest pictures and scanned pages need. */
 const MEMORY_LIMIT = 1.5 * 1024 ** 3;
 
 /**
  * What a worker script answers to its `workerData`, in a process of its own: work that breaks down, takes all memory or
- * never comes to an end takes nothing along. The process is gone when this settles, and never outlives ours.
+ * never comes to an end takes nothing along. The limit is for the work: a busy machine may take long to start a process.
+ * The process is gone when this settles, and never outlives ours.
  */
 export async function runJob<Result>(
   script: URL,
@@ -32,9 +35,11 @@ export async function runJob<Result>(
   child.on('error', answered.reject);
   const ended = once(child, 'exit').catch(() => {});
   ended.then(() => answered.reject(new Error('The process ended before its work')));
-  child.on('message', answered.resolve);
-  const limit = AbortSignal.timeout(limitMs);
-  limit.addEventListener('abort', () => answered.reject(limit.reason));
+  child.on('message', (message: JobAnswer | typeof JOB_BEGINS) => {
+    if (message !== JOB_BEGINS) return answered.resolve(message);
+    const limit = AbortSignal.timeout(limitMs);
+    limit.addEventListener('abort', () => answered.reject(limit.reason));
+  });
   // A process that has gone by then tells so itself.
   child.send({ script: script.href, job, memoryLimit } satisfies JobOrder, () => {});
   try {

@@ -57,7 +57,7 @@ export function pagesOf<const Family extends string, Thing, Page extends { nextC
 /** What a screen reads in its own way, under keys that begin with this one. */
 export function ownQuery<const Family extends string>(
   family: Family,
-  rules: Pick<FamilyRules, 'groups'> = {},
+  rules: FamilyRules = {},
 ): { queryKey: readonly [Family] } {
   addFamily(family, rules);
   return { queryKey: [family] };

@@ -1,3 +1,5 @@
+// No page shows it so far: our own list of contacts is contacts-page.tsx.
+
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { BookUser, Copy, IdCard, MessagesSquare, PencilLine } from 'lucide-react';
 import { Suspense, useState } from 'react';

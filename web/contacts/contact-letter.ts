@@ -1,3 +1,5 @@
+// Only contact-directory.tsx uses it.
+
 import { nameCollator } from '../../shared/contacts/contact-list.ts';
 
 /** Chinese words begin with none of I, U and V. */

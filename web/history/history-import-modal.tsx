@@ -1,3 +1,5 @@
+// No page shows it so far: ours show the panel itself.
+
 import type { Account } from '../../shared/types.ts';
 import { Button } from '../ui/button.tsx';
 import { Modal } from '../ui/modal.tsx';

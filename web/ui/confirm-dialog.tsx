@@ -1,16 +1,19 @@
-import { Trash, TriangleAlert } from 'lucide-react';
+import { Trash, TriangleAlert, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from './button.tsx';
 import styles from './confirm-dialog.module.css';
 import { Modal } from './modal.tsx';
+import { AlertLine } from './notes.tsx';
 
 interface ConfirmDialogProps {
   title: string;
   message: ReactNode;
   consequences?: string[];
   confirmLabel?: string;
-  intent?: 'delete' | 'save';
+  intent?: keyof typeof intents;
   pending?: boolean;
+  /** Why the last attempt failed. */
+  error?: string | undefined;
   onClose: () => void;
   onConfirm: () => void;
 }
@@ -23,10 +26,11 @@ export function ConfirmDialog({
   confirmLabel = '确认删除',
   intent = 'delete',
   pending = false,
+  error,
   onClose,
   onConfirm,
 }: ConfirmDialogProps) {
-  const Icon = intent === 'delete' ? Trash : TriangleAlert;
+  const { Icon, running } = intents[intent];
   return (
     <Modal
       title={title}
@@ -40,7 +44,7 @@ export function ConfirmDialog({
           </Button>
           <Button kind="danger" busy={pending} onClick={onConfirm}>
             {pending ? (
-              runningLabels[intent]
+              running
             ) : (
               <>
                 <Icon />
@@ -65,10 +69,15 @@ export function ConfirmDialog({
               </ul>
             </div>
           )}
+          {error && <AlertLine>{error}</AlertLine>}
         </div>
       </div>
     </Modal>
   );
 }
 
-const runningLabels = { delete: '正在删除', save: '正在保存' };
+const intents = {
+  delete: { Icon: Trash, running: '正在删除' },
+  save: { Icon: TriangleAlert, running: '正在保存' },
+  revoke: { Icon: Undo2, running: '正在撤回' },
+};

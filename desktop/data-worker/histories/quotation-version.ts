@@ -15,6 +15,7 @@ interface DocumentRow {
   root_id: string;
   parent_id: string | null;
   quote_id: string;
+  revisions_given: number | null;
 }
 
 /** The target's documents for those of the source; undefined while the versions behind one are followed. */
@@ -66,6 +67,8 @@ export async function resolveQuote(
     root_id: await counterpart(document.root_id),
     parent_id: document.parent_id && (await counterpart(document.parent_id)),
     quote_id: await counterpart(document.quote_id),
+    // Tells of later revisions, and nothing of this one.
+    revisions_given: found.revisions_given,
   };
   if (!isDeepStrictEqual(found, expected)) throw refuse('报价版本、owner、关联或完整快照与本地不同');
   resolved.set(id, found);

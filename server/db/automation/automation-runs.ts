@@ -1,3 +1,5 @@
+// Only stored so far: no feature calls this file yet.
+
 import { randomUUID } from 'node:crypto';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';

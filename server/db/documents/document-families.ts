@@ -139,14 +139,17 @@ async function earlierQuotation(
   return undefined;
 }
 
-/** Deleted revisions keep their place: they may come back. */
+/**
+ * Deleted revisions keep their place: they may come back. Those that a restored backup knows nothing of keep their
+ * number: customers hold them.
+ */
 async function nextRevision(
   transaction: DatabaseTransaction,
   owner: string,
   rootId: string,
 ): Promise<number> {
-  await transaction.query(
-    'SELECT id FROM workbench_documents WHERE id = $1 AND owner_user_id = $2 FOR UPDATE',
+  const { rows: roots } = await transaction.query<{ given: number | null }>(
+    'SELECT revisions_given AS given FROM workbench_documents WHERE id = $1 AND owner_user_id = $2 FOR UPDATE',
     [rootId, owner],
   );
   const { rows } = await transaction.query<{ revision: number }>(
@@ -154,7 +157,7 @@ async function nextRevision(
      ORDER BY revision DESC LIMIT 1 FOR UPDATE`,
     [owner, rootId],
   );
-  return Number(rows[0]?.revision ?? 0) + 1;
+  return Math.max(Number(rows[0]?.revision ?? 0), Number(roots[0]?.given ?? 0)) + 1;
 }
 
 /** A new revision with its source's details, unless others are given. */

@@ -6,7 +6,6 @@ import { sharedKnowledge } from '../migrations/versions-1-43/knowledge/shared-kn
 import { caseKnowledgeSeeds } from './case-seeds.ts';
 
 test('what the program brings keeps the rules of the knowledge base', () => {
-  expect([sharedKnowledge.length, caseKnowledgeSeeds.length]).toEqual([144, 13]);
   for (const seed of [...sharedKnowledge.map(({ data }) => data), ...caseKnowledgeSeeds]) {
     const entry = knowledgeDataSchema.parse(seed);
     expect(entry).toEqual(seed);

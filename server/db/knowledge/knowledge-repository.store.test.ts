@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { KnowledgeCase, KnowledgeTerm } from '../../../shared/knowledge/knowledge-schema.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { sharedKnowledge } from '../migrations/versions-1-43/knowledge/shared-knowledge.ts';
+import { caseKnowledgeSeeds } from './case-seeds.ts';
 import { knowledgeRepository } from './knowledge-repository.ts';
 
 const database = await testDatabase();
@@ -27,12 +29,15 @@ const sharedEntry = async (owner: string, name = 'FOB') => {
   return entry;
 };
 
-test('every owner begins with the shared entries and 13 own cases, once, also when two requests come first', async () => {
+/** What everybody begins with. */
+const seeds = sharedKnowledge.length + caseKnowledgeSeeds.length;
+
+test('every owner begins with the shared entries and cases of their own, once, also when two requests come first', async () => {
   const lists = await Promise.all([knowledge.list('anna'), knowledge.list('anna'), knowledge.list('ben')]);
-  expect(lists.map(({ length }) => length)).toEqual([157, 157, 157]);
+  expect(lists.map(({ length }) => length)).toEqual([seeds, seeds, seeds]);
   expect(await knowledge.list('anna')).toEqual(lists[0]);
   const own = lists.map((entries) => entries.filter(({ shared }) => !shared).map(({ id }) => id));
-  expect(own[0]).toHaveLength(13);
+  expect(own[0]).toHaveLength(caseKnowledgeSeeds.length);
   expect(own[2]).not.toEqual(expect.arrayContaining(own[0]?.slice(0, 1) ?? []));
 });
 
@@ -61,7 +66,7 @@ test('a shared entry is changed, hidden and brought back for one owner alone', a
   await expect(knowledge.update(owner, fob.id, { data: { kind: 'sop' } })).rejects.toThrow();
   await knowledge.batch(owner, { ids: [first.id], action: 'delete', tags: [] });
   expect(await knowledge.get(owner, fob.id)).toMatchObject({ shared: true, active: true, data: fob.data });
-  expect(await knowledge.list(owner)).toHaveLength(157);
+  expect(await knowledge.list(owner)).toHaveLength(seeds);
 });
 
 test('an import passes over what is known, and takes nothing when one row is private', async () => {
@@ -84,7 +89,7 @@ test('an import passes over what is known, and takes nothing when one row is pri
   await expect(knowledge.importRows(owner, [...rows, secret])).rejects.toMatchObject({
     code: 'KNOWLEDGE_PRIVATE',
   });
-  expect(await knowledge.list(owner)).toHaveLength(157);
+  expect(await knowledge.list(owner)).toHaveLength(seeds);
   expect(await knowledge.importRows(owner, rows)).toHaveLength(2);
   expect(await knowledge.importRows(owner, rows)).toEqual([]);
 });
@@ -184,7 +189,7 @@ test('an import, captures and changes at the same moment lose nothing of each ot
     knowledge.patch(owner, id, { favorite: true }),
     knowledge.update(owner, id, { data: { ...practice, scene: '交期多久' }, favorite: true }),
   ]);
-  expect(await knowledge.list(owner)).toHaveLength(159);
+  expect(await knowledge.list(owner)).toHaveLength(seeds + 2);
   expect(await knowledge.get(owner, id)).toMatchObject({
     favorite: true,
     data: { scene: '交期多久' },

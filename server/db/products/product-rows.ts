@@ -121,6 +121,14 @@ async function updateProduct(
         `成本阶梯仍以 ${stored.costCurrency} 计，暂不能更改成本币种；请先在“阶梯价”中删除销售阶梯，再核对成本阶梯`,
       );
     }
+    // What a set is sold for would be offered for a piece.
+    if (tiers && input.unit !== stored.unit) {
+      throw new DomainError(
+        'SALE_TIERS_MANAGED',
+        422,
+        `销售阶梯仍按“${stored.unit}”计价，暂不能更改计量单位；请先在“阶梯价”中删除销售阶梯，再核对成本阶梯`,
+      );
+    }
     await writeProduct(transaction, owner, id, input);
   });
   return getProduct(database, owner, id);

@@ -69,8 +69,8 @@ test('sale tiers take the place of the cost tiers, and are never read as costs',
   expect(await workbench.getQuantityPricing(owner, product.id)).toMatchObject({ costTiers });
   const dearer = { ...pump, exwPrice: 4, qtyTiers: saleTiers };
   expect(await workbench.updateProduct(owner, product.id, dearer)).toMatchObject({ exwPrice: 4 });
-  // The cost tiers would be read in the other currency.
-  for (const change of [pump, { ...dearer, costCurrency: 'JPY' as const }]) {
+  // The tiers would be read in the other currency, and as prices of the other unit.
+  for (const change of [pump, { ...dearer, costCurrency: 'JPY' as const }, { ...dearer, unit: '套' }]) {
     await expect(workbench.updateProduct(owner, product.id, change)).rejects.toMatchObject({
       code: 'SALE_TIERS_MANAGED',
     });

@@ -1,3 +1,4 @@
+import { contactName } from '../../../shared/contacts/contact-list.ts';
 import {
   activeJobStates,
   type ReceptionConversationState,
@@ -13,7 +14,7 @@ import { bindStores } from '../bind-stores.ts';
 import { upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
-import { now, requireOwner } from '../records.ts';
+import { dbTime, now, requireOwner } from '../records.ts';
 import { contextRows } from './context-rows.ts';
 
 export type ReceptionRepository = ReturnType<typeof receptionRepository>;
@@ -24,10 +25,12 @@ export function receptionRepository(database: Database) {
 }
 
 const receptionRows = {
+  owners,
   settings,
   saveSettings,
   state,
   states,
+  unreadChats,
   saveState,
   job,
   jobs,
@@ -45,6 +48,12 @@ const MOST_JOBS = 100;
 
 /** Those of a reply that has been given, or is on its way. */
 const reserved: ReceptionJobState[] = ['sent', 'queued', 'dispatching', 'uncertain', 'handoff'];
+
+/** All who have ever set reception up. */
+async function owners(handle: DatabaseTransaction): Promise<string[]> {
+  const { rows } = await handle.query<{ owner: string }>('SELECT owner_id AS owner FROM reception_settings');
+  return rows.map(({ owner }) => owner);
+}
 
 /** Fields that are no longer known fall away; those that a document lacks get their defaults. */
 async function settings(handle: DatabaseTransaction, owner: string): Promise<ReceptionSettings> {
@@ -82,11 +91,47 @@ async function state(
   return found ?? null;
 }
 
-/** Without those of deleted chats, which wait for their return. */
-function states(handle: DatabaseTransaction, owner: string): Promise<ReceptionConversationState[]> {
-  const present = 'EXISTS (SELECT 1 FROM conversations c WHERE c.id = reception_conversations.id)';
-  const ofOwner = `reception_conversations WHERE owner_id = $1 AND ${present} ORDER BY id`;
-  return selectJson(handle, ofOwner, [owner]);
+/** With the customers' names. Without those of deleted chats, which wait for their return. */
+async function states(
+  handle: DatabaseTransaction,
+  owner: string,
+): Promise<(ReceptionConversationState & { contactName: string })[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<{
+    data_json: string;
+    alias: string;
+    displayName: string;
+    phone: string | null;
+  }>(
+    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone
+     FROM reception_conversations r
+     JOIN conversations c ON c.id = r.id
+     JOIN contacts p ON p.id = c.contact_id
+     WHERE r.owner_id = $1 ORDER BY r.id`,
+    [owner],
+  );
+  return rows.map(({ data_json, phone, ...names }) => ({
+    ...JSON.parse(data_json),
+    contactName: contactName({ ...names, phone: phone ?? '' }),
+  }));
+}
+
+/** Chats of these accounts in which something was said since, and not all of it has been read. */
+async function unreadChats(
+  handle: DatabaseTransaction,
+  owner: string,
+  accountIds: readonly string[],
+  since: string,
+): Promise<string[]> {
+  requireOwner(owner);
+  if (accountIds.length === 0) return [];
+  const { rows } = await handle.query<{ id: string }>(
+    `SELECT c.id FROM conversations c JOIN channel_accounts a ON a.id = c.account_id
+     WHERE a.owner_user_id = $1 AND c.unread_count > 0 AND c.last_message_at >= $2
+       AND c.account_id IN (${parameterList(accountIds, 3)})`,
+    [owner, dbTime(since), ...accountIds],
+  );
+  return rows.map(({ id }) => id);
 }
 
 async function saveState(
@@ -109,10 +154,16 @@ async function job(handle: DatabaseTransaction, owner: string, id: string): Prom
   return found ?? null;
 }
 
-/** The last changed first. A job that was called off stands behind the one that took its place in the same moment. */
-function jobs(handle: DatabaseTransaction, owner: string): Promise<ReceptionJob[]> {
+/**
+ * The last changed first, and behind them all others that still wait. A job that was called off stands behind the one that
+ * took its place in the same moment.
+ */
+async function jobs(handle: DatabaseTransaction, owner: string): Promise<ReceptionJob[]> {
   const order = "ORDER BY updated_at DESC, status = 'cancelled', id";
-  return selectJobs(handle, owner, `${order} LIMIT ${MOST_JOBS}`, []);
+  const newest = await selectJobs(handle, owner, `${order} LIMIT ${MOST_JOBS}`, []);
+  const known = new Set(newest.map(({ id }) => id));
+  const waiting = (await activeJobs(handle, owner)).filter(({ id }) => !known.has(id));
+  return [...newest, ...waiting.reverse()];
 }
 
 function activeJobs(

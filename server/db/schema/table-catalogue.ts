@@ -55,7 +55,7 @@ export const communicationTables: readonly CatalogueTable[] = [
     columns: `
       id owner_user_id type number revision root_id parent_id quote_id contact_id conversation_id account_id
       payload_json private_json status message_id created_at deleted_at currency total issue_date valid_until
-      row_json offer_json`,
+      row_json offer_json revisions_given`,
   }),
   table('workbench_document_sequences', {
     key: 'owner_user_id type issue_date',

@@ -34,9 +34,10 @@ export function receptionFeature(
   hooks.afterRefusedRemoval.push((accountId) => reception.resumeAccount(accountId));
   hooks.afterAccountRemoval.push(({ owner, accountId }) => reception.forgetAccount(owner, accountId));
 
-  // Neither ever fails, and nobody waits for them.
+  // None of them ever fails, and nobody waits for them.
   function hear({ eventType, data }: RealtimeEvent): void {
     if (eventType === 'message.live') reception.handleLive(data);
+    if (eventType === 'message.received' || eventType === 'message.accepted') reception.handleStored(data);
     if (eventType === 'account.connection.changed' && data.status !== 'connected') {
       reception.accountDisconnected(data.id);
     }

@@ -1,3 +1,5 @@
+// Kept for a summary of each day in the CRM: no feature calls this file yet.
+
 import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 
 export type CurationEngine = 'cli' | 'ai' | 'none';

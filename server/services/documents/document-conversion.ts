@@ -10,6 +10,7 @@ import {
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
@@ -55,7 +56,8 @@ export async function conversion(
   for (const field of filledFields) payload[field] ||= defaults[field];
   const missing = documentMissingInfo({ ...payload, type }).map(({ key }) => key);
   for (const place of ['loadingPort', 'destination'] as const) {
-    if (missing.includes(place)) payload[place] = defaults[place];
+    // Where goods usually go is not where they are made.
+    if (missing.includes(place) && !isSoldAtFactory(payload.lines)) payload[place] = defaults[place];
   }
   if (type === 'PL') {
     payload.lines = payload.lines.map((line) => changedLine(line, { quantity: line.quantity }));

@@ -1,6 +1,7 @@
 import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { deliveryForTerm } from '../../../shared/pricing/delivery-places.ts';
+import { deliveryForTerm, deliveryOf } from '../../../shared/pricing/delivery-places.ts';
 import { type Fee, type Incoterm, termFees } from '../../../shared/pricing/incoterm-fees.ts';
 import type { OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
 import { quoteDecision } from '../../../shared/pricing/price-decision.ts';
@@ -26,7 +27,8 @@ interface LineToRecalculate {
 
 /**
  * Prices a line on another term of delivery, at the costs that its quotation rested on. Whoever bears more of the way
- * needs to know what that costs: no fee that the new term brings may be missing.
+ * needs to know what that costs: no fee that the new term brings may be missing. Goods that are handed over somewhere else
+ * have another way, which nobody can choose in a document; only if all of them are fetched at the factory there is none.
  */
 export async function recalculateLine(
   given: LineToRecalculate,
@@ -63,6 +65,11 @@ export async function recalculateLine(
     });
     const missing = unknownFees(open, quote);
     if (missing) refuse(`需要${missing}，当前未配置`);
+    const { deliveryPlace } = deliveryOf({ ...entered, incoterm: formerTerm });
+    if (request.deliveryPlace !== deliveryPlace && !isSoldAtFactory(payload.lines)) {
+      const message = `改为 ${term} 后交货地点不同，请回到报价工作台重新确认路线与费用；已编辑的条款会保留`;
+      throw new DomainError('QUOTE_RECALCULATE', 422, message);
+    }
     return { request, quote };
   };
   const { request, quote } = await refusingAs('QUOTE_TERM_FEES_REQUIRED', work, {

@@ -87,3 +87,11 @@ test.each<[Incoterm, DeliveryPlace, string, object, string]>([
     }
   },
 );
+
+test('goods that are fetched at an unknown factory are not said to stand where others usually go', async () => {
+  const { ask, addProduct, confirmedLine, create, send } = await openSale();
+  const quotation = await create([await confirmedLine(await addProduct('P-1'), { incoterm: 'EXW' })]);
+  const invoice = await ask('POST', `/workbench/documents/${quotation.body.id}/convert`, { type: 'PI' });
+  expect([quotation, invoice].map(({ body }) => body.payload.destination)).toEqual(['', '']);
+  await expect(send(invoice.body.id)).rejects.toMatchObject({ code: 'DOCUMENT_INFO_REQUIRED' });
+});

@@ -112,6 +112,19 @@ test('what an edit may not touch comes from the document that it is made of', as
   expect(review.payload).toEqual(quotation.payload);
 });
 
+test('decimals that an older document doesn’t print are no other price, unless its amount moves with them', async () => {
+  const world = await openEdit();
+  const { lookupsOf } = pricingFeature(world);
+  const { document, details } = await documentRepository(database).raw(world.owner, world.quotation.id);
+  const isChanged = async (former: Partial<DocumentLine>) => {
+    const lines = document.payload.lines.map((line) => ({ ...line, ...former }));
+    const stored = { document: { ...document, payload: { ...document.payload, lines } }, details };
+    return (await reviewPricing({ ...world, lookupsOf }, world.owner, stored, world.edited({}))).changed;
+  };
+  expect(await isChanged({ unitPrice: 15.00001 })).toBe(false);
+  expect(await isChanged({ unitPrice: 15.00001, subtotal: 1500.01 })).toBe(true);
+});
+
 test('a line on another term travels with the rest of its shipment, however little the page told of that', async () => {
   const { ask, addProduct, confirmedLine, create, setFees } = await openQuotation(database);
   await setFees({ exportCustoms: 0, portCharges: 0, loadingCost: 0 });
@@ -131,8 +144,36 @@ test('a line on another term travels with the rest of its shipment, however litt
   }
   const { body: quotation } = await create(lines, { currency: 'CNY' });
   const [first, second] = quotation.payload.lines;
-  const payload = { ...quotation.payload, lines: [{ ...first, incoterm: 'FCA' }, second] };
-  const { body } = await ask('POST', `/workbench/documents/${quotation.id}/pricing-review`, { payload });
+  const onTerm = (incoterm: string) => {
+    const payload = { ...quotation.payload, lines: [{ ...first, incoterm }, second] };
+    return ask('POST', `/workbench/documents/${quotation.id}/pricing-review`, { payload });
+  };
+  const { body } = await onTerm('FCA');
   // 300 yuan bring 200 pieces to the port.
   expect(body.rows).toMatchObject([{ costPerUnit: 80 + 1.5 }, { changed: false }]);
+  // A document names one place: half of the goods can't stay behind.
+  expect((await onTerm('EXW')).body).toMatchObject({ code: 'QUOTE_RECALCULATE' });
+});
+
+test('on another term a document never names the place where the old one delivers', async () => {
+  const { ask, addProduct, confirmedLine, create } = await openQuotation(database);
+  const pump = await addProduct('P-1', { default_origin: 'Wenzhou Road 8, Yongkang' });
+  const ocean = { originPort: 'Ningbo', destinationPort: 'Hamburg', useManual: true, manualAmount: 100 };
+  const atSea = { incoterm: 'CIF', ocean, insuranceRatePercent: 1 };
+  const onBoard = { freight: { destination: 'Ningbo' }, freightPerUnit: 1, insuranceRatePercent: 1 };
+  const onTerm = async (request: object, incoterm: string) => {
+    const { body } = await create([await confirmedLine(pump, request)]);
+    const { id, payload } = body;
+    const lines = payload.lines.map((line: DocumentLine) => ({ ...line, incoterm }));
+    const confirmation = { priceConfirmed: true, belowFloorConfirmed: true };
+    const path = `/workbench/documents/${id}/revise`;
+    return (await ask('POST', path, { payload: { ...payload, lines }, confirmation })).body;
+  };
+  const elsewhere = { code: 'QUOTE_RECALCULATE', error: expect.stringContaining('交货地点不同') };
+  expect(await onTerm(onBoard, 'CIF')).toMatchObject(elsewhere);
+  expect(await onTerm(atSea, 'FOB')).toMatchObject(elsewhere);
+  expect(await onTerm(atSea, 'CFR')).toMatchObject({ payload: { destination: 'Hamburg' } });
+  expect(await onTerm(atSea, 'EXW')).toMatchObject({
+    payload: { loadingPort: '', destination: 'Wenzhou Road 8, Yongkang' },
+  });
 });

@@ -1,14 +1,17 @@
 import type { DocumentLine, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import { paymentTermSelection } from '../../../shared/documents/payment-terms.ts';
+import { unitPriceOf } from '../../../shared/documents/price-format.ts';
 import type {
   EditConfirmation,
   PricingReviewSummary,
   ReviewedPayment,
   ReviewedPrice,
 } from '../../../shared/documents/pricing-review.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
+import { factoryOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -64,7 +67,7 @@ export async function reviewPricing(
     const { costPerUnit = null, floorPrice = null, suggestedPrice = null } = decision;
     rows.push({
       index,
-      changed: line.incoterm !== former.incoterm || line.unitPrice !== former.unitPrice,
+      changed: line.incoterm !== former.incoterm || isOtherPrice(line, former),
       belowFloor: floorPrice !== null && line.unitPrice < floorPrice,
       costPerUnit,
       floorPrice,
@@ -72,6 +75,10 @@ export async function reviewPricing(
       quotedPrice: line.unitPrice,
       decision,
     });
+  }
+  if (isSoldAtFactory(payload.lines) && !isSoldAtFactory(before.lines)) {
+    payload.loadingPort = '';
+    payload.destination = factoryOf(rows.map(({ decision }) => decision.calculation));
   }
   if (payload.lines.some(({ incoterm }, index) => incoterm !== before.lines[index]?.incoterm)) {
     payload.freightStatement = documentFreightStatement(
@@ -91,6 +98,10 @@ export async function reviewPricing(
   };
 }
 
+/** Older documents hold decimals that they don't print: without these the price is the same, unless its amount moves. */
+const isOtherPrice = (line: DocumentLine, former: DocumentLine) =>
+  line.unitPrice !== unitPriceOf(former.unitPrice) || line.subtotal !== former.subtotal;
+
 /** What the prices were worked out for can't be edited in a document. */
 function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
   const pairs = after.lines.flatMap((line, index) => {
@@ -104,8 +115,7 @@ function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
   const isMoved = (['destination', 'loadingPort'] as const).some(
     (end) => portKey(before[end]) !== portKey(after[end]),
   );
-  const leavesFactory = [...before.lines, ...after.lines].some(({ incoterm }) => incoterm !== 'EXW');
-  if (isMoved && leavesFactory) {
+  if (isMoved && !isSoldAtFactory([...before.lines, ...after.lines])) {
     throw recalculate('目的地或装运港已变化，请回到报价工作台重新确认路线与费用；已编辑的条款会保留');
   }
   if (pairs.some(({ line, former }) => line.quantity !== former.quantity)) {

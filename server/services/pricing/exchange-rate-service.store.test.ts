@@ -1,5 +1,6 @@
 import { createServer } from 'node:http';
 import { expect, test } from 'vitest';
+import type { Currency } from '../../../shared/currencies.ts';
 import { conversionBetween } from '../../../shared/pricing/exchange-rate.ts';
 import { serve } from '../../../test/builders/loopback-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -28,8 +29,9 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
   const first = await rateSource('A', { base: 'USD', rates: { CNY: 7, EUR: 0.5, JPY: '150', GBP: 0 } });
   const second = await rateSource('B', { base_code: 'USD', rates: { CNY: 8, JPY: 150 } });
   const sources = [first.source, second.source];
-  let now = Date.now();
-  const exchange = new ExchangeRateService({ store, rateSources: sources, now: () => now });
+  let passed = 0;
+  const now = () => Date.now() + passed;
+  const exchange = new ExchangeRateService({ store, rateSources: sources, now });
   const { rates, warning } = await exchange.snapshot('anna', 'EUR');
   expect(rates.map(({ quote, rate, source }) => [quote, rate, source])).toEqual([
     ['CNY', 14, 'A'],
@@ -39,15 +41,40 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
   ]);
   expect(warning).toBe('GBP、AUD、CAD、HKD、SGD、RUB、AED、BRL、MXN 汇率不可用，请手动设置');
   const known = await exchange.knownRates('anna');
-  expect(() => conversionBetween(known, 'USD', 'GBP', new Date(now))).toThrow('所选币种汇率不可用');
+  expect(() => conversionBetween(known, 'USD', 'GBP', new Date(now()))).toThrow('所选币种汇率不可用');
 
-  // The store writes its own time, some milliseconds later.
-  now += 30.5 * HOUR_MS;
+  passed = 30.5 * HOUR_MS;
   Object.assign(first.given, { answer: 'none' });
   Object.assign(second.given, { answer: { base: 'EUR', rates: { CNY: 1 } } });
   const old = await exchange.snapshot('anna');
   expect(old.rates[0]).toMatchObject({ quote: 'CNY', rate: 7 });
   expect(old.warning).toContain('汇率 30 小时前，更新失败，沿用上次值');
+
+  // A price is warned of its own rates alone. Of these the owner has set one.
+  await exchange.override('anna', 'USD', 'CNY', 7.5);
+  const own = await exchange.knownRates('anna');
+  const warningFor = (quote: Currency) => conversionBetween(own, 'CNY', quote, new Date(now())).warning;
+  expect([warningFor('USD'), warningFor('EUR')]).toEqual([null, '汇率 30 小时前，更新失败，沿用上次值']);
+});
+
+test('a rate that was fetched while the clock was ahead is no rate of today', async () => {
+  const { given, source } = await rateSource('A', { base: 'USD', rates: { CNY: 7 } });
+  let passed = 0;
+  const now = () => Date.now() + passed;
+  const exchange = new ExchangeRateService({ store, rateSources: [source], now });
+  const dollar = async () => {
+    const rates = await exchange.knownRates('dora');
+    const { rate, warning } = conversionBetween(rates, 'USD', 'CNY', new Date(now()));
+    return [rate, warning];
+  };
+  expect(await dollar()).toEqual([7, null]);
+  passed = -30 * 24 * HOUR_MS;
+  Object.assign(given, { answer: 'none' });
+  expect(await dollar()).toEqual([7, '汇率更新失败，沿用上次值']);
+  const before = given.asked;
+  Object.assign(given, { answer: { base: 'USD', rates: { CNY: 8 } } });
+  expect((await dollar())[0]).toBe(8);
+  expect(given.asked).toBe(before + 1);
 });
 
 test('a rate of the owner counts both ways, is never fetched over, and gives its place back', async () => {
@@ -59,8 +86,16 @@ test('a rate of the owner counts both ways, is never fetched over, and gives its
   await exchange.override('ben', 'CNY', 'USD', 0.125);
   await exchange.snapshot('ben', 'USD', true);
   expect(await dollar()).toBe(8);
-  await exchange.override('ben', 'CNY', 'USD', null);
+  // The yuan is automatic again only without what was set against other currencies too.
+  await exchange.override('ben', 'EUR', 'CNY', 5);
+  await exchange.override('ben', 'EUR', 'USD', 2);
+  await exchange.override('ben', 'USD', 'CNY', null);
   expect(await dollar()).toBe(7);
+  expect((await exchange.snapshot('ben', 'EUR')).rates).toMatchObject([
+    { quote: 'CNY', rate: 14 },
+    { quote: 'USD', rate: 2, manual: true },
+    { quote: 'EUR' },
+  ]);
   await expect(exchange.override('ben', 'CNY', 'CNY', 1)).rejects.toMatchObject({
     code: 'RATE_PAIR_INVALID',
   });

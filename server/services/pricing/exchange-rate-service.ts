@@ -4,7 +4,7 @@ import {
   type ExchangeRate,
   type ExchangeRateSnapshot,
   exchangeSnapshot,
-  RATE_LIFETIME_MS,
+  isFreshRate,
 } from '../../../shared/pricing/exchange-rate.ts';
 import type { BoundStore } from '../../db/bind-stores.ts';
 import type { exchangeRates, StoredExchangeRate } from '../../db/pricing/exchange-rates.ts';
@@ -45,10 +45,15 @@ export class ExchangeRateService {
     return (await this.#store.listExchangeRates(owner)).flatMap(usableRate);
   }
 
-  /** Null gives the fetched rate its place again. */
+  /** Null gives the fetched rates their place again. */
   async override(owner: string, base: Currency, quote: Currency, rate: number | null): Promise<void> {
     if (base === quote) throw new DomainError('RATE_PAIR_INVALID', 400, '相同币种不需要设置汇率');
-    await this.#store.saveManualRate(owner, [base, quote], rate);
+    if (rate !== null) return this.#store.saveManualRate(owner, [base, quote], rate);
+    // What a dollar is worth decides all rates of a currency: once it is automatic again, none of them is the owner's.
+    if (base === 'USD' || quote === 'USD') {
+      return this.#store.clearManualRates(owner, base === 'USD' ? quote : base);
+    }
+    await this.#store.saveManualRate(owner, [base, quote], null);
   }
 
   /** Whatever goes wrong, the stored rates go on serving. */
@@ -72,7 +77,7 @@ export class ExchangeRateService {
     if (currency === 'USD') return false;
     const row = stored.find(({ base, quote }) => base === 'USD' && quote === currency);
     if (row?.manualRate) return false;
-    const isFresh = row?.rate && row.fetchedAt && this.#now() - Date.parse(row.fetchedAt) < RATE_LIFETIME_MS;
+    const isFresh = row?.rate && row.fetchedAt && isFreshRate(row.fetchedAt, new Date(this.#now()));
     return isForced || !isFresh;
   }
 }

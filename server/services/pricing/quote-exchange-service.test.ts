@@ -4,7 +4,7 @@ import type { Currency } from '../../../shared/currencies.ts';
 import { QuoteExchangeService } from './quote-exchange-service.ts';
 
 const receipts = new QuoteExchangeService({ now: () => Date.now() });
-const fetchedAt = new Date().toISOString();
+const fetchedAt = '2026-03-02T08:00:00.000Z';
 
 /** A rate that moves with every question. */
 function movingRates() {
@@ -29,7 +29,8 @@ async function receiptFor(given = subject) {
 
 test('a receipt repeats its rates though they have moved, and converts nothing else', async () => {
   const { exchangeToken, exchangeRate } = await receiptFor();
-  expect(exchangeRate).toMatchObject({ from: 'USD', to: 'CNY', rate: 8, source: 'api' });
+  // The day of the rate, not that of the price.
+  expect(exchangeRate).toEqual({ from: 'USD', to: 'CNY', rate: 8, source: 'api', capturedAt: fetchedAt });
   // Defaults that are spelled out change nothing.
   const request = { ...subject.request, currency: 'USD', capitalDays: 0 } as const;
   const restored = receipts.restore(exchangeToken, { ...subject, request });

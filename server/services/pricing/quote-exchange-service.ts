@@ -4,7 +4,7 @@ import { type Currency, currencySchema } from '../../../shared/currencies.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import { type ExchangeConversion, identityRate } from '../../../shared/pricing/exchange-rate.ts';
-import type { DocumentExchangeRate } from '../../../shared/pricing/owner-quote.ts';
+import type { DocumentExchangeRate, ReceiptedQuote } from '../../../shared/pricing/owner-quote.ts';
 import { type LandedQuoteInput, landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
 import type { ConversionResolver } from './quote-lookups.ts';
 
@@ -27,7 +27,6 @@ const receiptSchema = z.object({
   request: z.string(),
   from: currencySchema,
   to: currencySchema,
-  capturedAt: z.iso.datetime(),
   conversions: z.array(conversionSchema).max(MOST_CONVERSIONS),
 });
 type Receipt = z.infer<typeof receiptSchema>;
@@ -72,13 +71,14 @@ export class QuoteExchangeService {
         return record;
       },
     };
-    const finish = (): { exchangeRate?: DocumentExchangeRate; exchangeToken?: string } => {
-      const capturedAt = new Date(this.#now()).toISOString();
+    const finish = (): Pick<ReceiptedQuote, 'exchange' | 'exchangeRate' | 'exchangeToken'> => {
       const main = findPair(records, from, to);
       if (!main) throw receiptRefused();
-      const facts = { owner, request: digestOf(request), from, to, capturedAt, conversions: records };
+      const facts = { owner, request: digestOf(request), from, to, conversions: records };
+      const warning = records.find((record) => record.warning)?.warning ?? null;
       return {
-        ...(from !== to && { exchangeRate: documentRate(main, capturedAt) }),
+        exchange: { ...main, warning },
+        ...(from !== to && { exchangeRate: documentRate(main) }),
         ...(productId && { exchangeToken: this.#sign({ ...facts, productId }) }),
       };
     };
@@ -100,7 +100,7 @@ export class QuoteExchangeService {
       );
       if (!isMeant) throw receiptRefused();
     }
-    const { conversions = [], capturedAt = '' } = receipt ?? {};
+    const { conversions = [] } = receipt ?? {};
     const main = findPair(conversions, subject.from, request.currency);
     const now = new Date(this.#now());
     return {
@@ -112,7 +112,7 @@ export class QuoteExchangeService {
           return { ...identityRate(base, now), warning: null };
         },
       },
-      ...(main && main.base !== main.quote && { exchangeRate: documentRate(main, capturedAt) }),
+      ...(main && main.base !== main.quote && { exchangeRate: documentRate(main) }),
     };
   }
 
@@ -151,10 +151,13 @@ function findPair(records: readonly ExchangeConversion[], base: Currency, quote:
   return records.find((record) => record.base === base && record.quote === quote);
 }
 
-/** Documents tell what the customer's money is worth. */
-function documentRate(
-  { base, quote, rate, manual }: ExchangeConversion,
-  capturedAt: string,
-): DocumentExchangeRate {
-  return { from: quote, to: base, rate: 1 / rate, source: manual ? 'manual' : 'api', capturedAt };
+/** Documents tell what the customer's money is worth, and since when: the rate may be older than its price. */
+function documentRate({ base, quote, rate, manual, fetchedAt }: ExchangeConversion): DocumentExchangeRate {
+  return {
+    from: quote,
+    to: base,
+    rate: 1 / rate,
+    source: manual ? 'manual' : 'api',
+    capturedAt: fetchedAt,
+  };
 }

@@ -54,10 +54,10 @@ export class QuoteLookups implements ConversionResolver {
   }
 
   async conversion(base: Currency, quote: Currency): Promise<ExchangeConversion> {
-    const now = new Date(this.#needs.now());
-    if (base === quote) return { ...identityRate(base, now), warning: null };
+    const now = () => new Date(this.#needs.now());
+    if (base === quote) return { ...identityRate(base, now()), warning: null };
     const rates = await this.#once('rates', () => this.#needs.exchange.knownRates(this.#owner));
-    return conversionBetween(rates, base, quote, now);
+    return conversionBetween(rates, base, quote, now());
   }
 
   /** The product with the tiers that tell its costs, never those that it is sold at. */

@@ -1,6 +1,8 @@
+import { buffer } from 'node:stream/consumers';
 import { deflateRawSync } from 'node:zlib';
 import ExcelJS from 'exceljs';
 import { expect, test } from 'vitest';
+import { ZipFile } from 'yazl';
 import { emptyProduct } from '../../../shared/products/product.ts';
 import { suggestMapping } from '../../../shared/products/product-import.ts';
 import { mapProductRow, readProductTable } from './product-table.ts';
@@ -108,6 +110,22 @@ function lyingWorkbook(path: string, text: Buffer): Buffer {
   return Buffer.concat([header, name, content, entry, name, end]);
 }
 
+/** With `tabs` that all show one sheet. */
+function craftedWorkbook(tabs: number, sheet: string): Promise<Buffer> {
+  const relations = (kind: string, target: string) =>
+    `<Relationships><Relationship Id="a" Type="/${kind}" Target="${target}"/></Relationships>`;
+  const files = {
+    '_rels/.rels': relations('officeDocument', 'book.xml'),
+    '_rels/book.xml.rels': relations('worksheet', 'sheet.xml'),
+    'book.xml': `<workbook>${'<sheet id="a"/>'.repeat(tabs)}</workbook>`,
+    'sheet.xml': `<worksheet>${sheet}`,
+  };
+  const zip = new ZipFile();
+  for (const [path, text] of Object.entries(files)) zip.addBuffer(Buffer.from(text), path);
+  zip.end();
+  return buffer(zip.outputStream as NodeJS.ReadableStream);
+}
+
 test.each([
   ['a CSV in no known encoding', '.csv', Buffer.from([0x61, 0xff, 0x0a, 0x62]), 'CSV 编码无法识别'],
   ['a CSV with an open quote', '.csv', Buffer.from('a\n"b'), 'CSV 格式无效'],
@@ -147,6 +165,18 @@ test.each([
     'a column far right',
     '.xlsx',
     await workbookWith((sheet) => Object.assign(sheet.getCell('CW1'), { value: 1 })),
+    '每次最多导入',
+  ],
+  [
+    'a sheet that 400,000 tabs show',
+    '.xlsx',
+    await craftedWorkbook(400_000, `${'<row/>'.repeat(10_000)}</worksheet>`),
+    '没有可导入的数据',
+  ],
+  [
+    'a row without an end, at its first cell too many',
+    '.xlsx',
+    await craftedWorkbook(1, `<row>${'<c><v>1</v></c>'.repeat(101)}<<`),
     '每次最多导入',
   ],
 ])('%s is refused', async (_, extension, bytes, message) => {

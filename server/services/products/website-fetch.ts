@@ -29,12 +29,13 @@ export async function fetchProductWebsite(
     return await follow(address, mayReach, limit);
   } catch (error) {
     if (error instanceof DomainError) throw error;
-    if (limit.aborted) {
-      const message = '官网抓取超时（15 秒），请稍后重试或改用文档导入';
-      throw new DomainError('WEBSITE_TIMEOUT', 504, message);
-    }
+    if (limit.aborted) throw websiteTimeout();
     throw unreachable('打不开该网页，请检查网址、网络或网站证书');
   }
+}
+
+export function websiteTimeout(): DomainError {
+  return new DomainError('WEBSITE_TIMEOUT', 504, '官网抓取超时（15 秒），请稍后重试或改用文档导入');
 }
 
 async function follow(

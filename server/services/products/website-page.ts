@@ -1,7 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { runJob } from '../../../tools/runtime/child-job.ts';
 import type { FoundOnPage } from './website-extract.ts';
-import type { WebPage } from './website-fetch.ts';
+import { type WebPage, websiteTimeout } from './website-fetch.ts';
 
 const LIMIT_MS = 15_000;
 
@@ -10,6 +10,7 @@ export async function readProductPage(page: WebPage): Promise<FoundOnPage> {
   try {
     return await runJob<FoundOnPage>(new URL('./website-worker.ts', import.meta.url), page, LIMIT_MS);
   } catch (error) {
+    if (error instanceof DOMException && error.name === 'TimeoutError') throw websiteTimeout();
     const { code, message } = error as NodeJS.ErrnoException;
     if (code === 'WEBSITE_BLOCKED' || code === 'WEBSITE_NOT_PRODUCT') {
       throw new DomainError(code, 422, message);

@@ -110,5 +110,5 @@ test('a page that takes too long to read is given up', async () => {
   const reading = readProductPage({ html: '<div>'.repeat(80_000), url: 'https://shop.example' });
   await expect.poll(() => AbortSignal.timeout).toHaveBeenCalled();
   endLimits();
-  await expect(reading).rejects.toMatchObject({ code: 'WEBSITE_TOO_LARGE' });
+  await expect(reading).rejects.toMatchObject({ code: 'WEBSITE_TIMEOUT' });
 });

@@ -22,8 +22,8 @@ type Look = 'date' | 'percent' | number;
 
 interface Workbook {
   files: WorkbookFiles;
-  /** Paths, in the order of the tabs. */
-  sheets: string[];
+  /** Paths, in the order of the tabs. Many tabs may name one. */
+  sheets: ReadonlySet<string>;
   sharedTexts: string;
   /** What the styles make of a number, by their own numbers. */
   styles: ReadonlyMap<number, Look>;
@@ -51,12 +51,12 @@ async function describe(files: WorkbookFiles): Promise<Workbook> {
   if (!start || !files.has(start.target)) throw new Error('No workbook in the file');
   const relations = await readRelations(files, start.target);
   const part = (kind: string) => [...relations.values()].find((one) => one.kind === kind)?.target ?? '';
-  const sheets: string[] = [];
+  const sheets = new Set<string>();
   let epochDay = EPOCH_DAY;
   await readXml(files, start.target, {
     open(name, { id = '', date1904 = '' }) {
       const relation = name === 'sheet' ? relations.get(id) : undefined;
-      if (relation?.kind === 'worksheet') sheets.push(relation.target);
+      if (relation?.kind === 'worksheet') sheets.add(relation.target);
       if (name === 'workbookPr' && /^(1|true)$/.test(date1904)) epochDay = EPOCH_DAY_1904;
     },
   });
@@ -117,15 +117,15 @@ async function sheetCells({ files }: Workbook, path: string): Promise<Cell[][]> 
         column = r ? columnOf(r) : column + 1;
         cell = { column, type: t, style: Number(s ?? 0), value: '' };
       } else if (name === 'v' || name === 'is') {
-        if (cell && row.at(-1) !== cell) row.push(cell);
+        if (!cell || row.at(-1) === cell) return;
+        if (row.push(cell) > MAX_COLUMNS || cell.column > MAX_COLUMNS) throw tableTooLarge();
       } else if (name === 'rPh') isPhonetic = true;
     },
     close(name, text) {
       if (name === 'rPh') isPhonetic = false;
       if (cell && (name === 'v' || (name === 't' && !isPhonetic))) cell.value += text;
       if (name !== 'row' || row.length === 0) return;
-      const isWide = row.some((one) => one.column > MAX_COLUMNS);
-      if (rows.push(row) > MAX_ROWS || rowNumber > MAX_ROW_NUMBER || isWide) throw tableTooLarge();
+      if (rows.push(row) > MAX_ROWS || rowNumber > MAX_ROW_NUMBER) throw tableTooLarge();
     },
   });
   return rows;

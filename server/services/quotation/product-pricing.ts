@@ -34,11 +34,11 @@ export async function quoteProduct(
   const lookups = needs.lookupsOf(owner);
   const { id: productId, costCurrency: from } = product;
   const { resolver, finish } = needs.receipts.capture(lookups, { owner, productId, request, from });
-  const exchange = await resolver.conversion(from, request.currency);
+  const { rate } = await resolver.conversion(from, request.currency);
   const { business } = await needs.workbench.getSettings(owner);
   return refusingAs('QUOTE_INVALID', async () => {
-    const priced = { lookups, product, request, rate: exchange.rate, business, conversions: resolver };
-    return { ...(await calculateOwnerQuote(priced)), exchange, ...finish() };
+    const priced = { lookups, product, request, rate, business, conversions: resolver };
+    return { ...(await calculateOwnerQuote(priced)), ...finish() };
   });
 }
 

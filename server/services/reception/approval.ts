@@ -52,7 +52,6 @@ async function sendApproved(core: ReceptionCore, run: Run): Promise<void> {
     reviewedReplyHash: reviewHash(job),
   });
   await dispatchDecision(core, run, context, settings, decisionOf(job));
-  if (run.job.messageId) await core.setPaused(job, true, '业务员已确认发送，客户由人工接管');
 }
 
 /**
@@ -63,18 +62,17 @@ async function settle(core: ReceptionCore, run: Run, error: unknown): Promise<un
   if (error instanceof JobTaken) return error;
   const { outcome, messageId } = await core.outcomeOf(run.job);
   // Also when the last check before the send has found it: that comes back through the queue.
-  if (outcome === 'unsent' && error instanceof DomainError && error.code === 'RECEPTION_CANCELLED') {
-    // However often it was written before: this time a person waits for it.
-    run.job = { ...run.job, attempt: 0 };
+  const code = error instanceof DomainError ? error.code : undefined;
+  if (outcome === 'unsent' && (code === 'RECEPTION_CANCELLED' || code === 'RECEPTION_OFFLINE')) {
+    // However often it was written before, and however long ago: this time a person waits for it.
+    const waitingSince = new Date(core.needs.clock.now()).toISOString();
+    run.job = { ...run.job, attempt: 0, waitingSince };
     const isRewritten = await prepareAgain(core, run, '对话、资料、授权或开关已改变，请等待客户新消息');
+    if (code === 'RECEPTION_OFFLINE') return error;
     return new ReplyOutdated(isRewritten ? beingRewritten : undefined);
   }
   const [status, reason] = endings[outcome];
-  const ended = { ...run.job, status, reason, messageId };
-  // A reply that was called off stays so; one that may have left is never hidden.
-  if (outcome === 'unsent') await core.moveJob(ended);
-  else await core.saveJob(ended);
-  await core.setPaused(run.job, true, reason);
+  await core.endForPerson({ ...run.job, status, reason, messageId }, reason);
   return error;
 }
 

@@ -63,6 +63,8 @@ export class ReceptionCore {
   /** Jobs whose message the channel is sending: they can't be called off any more, nor tried again. */
   readonly dispatching = new Set<string>();
   readonly removedAccounts = new Set<string>();
+  /** Chats that ask a person for something. What is told late may have settled it. */
+  readonly asking = new Set<string>();
   isStopped = false;
   /** Why everything stands still, as `halt` says. */
   lastError = '';
@@ -124,6 +126,7 @@ export class ReceptionCore {
   /** To be called inside `inChat`. */
   async saveState(owner: string, state: ReceptionConversationState): Promise<void> {
     await this.store.saveState(owner, state);
+    if (state.needsHuman) this.asking.add(state.conversationId);
     this.announce(state);
   }
 
@@ -178,14 +181,25 @@ export class ReceptionCore {
     }
   }
 
-  /** For a job whose place nothing takes: the customer still waits, and the chat says so. */
+  /** For a job whose place nothing takes. If the customer still waits, the chat says so. */
   async giveUp(job: ReceptionJob, reason: string): Promise<void> {
     await this.inChat(job, (state) => this.#giveUp(job, reason, state));
   }
 
   async #giveUp(job: ReceptionJob, reason: string, state: ReceptionConversationState): Promise<void> {
     if (this.dispatching.has(job.id) || !(await this.cancel(job, reason)) || state.paused) return;
-    await this.saveState(job.owner, { ...state, needsHuman: true, reason: '客户仍在等待回复，请人工处理' });
+    await this.signUnanswered(job.owner, state);
+  }
+
+  /** Nothing is under way there, and nobody has taken over: who spoke last tells whether the customer still waits. */
+  async signUnanswered(owner: string, state: ReceptionConversationState): Promise<void> {
+    const last = (await this.needs.repository.receptionMessages(state.conversationId, owner)).at(-1);
+    const needsHuman = last?.direction === 'inbound';
+    await this.saveState(owner, {
+      ...state,
+      needsHuman,
+      reason: needsHuman ? '客户仍在等待回复，请人工处理' : '',
+    });
   }
 
   /** The same for all that the owner has under way, when its grounds have changed. */
@@ -198,7 +212,7 @@ export class ReceptionCore {
     { owner, conversationId }: Pick<ReceptionJob, 'owner' | 'conversationId'>,
     paused: boolean,
     reason: string,
-    takenOver = false,
+    { takenOver = false, ended }: { takenOver?: boolean; ended?: ReceptionJob } = {},
   ): Promise<ReceptionConversationState | null> {
     this.fences.fence(conversationId);
     return this.inChat({ owner, conversationId }, async (before) => {
@@ -214,9 +228,25 @@ export class ReceptionCore {
         pendingIds: [],
       };
       await this.saveState(owner, state);
+      if (ended) await this.#noteEnd(ended);
       await this.cancelJobs(owner, paused ? reason : '已恢复接待，等待客户新消息', conversationId);
       return state;
     });
+  }
+
+  /**
+   * The customer is a person's once this job has ended. The chat says so first: what a crash leaves unfinished is settled
+   * again by the next start, a job that has ended is not.
+   */
+  async endForPerson(ended: ReceptionJob, reason: string): Promise<void> {
+    const state = await this.setPaused(ended, true, reason, { ended });
+    if (!state) await this.#noteEnd(ended);
+  }
+
+  /** A reply that was called off stays so; one that may have left is never hidden. */
+  async #noteEnd(job: ReceptionJob): Promise<void> {
+    if (job.status === 'failed') await this.moveJob(job);
+    else await this.saveJob(job);
   }
 
   /** The job ends, and a person is to see to the customer. */
@@ -245,7 +275,7 @@ export class ReceptionCore {
     error: unknown,
     words: string,
   ): Promise<void> {
-    this.#log(error);
+    this.warn(error);
     try {
       const owner = (await this.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
       if (owner) await this.setPaused({ owner, conversationId }, true, '处理客户来信时出错，请人工回复');
@@ -257,10 +287,10 @@ export class ReceptionCore {
   /** The store can't be read or written. Until the next start nothing is answered, since nobody knows what was missed. */
   halt(error: unknown, words: string): void {
     this.lastError = words;
-    this.#log(error);
+    this.warn(error);
   }
 
-  #log(error: unknown): void {
+  warn(error: unknown): void {
     this.needs.logger.warn({ event: 'reception_inbox_failed', err: error }, 'AI 接待任务处理失败');
   }
 

@@ -9,6 +9,7 @@ import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { buildReceptionContext, type ReceptionContext } from './decision/context.ts';
 import type { ReceptionDecision } from './decision/model-decision.ts';
 import { clientMessageIdOf, reviewHash } from './job-keys.ts';
+import { toConfirm } from './review-sign.ts';
 
 /** Has a person look at the reply, or sends it: in the demo if the owner wants so, elsewhere once it was confirmed. */
 export async function dispatchDecision(
@@ -38,8 +39,10 @@ export async function dispatchDecision(
   });
   if (!isReserved) return core.handOff(run.job, '已达今日自动回复上限');
   const message = await send(core, run.job, context);
-  await noteSent(core, run, message);
   await updateConversation(core, run.job, context, decision);
+  const sent = afterSend(run.job, message);
+  if (sent.reviewed) await core.endForPerson(sent, '业务员已确认发送，客户由人工接管');
+  else await core.saveJob(sent);
 }
 
 async function isUnchanged(core: ReceptionCore, job: ReceptionJob): Promise<boolean> {
@@ -95,11 +98,11 @@ function mediaOf(productId: string, images: ReceptionContext['imageAssets']): Re
 }
 
 async function putUpForReview(core: ReceptionCore, run: Run): Promise<void> {
-  await core.advance(run, { status: 'review', reason: '待人工确认发送；手机接管尚未通过真实渠道验证' });
-  const { owner, conversationRevision, reason, summary = '' } = run.job;
+  await core.advance(run, { status: 'review', reason: toConfirm });
+  const { owner, conversationId, conversationRevision, summary = '' } = run.job;
+  core.asking.add(conversationId);
   await core.inChat(run.job, async (state) => {
-    if (state.revision !== conversationRevision) return;
-    await core.saveState(owner, { ...state, needsHuman: true, reason, summary });
+    if (state.revision === conversationRevision) await core.saveState(owner, { ...state, summary });
   });
 }
 
@@ -132,14 +135,12 @@ function send(core: ReceptionCore, job: ReceptionJob, { imageAssets }: Reception
   });
 }
 
-/** Whatever has been written about the job meanwhile: its message has left. */
-async function noteSent(core: ReceptionCore, run: Run, { id: messageId }: Message): Promise<void> {
-  const { handoffAfterSend, needsHuman, handoffReason, media } = run.job;
+function afterSend(job: ReceptionJob, { id: messageId }: Message): ReceptionJob {
+  const { handoffAfterSend, needsHuman, handoffReason, media } = job;
   let reason = media ? 'AI 已发送产品图片' : 'AI 已回复';
   if (needsHuman) reason = `已回复，部分需求待人工：${handoffReason}`;
   if (handoffAfterSend) reason = `已告知客户，等待人工：${handoffReason}`;
-  const status = handoffAfterSend ? 'handoff' : 'sent';
-  run.job = await core.saveJob({ ...run.job, status, reason, messageId });
+  return { ...job, status: handoffAfterSend ? 'handoff' : 'sent', reason, messageId };
 }
 
 /** Unless a person has taken over while the reply was leaving. */

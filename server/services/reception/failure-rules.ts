@@ -3,6 +3,8 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { JobTaken, type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { dispatchDecision } from './dispatch.ts';
 import { fallback } from './fallback.ts';
+import { withoutRun } from './job-keys.ts';
+import { unansweredIds } from './unanswered.ts';
 
 const MOST_ATTEMPTS = 3;
 
@@ -24,7 +26,9 @@ export async function settleFailure(core: ReceptionCore, run: Run, error: unknow
   const { job } = run;
   const code = codeOf(run, error);
   const isOutdated = code === 'RECEPTION_CANCELLED' || code === 'RECEPTION_OFFLINE';
-  if (!core.dispatching.has(job.id) && (isOutdated || run.fence.signal.aborted)) {
+  const isInterrupted = code === 'RECEPTION_OFFLINE' || run.fence.signal.aborted;
+  if (!core.dispatching.has(job.id) && (isOutdated || isInterrupted)) {
+    if (isInterrupted) run.job = { ...job, ...withoutRun(job) };
     const reason = isOutdated ? (error as DomainError).message : '人工接管或客户新消息已取消生成';
     await prepareAgain(core, run, reason);
     return;
@@ -58,12 +62,13 @@ export async function settleFailure(core: ReceptionCore, run: Run, error: unknow
  */
 export async function prepareAgain(core: ReceptionCore, run: Run, reason: string): Promise<boolean> {
   const { job } = run;
-  if (!(await core.isValid(job))) {
+  const messages = await core.needs.repository.receptionMessages(job.conversationId, job.owner);
+  if (unansweredIds(messages, job).length === 0 || !(await core.isValid(job))) {
     await core.giveUp(job, reason);
     return false;
   }
   // Not for ever, while somebody tidies the catalogue.
-  if (!run.fence.signal.aborted && (job.attempt ?? 1) >= MOST_ATTEMPTS) {
+  if ((job.attempt ?? 1) >= MOST_ATTEMPTS) {
     await core.handOff(job, '资料多次变化，请人工回复');
     return false;
   }
@@ -96,12 +101,11 @@ async function settleSent(core: ReceptionCore, { job }: Run, doubt: string): Pro
   const { outcome, messageId } = await core.outcomeOf(job);
   if (outcome === 'unsent') return false;
   if (outcome === 'uncertain') {
-    await core.saveJob({ ...job, status: 'uncertain', reason: doubt });
-    await core.setPaused(job, true, doubt);
+    await core.endForPerson({ ...job, status: 'uncertain', reason: doubt }, doubt);
     return true;
   }
-  const status = job.handoffAfterSend ? 'handoff' : 'sent';
-  await core.saveJob({ ...job, status, reason: '已核实发送记录', messageId });
-  if (job.handoffAfterSend) await core.setPaused(job, true, job.handoffReason || '需要业务员确认');
+  const sent = { ...job, reason: '已核实发送记录', messageId };
+  if (!job.handoffAfterSend) await core.saveJob({ ...sent, status: 'sent' });
+  else await core.endForPerson({ ...sent, status: 'handoff' }, job.handoffReason || '需要业务员确认');
   return true;
 }

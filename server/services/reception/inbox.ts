@@ -6,15 +6,18 @@ import type {
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf, waitsSince } from './job-keys.ts';
-import { humanIntent } from './takeover.ts';
+import { toConfirm } from './review-sign.ts';
+import { humanIntent, prepareLater } from './takeover.ts';
 
 const MOST_REMEMBERED = 5000;
+/** Chats go by the time of their channel. */
+const CLOCKS_DIFFER_MS = 24 * 60 * 60_000;
 
-/** Hears live messages only. What a customer writes in one go becomes one job; nothing looks through old chats. */
+/** What a customer writes live, in one go, becomes one job. Old messages bring none about. */
 export class ReceptionInbox {
   readonly #core: ReceptionCore;
   /** The same event may come twice, and must not stop the reply to itself. */
-  readonly #fenced = new Set<string>();
+  readonly #heard = new Set<string>();
   readonly #observed = new Set<string>();
 
   constructor(core: ReceptionCore) {
@@ -23,14 +26,64 @@ export class ReceptionInbox {
 
   async handleLive(message: Message): Promise<void> {
     if (this.#isIgnored(message)) return;
-    if (message.direction === 'inbound' && !this.#fenced.has(message.id)) {
-      remember(this.#fenced, message.id);
-      // Before anything is read: a reply may be about to leave.
-      this.#core.fences.fence(message.conversationId);
-    }
+    const isNew = !this.#heard.has(message.id);
+    remember(this.#heard, message.id);
+    // Before anything is read: a reply may be about to leave.
+    if (message.direction === 'inbound' && isNew) this.#core.fences.fence(message.conversationId);
     if (message.direction === 'inbound') await this.#receive(message);
     else await this.#hearColleague(message);
     remember(this.#observed, message.id);
+  }
+
+  /**
+   * What was said while the connection was lost comes late, and wakes nobody. But where a chat asks for a person, somebody
+   * may have answered on the phone, or the customer have written more.
+   */
+  async handleStored(message: Message): Promise<void> {
+    const { accountId, conversationId, clientMessageId } = message;
+    // A live message is told once more, right after this.
+    await Promise.resolve();
+    if (clientMessageId || this.#heard.has(message.id) || this.#isIgnored(message)) return;
+    if (!this.#core.asking.delete(conversationId)) return;
+    const owner = (await this.#core.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
+    if (!owner) return;
+    await this.#core.inChat({ owner, conversationId }, async (state) => {
+      const jobs = await this.#core.store.activeJobs(owner, conversationId);
+      for (const job of jobs) await prepareLater(this.#core, job, '断线期间有新消息，重新核对回复');
+      const isAsking = state.needsHuman && !state.paused;
+      if (jobs.length === 0 && isAsking) await this.#core.signUnanswered(owner, state);
+    });
+  }
+
+  /**
+   * For the start. What customers wrote while the last run ended may have been stored without anybody hearing of it: their
+   * chats get a sign. Earlier versions stored one for a reply that waited, which may be long gone.
+   */
+  async findUnheard(): Promise<void> {
+    for (const owner of await this.#core.store.owners()) {
+      // Settings that can't be read have their words wherever they are asked for, and end no start.
+      await this.#findUnheardOf(owner).catch((error) => this.#core.warn(error));
+    }
+  }
+
+  async #findUnheardOf(owner: string): Promise<void> {
+    const { store, needs, asking } = this.#core;
+    const { enabled, accountIds, enabledAt } = await store.settings(owner);
+    if (!enabled || !enabledAt) return;
+    const since = new Date(Date.parse(enabledAt) - CLOCKS_DIFFER_MS).toISOString();
+    const chats = new Set(await store.unreadChats(owner, accountIds, since));
+    for (const { conversationId, paused, needsHuman, reason } of await store.states(owner)) {
+      if (needsHuman && !paused) asking.add(conversationId);
+      if (reason === toConfirm) chats.add(conversationId);
+      else if (paused || needsHuman) chats.delete(conversationId);
+    }
+    for (const conversationId of chats) {
+      const last = (await needs.repository.receptionMessages(conversationId, owner)).at(-1);
+      await this.#core.inChat({ owner, conversationId }, async (state) => {
+        const isNews = last && !last.imported && !isFromBefore(last, enabledAt, state.resumeAt);
+        if (state.needsHuman || isNews) await this.#core.signUnanswered(owner, state);
+      });
+    }
   }
 
   #isIgnored(message: Message): boolean {

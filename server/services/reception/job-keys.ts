@@ -8,6 +8,9 @@ export const jobIdOf = ({ id }: { id: string }) => `live-${id}`;
 export const clientMessageIdOf = ({ id, calledOff }: Pick<ReceptionJob, 'id' | 'calledOff'>) =>
   `reception-${id}${calledOff ? `.${calledOff}` : ''}`;
 
+/** What was interrupted has not failed: the next run counts in its place. */
+export const withoutRun = ({ attempt = 1 }: ReceptionJob) => ({ attempt: Math.max(0, attempt - 1) });
+
 export const waitsSince = ({ waitingSince, createdAt }: ReceptionJob) =>
   Date.parse(waitingSince ?? createdAt);
 

@@ -7,7 +7,7 @@ import { type ReceptionCore, ReplyOutdated, type Run } from './core.ts';
 import { authorizeReceptionReply } from './decision/authorized-answers.ts';
 import { buildReceptionContext, type ReceptionContext } from './decision/context.ts';
 import {
-  missingReceptionAttachment,
+  asksForAttachment,
   requiresReceptionHuman,
   withAttachmentNotice,
 } from './decision/customer-texts.ts';
@@ -23,6 +23,7 @@ import { settleFailure } from './failure-rules.ts';
 import { fallback, isTest } from './fallback.ts';
 import { waitsSince } from './job-keys.ts';
 import { productPictureDecision } from './picture-rule.ts';
+import { unansweredIds } from './unanswered.ts';
 
 const OFFLINE_LIMIT_MS = 180_000;
 const RECONNECT_MS = 5000;
@@ -67,21 +68,17 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
 
   const context = await buildReceptionContext(needs, run.job);
   run.context = context;
+  const messageIds = unansweredIds(context.messages, run.job);
+  if (messageIds.length === 0) throw new ReplyOutdated('已有人工回复或新消息，取消旧回复');
   // It was called back while the account was away, and nothing has changed meanwhile.
   const written = run.job.reply && run.job.contextHash === context.contextHash && decisionOf(run.job);
   run.job = {
     ...run.job,
+    messageIds,
     contextHash: context.contextHash,
     baseSummary: context.previousSummary,
     ...(!written && { reply: undefined, authorizationIds: [] }),
   };
-  const latest = context.messages.at(-1);
-  if (latest?.direction !== 'inbound') {
-    await core.cancel(run.job, '已有人工回复或新消息，取消旧回复');
-    return;
-  }
-  if (!run.job.messageIds.includes(latest.id)) throw new ReplyOutdated('已有人工回复或新消息，取消旧回复');
-
   const decision = written || (await decide(core, run, context, settings));
   run.phase = 'send';
   await dispatchDecision(core, run, context, settings, decision);
@@ -149,7 +146,7 @@ function checkedDecision(
     reason: receptionSafeText(given.reason, 300),
     sources: given.sources.map((source) => sourceId(source, products)),
   };
-  const wantsAttachment = batch.some(({ body }) => missingReceptionAttachment(body));
+  const wantsAttachment = asksForAttachment(batch);
   if (batch.some(isUnreadable)) {
     handOver(decision, '文字问题已处理，随附图片、语音或文件仍待人工查看');
   }

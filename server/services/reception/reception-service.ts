@@ -12,6 +12,7 @@ import { approveReview } from './approval.ts';
 import { ReceptionCore, type ReceptionNeeds } from './core.ts';
 import { ReceptionInbox } from './inbox.ts';
 import { settleAfterRestart } from './restart.ts';
+import { withReviewSigns } from './review-sign.ts';
 import { beforeDispatch } from './send-guard.ts';
 import { saveReceptionSettings } from './settings.ts';
 import {
@@ -40,6 +41,7 @@ export class ReceptionService implements ReceptionHooks {
 
   async initialize(): Promise<void> {
     await settleAfterRestart(this.#core);
+    await this.#inbox.findUnheard();
     this.#tick.start();
   }
 
@@ -52,21 +54,25 @@ export class ReceptionService implements ReceptionHooks {
   }
 
   async overview(owner: string): Promise<ReceptionOverview> {
-    const { store, needs, lastError } = this.#core;
+    const { store, lastError } = this.#core;
     const jobs = await store.jobs(owner);
-    const conversations = jobs.map((job) => job.conversationId);
-    const names =
-      jobs.length > 0 ? await needs.repository.listCustomerNames(owner, conversations) : new Map();
+    const states = await store.states(owner);
+    const names = new Map(states.map(({ conversationId, contactName }) => [conversationId, contactName]));
     return {
       settings: await store.settings(owner),
-      states: await store.states(owner),
+      states: withReviewSigns(states, jobs),
       jobs: jobs.map((job) => ({ ...job, contactName: names.get(job.conversationId) })),
       error: lastError,
     };
   }
 
   async state(owner: string, conversationId: string): Promise<ReceptionConversationState> {
-    return (await this.#core.stateOf(owner, conversationId)) ?? refuseChat();
+    const stored = (await this.#core.stateOf(owner, conversationId)) ?? refuseChat();
+    const [state = stored] = withReviewSigns(
+      [stored],
+      await this.#core.store.activeJobs(owner, conversationId),
+    );
+    return state;
   }
 
   async setPaused(
@@ -89,6 +95,11 @@ export class ReceptionService implements ReceptionHooks {
     await this.#inbox.handleLive(message).catch((error) => {
       return this.#core.contain(message, error, '未能处理实时消息，请检查本地服务');
     });
+  }
+
+  /** Never fails either. To be told of every message that is stored, also of those that wake nobody. */
+  async handleStored(message: Message): Promise<void> {
+    await this.#inbox.handleStored(message).catch((error) => this.#core.warn(error));
   }
 
   accountDisconnected(accountId: string): Promise<void> {

@@ -14,10 +14,14 @@ export async function settleAfterRestart(core: ReceptionCore): Promise<void> {
   for (const job of await core.store.unsettledJobs()) {
     const { outcome, messageId } = await core.outcomeOf(job);
     const reason = reasons[outcome];
-    if (outcome === 'unsent') await core.giveUp({ ...job, messageId }, reason);
-    else await core.saveJob({ ...job, status: outcome, reason, messageId });
+    if (outcome === 'unsent') {
+      await core.giveUp({ ...job, messageId }, reason);
+      continue;
+    }
+    const ended = { ...job, status: outcome, reason, messageId };
     // Whoever confirmed a reply has taken the customer over, and a reply may have promised a person.
-    const isForPerson = outcome === 'sent' && (job.reviewed || job.handoffAfterSend);
-    if (outcome === 'uncertain' || isForPerson) await core.setPaused(job, true, reason);
+    const isForPerson = outcome === 'uncertain' || job.reviewed || job.handoffAfterSend;
+    if (isForPerson) await core.endForPerson(ended, reason);
+    else await core.saveJob(ended);
   }
 }

@@ -5,7 +5,7 @@ import type { SendCommand } from '../../providers/channel-provider.ts';
 import type { ReceptionCore } from './core.ts';
 import { authorizeReceptionReply } from './decision/authorized-answers.ts';
 import { buildReceptionContext, type ReceptionContext } from './decision/context.ts';
-import { missingReceptionAttachment, withAttachmentNotice } from './decision/customer-texts.ts';
+import { asksForAttachment, withAttachmentNotice } from './decision/customer-texts.ts';
 import { clientMessageIdOf, reviewHash } from './job-keys.ts';
 
 /**
@@ -91,9 +91,7 @@ function isStillAuthorized(job: ReceptionJob, context: ReceptionContext): boolea
   );
   if (!('text' in authorized)) return false;
   if (!authorized.text) return true;
-  const wantsAttachment = messages.some(
-    ({ id, body }) => job.messageIds.includes(id) && missingReceptionAttachment(body),
-  );
+  const wantsAttachment = asksForAttachment(messages.filter(({ id }) => job.messageIds.includes(id)));
   const expected = wantsAttachment ? withAttachmentNotice(authorized.text, language) : authorized.text;
   return expected === job.reply;
 }

@@ -114,6 +114,21 @@ test('an approved price leaves as the fixed sentence, and not after its approval
   expect(graph.messages).toHaveLength(1);
 });
 
+test('an order that comes as a file is no request for one', async () => {
+  const { addProduct, saveSettings, write, until, approve, graph } = await open({ provider: 'meta' });
+  const { id: productId } = await addProduct({ model: 'L-1' });
+  const rule = authorization({ productId });
+  await saveSettings({ authorizations: [rule], allowQuotedPrices: true });
+  const commercial = [{ ruleId: rule.id, quantity: 500 }];
+  models.always({ content: { action: 'reply', reply: '', summary: '订单', commercial } });
+  await write('Your price for 500 pcs of L-1?');
+  await write('Purchase order.pdf', { type: 'document' });
+  const { id, reply } = await until('review');
+  expect(reply).toMatch(/^Authorized unit price: .*\.$/);
+  expect(await approve(id)).toMatchObject({ status: 200, body: { status: 'handoff' } });
+  expect(graph.messages).toMatchObject([{ text: { body: reply } }]);
+});
+
 test('who asks for the picture of a product gets it without a model', async () => {
   const importsFolder = mkdtempSync(join(tmpdir(), 'reception-'));
   const { addProduct, write, until, approve, graph, owner, conversation } = await open({

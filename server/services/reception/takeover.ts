@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import type { Account } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
-import { clientMessageIdOf } from './job-keys.ts';
+import { clientMessageIdOf, withoutRun } from './job-keys.ts';
 
 const RETRY_MS = 5000;
 const CONNECTION_FAILED = '连接已断开，接待状态更新失败，请关闭 AI 接待并检查本地服务';
@@ -19,7 +19,9 @@ export async function humanIntent(
   // Most messages are a person's: who has taken over already does so once.
   const state = await core.store.state(owner, conversationId);
   if (state?.paused && state.takenOver) return;
-  await core.setPaused({ owner, conversationId }, true, '业务员已从手机或软件回复，AI 已暂停', true);
+  await core.setPaused({ owner, conversationId }, true, '业务员已从手机或软件回复，AI 已暂停', {
+    takenOver: true,
+  });
 }
 
 const lostLogins: readonly Account['status'][] = ['logged_out', 'credential_invalid', 'unconfigured'];
@@ -38,13 +40,13 @@ async function settleReplies(core: ReceptionCore, accountId: string): Promise<vo
   for (const job of jobs) {
     const settled = lostLogins.includes(account.status)
       ? core.setPaused(job, true, 'WhatsApp 连接已断开，请重新连接后恢复此客户接待')
-      : postpone(core, job);
+      : prepareLater(core, job, '等待 WhatsApp 重连后自动回复');
     await settled.catch((error) => core.contain(job, error, CONNECTION_FAILED));
   }
 }
 
-/** The reply is looked at anew once the account is back. A message that is leaving can't be held any more. */
-async function postpone(core: ReceptionCore, job: ReceptionJob): Promise<void> {
+/** Has the reply looked at anew in a moment. A message that is leaving can't be held any more. */
+export async function prepareLater(core: ReceptionCore, job: ReceptionJob, reason: string): Promise<void> {
   if (job.status === 'dispatching' || core.dispatching.has(job.id)) return;
   core.fences.fence(job.conversationId);
   const now = core.needs.clock.now();
@@ -52,9 +54,9 @@ async function postpone(core: ReceptionCore, job: ReceptionJob): Promise<void> {
   const postponed = {
     ...job,
     status: 'retrying' as const,
-    reason: '等待 WhatsApp 重连后自动回复',
+    reason,
     dueAt: now + RETRY_MS,
-    ...(!isWaiting && { waitingSince: new Date(now).toISOString() }),
+    ...(!isWaiting && { waitingSince: new Date(now).toISOString(), ...withoutRun(job) }),
   };
   if (!(await core.moveJob(postponed, [job.status]))) return;
   await core.needs.queue.cancelReception(job.accountId, clientMessageIdOf(job));

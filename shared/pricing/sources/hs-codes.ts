@@ -1,3 +1,5 @@
+// Kept for callers outside: the program asks the tariff service.
+
 import { parseHsciqRows } from './hs-rows.ts';
 import { type ResolvedValue, resolveValue } from './provenance.ts';
 

@@ -11,6 +11,7 @@ import { MessageExplanation } from '../../panels/explanations/message-explanatio
 import { useKnowledgeWindow } from '../../panels/knowledge/related-knowledge.tsx';
 import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
 import { Button } from '../../ui/button.tsx';
+import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
@@ -18,7 +19,6 @@ import { useDocumentWindow } from '../../workbench/documents/use-document-window
 import styles from './message-list.module.css';
 import { MessageMenu } from './message-menu.tsx';
 import { MessageRow } from './message-row.tsx';
-import { RevokeDialog } from './revoke-dialog.tsx';
 import { readMarker } from './seen-messages.ts';
 import { TranslateButton, TranslationBlock } from './translation-block.tsx';
 import { useCopying } from './use-copying.ts';
@@ -200,7 +200,12 @@ function Messages({
         />
       )}
       {revoking && (
-        <RevokeDialog
+        <ConfirmDialog
+          title="撤回消息"
+          message="确认撤回这条消息？"
+          consequences={['撤回后，双方聊天中都会显示撤回提示。']}
+          confirmLabel="确认撤回"
+          intent="revoke"
           pending={revoke.isPending}
           error={revoke.error?.message}
           onConfirm={() => revoke.mutate(revoking)}

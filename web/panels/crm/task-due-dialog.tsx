@@ -25,8 +25,8 @@ const newTask: ClientStep = { text: '跟进客户', dueAt: null };
 /** Says when something is to be done. */
 export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const { id: conversationId } = client.conversation;
-  const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
   const [request] = useState(() => new RepeatableRequest());
+  const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: known ?? task ?? newTask,
     fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),

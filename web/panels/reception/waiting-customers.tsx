@@ -11,7 +11,7 @@ import { receptionJobStateLabels } from './reception-status.ts';
 const SHOWN_JOBS = 20;
 
 /** Who waits for a person. */
-export function WaitingCustomers({ states, jobs }: ReceptionOverview) {
+export function WaitingCustomers({ states }: Pick<ReceptionOverview, 'states'>) {
   const openConversation = useOpenConversation();
   const open = useMutation({ mutationFn: (id: string) => openConversation(id) });
   const waiting = states.filter(({ needsHuman }) => needsHuman);
@@ -21,22 +21,19 @@ export function WaitingCustomers({ states, jobs }: ReceptionOverview) {
       {open.error && <AlertLine>{open.error.message}</AlertLine>}
       {waiting.length === 0 && <p className="note">暂无待处理客户。</p>}
       <div>
-        {waiting.map(({ conversationId, reason, summary }) => {
-          const name = jobs.find((job) => job.conversationId === conversationId)?.contactName;
-          return (
-            <ListRow key={conversationId}>
-              <RowText>
-                <span>
-                  <TextButton disabled={open.isPending} onClick={() => open.mutate(conversationId)}>
-                    {name ?? '打开客户会话'}
-                  </TextButton>
-                </span>
-                <span className="soft">{reason}</span>
-                {summary && <span className="note two-lines">{summary}</span>}
-              </RowText>
-            </ListRow>
-          );
-        })}
+        {waiting.map(({ conversationId, contactName, reason, summary }) => (
+          <ListRow key={conversationId}>
+            <RowText>
+              <span>
+                <TextButton disabled={open.isPending} onClick={() => open.mutate(conversationId)}>
+                  {contactName || '打开客户会话'}
+                </TextButton>
+              </span>
+              <span className="soft">{reason}</span>
+              {summary && <span className="note two-lines">{summary}</span>}
+            </RowText>
+          </ListRow>
+        ))}
       </div>
     </section>
   );

@@ -1,5 +1,6 @@
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { DocumentType } from '../../../shared/documents/document-types.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { Section } from '../../ui/editor.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
 import type { PayloadFieldsProps } from './document-head.tsx';
@@ -17,8 +18,8 @@ interface TermField {
 }
 
 /** What a document of the type says of delivery and payment, in its order. */
-function termFields(type: DocumentType, isSoldAtFactory: boolean): TermField[] {
-  const destination = isSoldAtFactory ? '工厂交货地点（EXW）' : '交付地点 / 目的港';
+function termFields(type: DocumentType, lines: DocumentPayload['lines']): TermField[] {
+  const destination = isSoldAtFactory(lines) ? '工厂交货地点（EXW）' : '交付地点 / 目的港';
   const payment: TermField[] = [
     { name: 'bankName', label: '收款行', limit: 300 },
     { name: 'bankAccount', label: '账号', limit: 200 },
@@ -41,7 +42,6 @@ function termFields(type: DocumentType, isSoldAtFactory: boolean): TermField[] {
 }
 
 export function DocumentTerms({ type, payload, edit }: PayloadFieldsProps & { type: DocumentType }) {
-  const isSoldAtFactory = payload.lines.every(({ incoterm }) => incoterm === 'EXW');
   return (
     <Section title="条款">
       <Fields size="wide">
@@ -50,7 +50,7 @@ export function DocumentTerms({ type, payload, edit }: PayloadFieldsProps & { ty
           language={payload.language}
           onChange={(payment) => edit({ payment })}
         />
-        {termFields(type, isSoldAtFactory).map(({ name, label, limit, isLong }) => {
+        {termFields(type, payload.lines).map(({ name, label, limit, isLong }) => {
           const control = {
             maxLength: limit,
             value: payload[name],

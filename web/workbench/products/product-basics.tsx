@@ -1,10 +1,26 @@
+import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
+import { queries } from '../../api/query-table.ts';
 import { TextButton } from '../../ui/button.tsx';
 import { Fields } from '../../ui/field.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
 import { HsCodeLookup } from './hs-code-lookup.tsx';
 import { NumberField, TextField } from './product-fields.tsx';
 import { useNoteUntilSaved, useProductFields } from './use-product-form.ts';
+
+/** Raising the cost changes no price while tiers decide it. Sale tiers hide those that tell the cost. */
+function CostTiersInForce() {
+  const { productId, form } = useProductFields();
+  const { data: sale, isLoading } = useQuery(queries.quantityPricing(productId));
+  const tiers = sale?.costTiers ?? form.qtyTiers;
+  if (isLoading || tiers.length === 0) return null;
+  return (
+    <>
+      {tiers.length} 档成本阶梯生效：阶梯内的数量不按此成本报价
+      {sale && '；删除销售阶梯后可修改'}
+    </>
+  );
+}
 
 /** What a price can't do without. */
 export function ProductBasics() {
@@ -20,7 +36,7 @@ export function ProductBasics() {
       <Fields>
         <TextField name="model" />
         <TextField name="name" span="two" />
-        <NumberField name="exwPrice" unit={costCurrency} />
+        <NumberField name="exwPrice" unit={costCurrency} hint={<CostTiersInForce />} />
         <TextField name="unit" label="计量单位" />
         <NumberField
           name="rebate_rate"

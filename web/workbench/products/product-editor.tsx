@@ -202,7 +202,7 @@ export function ProductEditor({
           {tab === 'basic' && (
             <div className="stack" data-gap="wide">
               <ProductBasics />
-              {product && <LegacyFeeNotice productId={product.id} />}
+              {product && <LegacyFeeNotice product={product} />}
               <ProductSections />
             </div>
           )}

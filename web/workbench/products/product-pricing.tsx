@@ -45,7 +45,7 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
   });
   if (!input) return <p className="soft">先补齐基础资料中的五项，再查看成本核算。</p>;
   const tiers = { floor: '底线', target: '目标', list: '挂牌' } as const;
-  const sources: Record<string, string> = { template: '默认模板', estimate: '估算' };
+  const sources: Record<string, string> = { template: '默认模板', estimate: '估算', tier: '成本阶梯' };
   return (
     <div className="stack">
       <p className="note">
@@ -60,13 +60,16 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
               运费未配置完整，当前报价不含运费。 <AppLink href="?view=profile#fees">配置费用模板</AppLink>
             </Remark>
           )}
+          {quote.exchange.warning && <Remark tone="attention">{quote.exchange.warning}</Remark>}
           <Table aria-label="成本核算">
             <tbody>
-              {quote.costItems.map(({ key, label, perUnit, source, note, missing }) => (
+              {quote.costItems.map(({ key, label, perUnit, source, provenance, note, missing }) => (
                 <tr key={key} title={note}>
                   <td>{label}</td>
                   <td data-amount="">{missing ? '待询价' : formatCost(perUnit)}</td>
-                  <td className="note">{missing ? '未取得' : (sources[source] ?? '已填写')}</td>
+                  <td className="note">
+                    {missing ? '未取得' : (sources[provenance === 'tier' ? provenance : source] ?? '已填写')}
+                  </td>
                 </tr>
               ))}
               <tr>

@@ -1,3 +1,4 @@
+import type { Message } from '../../../../shared/types.ts';
 import { englishWord } from '../../commercial-claims/amounts.ts';
 
 // What the program says to customers in its own words, and what it reads out of theirs without a model.
@@ -80,6 +81,7 @@ const attachmentWanted = new RegExp(
   'iu',
 );
 
-export function missingReceptionAttachment(text: string): boolean {
-  return attachmentWanted.test(text);
+/** Whether one of the messages asks for a file. Only texts ask: a file that the customer sends is named, too. */
+export function asksForAttachment(messages: readonly Pick<Message, 'messageType' | 'body'>[]): boolean {
+  return messages.some(({ messageType, body }) => messageType === 'text' && attachmentWanted.test(body));
 }

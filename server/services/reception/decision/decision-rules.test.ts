@@ -4,7 +4,7 @@ import { receptionSafeText } from '../../ai-models/text-safety.ts';
 import { type AuthorizationContext, authorizeReceptionReply } from './authorized-answers.ts';
 import { requiredQuantity } from './context-ledger.ts';
 import { receptionProductOrder, referencedProduct } from './conversation-reading.ts';
-import { missingReceptionAttachment, requiresReceptionHuman } from './customer-texts.ts';
+import { asksForAttachment, requiresReceptionHuman } from './customer-texts.ts';
 import { parseReceptionDecision } from './model-decision.ts';
 import { avoidRepeatedReceptionQuestion, knownReceptionRequirements } from './repeated-questions.ts';
 import { containsCommercialAssertion, ungroundedReceptionClaim } from './reply-checks.ts';
@@ -88,7 +88,12 @@ test('money that goes back or elsewhere is for a person, and so is a file that n
     false,
   ]);
   const wantsFile = ['please send the PDF', '发一下电子图册', 'Can you attach the catalogue  file', 'pdfs'];
-  expect(wantsFile.map(missingReceptionAttachment)).toEqual([true, true, true, false]);
+  expect(wantsFile.map((body) => asksForAttachment([{ messageType: 'text', body }]))).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ]);
 });
 
 test('an answer is read as models write it, and never repaired', () => {

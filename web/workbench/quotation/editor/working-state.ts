@@ -62,7 +62,7 @@ export function workOf(draft: QuotationDraftInput, conversationId: string | null
     currency: draft.currency,
     language: draft.language,
     deliveryPlace,
-    destination,
+    destination: destination || undefined,
     deliveryLocations: draft.deliveryLocations ?? { [deliveryPlace]: destination },
     addressSource: draft.addressSource,
     terms: draft.documentTerms ?? {},
@@ -114,6 +114,12 @@ export type Deal = ReturnType<typeof dealOf>;
 
 export function distinct(texts: readonly (string | undefined)[]): string[] {
   return [...new Set(texts.map((text) => text?.trim() ?? ''))].filter(Boolean);
+}
+
+/** What travels with a line: volume and weight of a shipment are typed for all of it. */
+export function goodsBeside({ lines }: Work, productId: string): string {
+  const others = lines.filter((line) => line.productId !== productId);
+  return others.map((line) => `${line.productId} ${line.qty}`).join();
 }
 
 /** As it is saved. A quantity that is still missing makes it refused. */

@@ -13,6 +13,7 @@ import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import type { FreightTotals } from '../landed/pricing-state.ts';
 import { FreightResult } from './freight-result.tsx';
+import { LegSummary } from './leg-summary.tsx';
 import { addressRouteNotes, routeDistanceText } from './route-texts.ts';
 
 interface InlandFreightPanelProps {
@@ -59,12 +60,10 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
     onChange(route);
   }
 
-  /** A distance belongs to its two ends. */
   function move(changes: Partial<Pick<FreightInput, 'origin' | 'destination'>>) {
-    const { distanceKm, ...route } = value;
     looking.reset();
     remembering.reset();
-    onChange({ ...route, ...changes });
+    onChange({ ...value, ...changes });
   }
 
   function setAmount(field: 'distanceKm' | 'totalCbm' | 'totalKg', amount: number | null) {
@@ -75,7 +74,14 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
   const route = routeDistanceText(quote?.freight.route);
   const error = looking.error ?? remembering.error;
   return (
-    <Fold title="内陆运费" summary={(quote && costText(quote)) ?? route.text}>
+    <Fold
+      title="内陆运费"
+      summary={
+        <LegSummary leg={quote?.freight.coverage.inland}>
+          {(quote && costText(quote)) ?? route.text}
+        </LegSummary>
+      }
+    >
       <fieldset className="stack" aria-label="内陆运费资料" disabled={busy}>
         <Fields size="wide">
           <Field label="工厂 / 发货地址">

@@ -1,4 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import { ownShipmentFees } from '../../../../shared/pricing/shipment-fees.ts';
+import type { Product } from '../../../../shared/products/product.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queryClient } from '../../../api/query-client.ts';
 import { queryKeys } from '../../../api/query-keys.ts';
@@ -9,21 +11,23 @@ import { Fold } from '../../../ui/fold.tsx';
 import { AlertLine, Remark } from '../../../ui/notes.tsx';
 import { feeTexts } from './shipment-fee-settings.tsx';
 
-/** Fees used to stand on each product: tells once where those of this one went. */
-export function LegacyFeeNotice({ productId }: { productId: string }) {
+/** Fees used to stand on each product, and price lists still bring them: tells once that those of this one don't count. */
+export function LegacyFeeNotice({ product }: { product: Product }) {
+  const { id: productId } = product;
   const { data: template } = useQuery(queries.feeTemplates);
   const closing = useMutation({
     mutationFn: () => apiClient.acknowledgeFeeMigration(productId),
     onSuccess: (next) => queryClient.setQueryData(queryKeys.feeTemplates, next),
   });
-  const former = template?.legacy.find((product) => product.productId === productId);
-  if (!former || template?.acknowledged.includes(productId)) return null;
+  const fees = feeTexts(ownShipmentFees(product));
+  if (!template || fees.length === 0 || template.acknowledged.includes(productId)) return null;
+  const isMigrated = template.legacy.some((former) => former.productId === productId);
   return (
     <Remark>
-      <p className="strong">已迁移到模板</p>
+      <p className="strong">{isMigrated ? '已迁移到模板' : '产品上的按票费用不计入报价'}</p>
       <p>原费用已保留；报价改用统一模板，不再逐产品填写。</p>
       <Fold form="line" title="查看原值（只读）">
-        {feeTexts(former.fees).map((fee) => (
+        {fees.map((fee) => (
           <p key={fee} className="note">
             {fee}
           </p>

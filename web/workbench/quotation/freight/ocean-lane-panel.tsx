@@ -17,6 +17,7 @@ import { Field, Fields, Input } from '../../../ui/field.tsx';
 import { Fold } from '../../../ui/fold.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
+import { LegSummary } from './leg-summary.tsx';
 
 interface OceanLanePanelProps {
   value: OceanInput;
@@ -48,7 +49,10 @@ export function OceanLanePanel({ value, onChange, quote, children }: OceanLanePa
       : undefined;
 
   return (
-    <Fold title="海运航线" summary={charge ?? source}>
+    <Fold
+      title="海运航线"
+      summary={charge ? <LegSummary leg={quote?.freight.coverage.ocean}>{charge}</LegSummary> : source}
+    >
       <Fields>
         <Field label="起运港">
           <Input

@@ -6,6 +6,7 @@ import styles from './landed-quote-panel.module.css';
 
 const provenanceLabels: Record<string, string> = {
   lane: '运价表',
+  tier: '成本阶梯',
   input: '手填',
   template: '模板',
   estimate: '估算',

@@ -31,7 +31,7 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
   const changing = useMutation({
     mutationFn: (own: number | undefined): Promise<unknown> =>
       own === undefined
-        ? apiClient.exchangeRates(from, true)
+        ? fetchRate(exchange)
         : apiClient.overrideExchangeRate({ base: from, quote: to, rate: own }),
     onSettled: refreshPricing,
   });
@@ -56,4 +56,13 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
       {changing.error && <AlertLine>{changing.error.message}</AlertLine>}
     </Fold>
   );
+}
+
+/** The server goes on with the last rate when no service answers: only its time tells. */
+async function fetchRate({ from, to, capturedAt }: DocumentExchangeRate): Promise<void> {
+  const { rates } = await apiClient.exchangeRates(from, true);
+  const found = rates.find(({ quote }) => quote === to);
+  if (!found || (!found.manual && found.fetchedAt === capturedAt)) {
+    throw new Error('汇率更新失败，沿用上次值');
+  }
 }

@@ -1,0 +1,155 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { Message } from '../../../shared/types.ts';
+import { randomPhone } from '../../../test/builders/contacts.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { openReception } from '../../../test/builders/reception.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { BreakableDatabase } from '../../../test/stand-ins/breakable-database.ts';
+import { startModelServer } from '../../../test/stand-ins/model-server.ts';
+
+// What the chat says of a reply, and what can be confirmed there, never part.
+
+const database = await testDatabase();
+const models = await startModelServer();
+afterAll(() => models.close());
+beforeEach(() => models.reset());
+
+const toConfirm = expect.stringContaining('待人工确认发送');
+const stillWaits = { paused: false, needsHuman: true, reason: '客户仍在等待回复，请人工处理' };
+
+async function open() {
+  const desk = await openReception(database, models);
+  const { clock, publish, accountId, repository, channels, conversation, ask } = desk;
+  const setStatus = async (status: 'reconnecting' | 'connected') =>
+    publish('account.connection.changed', accountId, await repository.updateAccountStatus(accountId, status));
+  /** What is said meanwhile comes with the next connection, and counts as read. */
+  async function loseConnection(...said: Pick<Message, 'direction' | 'body'>[]) {
+    await setStatus('reconnecting');
+    await clock.pass(6000);
+    const messages = [];
+    for (const { direction, body } of said) {
+      const status = direction === 'inbound' ? 'delivered' : 'sent';
+      messages.push(await buildMessage(database, await conversation(), { direction, body, status }));
+    }
+    await channels.connect(accountId);
+    return messages;
+  }
+  const overview = async () => (await ask('GET', '/reception')).body;
+  return { ...desk, loseConnection, overview };
+}
+
+test('a reply can be confirmed however much has happened since', async () => {
+  const { write, until, store, overview } = await open();
+  await write('Hello');
+  const job = await until('review');
+  for (let index = 0; index < 101; index++) {
+    const place = { id: `live-${randomUUID()}`, conversationId: randomUUID() };
+    await store.saveJob({ ...job, ...place, status: 'sent' });
+  }
+  const { jobs, states } = await overview();
+  expect(jobs.filter(({ status }: { status: string }) => status === 'review')).toMatchObject([
+    { id: job.id, reply: job.reply, contactName: 'Maria' },
+  ]);
+  expect(states).toMatchObject([{ contactName: 'Maria', needsHuman: true, reason: toConfirm }]);
+});
+
+test('an answer from the phone ends what the chat asked for, whenever it comes to be known', async () => {
+  const { write, until, loseConnection, state, publish, accountId, approve, conversation, saveSettings } =
+    await open();
+  const answer = { direction: 'outbound', body: 'We have them in red.' } as const;
+  const asksNothing = { paused: false, needsHuman: false, reason: '' };
+  const answerOnPhone = async () =>
+    buildMessage(database, await conversation(), { ...answer, status: 'sent' });
+  await write('Do you have lamps?');
+  await until('review');
+  expect(await state()).toMatchObject({ needsHuman: true, reason: toConfirm });
+  await loseConnection(answer);
+  await until('cancelled');
+  expect(await state()).toMatchObject(asksNothing);
+
+  // Whoever confirms in time is promised nothing that never comes.
+  await write('And chairs?');
+  const { id } = await until('review');
+  await answerOnPhone();
+  expect(await approve(id)).toMatchObject({ status: 409, body: { error: '回复已过时，禁止确认发送' } });
+  expect(await state()).toMatchObject(asksNothing);
+
+  // Only after the reply was prepared again, WhatsApp brings what was said meanwhile.
+  await write('And tables?');
+  await until('review');
+  publish('message.accepted', accountId, await answerOnPhone());
+  await until('cancelled');
+  expect(await state()).toMatchObject(asksNothing);
+
+  await write('And beds?');
+  await until('review');
+  await saveSettings();
+  expect(await state()).toMatchObject(stillWaits);
+  publish('message.accepted', accountId, await answerOnPhone());
+  await expect.poll(state).toMatchObject(asksNothing);
+});
+
+test('what a customer adds while the connection is lost is answered with the rest', async () => {
+  const { write, until, loseConnection, jobs } = await open();
+  const { id } = await write('Do you have lamps?');
+  await until('review');
+  const [more] = await loseConnection({ direction: 'inbound', body: 'Red ones' });
+  await until('review');
+  expect(await jobs()).toMatchObject([{ status: 'review', messageIds: [id, more?.id], attempt: 1 }]);
+});
+
+test('a loss of the connection is no failed attempt', async () => {
+  const { write, until, loseConnection, clock, addProduct, approve } = await open();
+  await write('Hello');
+  for (let loss = 0; loss < 4; loss++) {
+    const call = Promise.resolve(models.nextCall());
+    models.answer({ hang: true });
+    await clock.during(call);
+    await loseConnection();
+  }
+  const job = await until('review');
+  expect(job).toMatchObject({ attempt: 1 });
+  await addProduct({ model: 'L-9' });
+  expect(await approve(job.id)).toMatchObject({ body: { error: expect.stringContaining('重新准备') } });
+  await until('review');
+});
+
+test('a customer is left to the person who confirmed a reply, whenever the program is killed after it left', async () => {
+  const connection = new BreakableDatabase(database);
+  const desk = await openReception(connection, models, { provider: 'meta' });
+  const { write, until, graph, approve, start, reception, owner } = desk;
+  const chats: string[] = [];
+  let isAnswered = false;
+  while (!isAnswered) {
+    const { conversationId } = await write('Hello', { from: randomPhone() });
+    const { id } = await until('review');
+    let left = Number.POSITIVE_INFINITY;
+    graph.answer = () => {
+      left = chats.length;
+      return undefined;
+    };
+    connection.fails = () => left-- <= 0;
+    isAnswered = (await approve(id)).status === 200;
+    connection.fails = () => false;
+    chats.push(conversationId);
+  }
+  const next = await start();
+  const states = await Promise.all(chats.map((id) => reception.state(owner, id)));
+  expect(states.map(({ paused }) => paused)).toEqual(chats.map(() => true));
+  await next.stop?.();
+});
+
+test('who wrote while the program ended is found at the next start', async () => {
+  const { write, reception, start, jobs, owner } = await open();
+  reception.stop();
+  const asked = await write('Hello');
+  const answered = await write('Hello', { from: randomPhone() });
+  const chat = { id: answered.conversationId, accountId: answered.accountId };
+  await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
+  const next = await start();
+  expect(await jobs()).toEqual([]);
+  expect(await reception.state(owner, asked.conversationId)).toMatchObject(stillWaits);
+  expect(await reception.state(owner, answered.conversationId)).toMatchObject({ needsHuman: false });
+  await next.stop?.();
+});
