@@ -102,12 +102,19 @@ export function mergeChanges<Value>(
     }
     if (isRecord(mine) && isRecord(base) && isRecord(theirs)) {
       const fields = Object.keys({ ...theirs, ...mine });
-      return Object.fromEntries(
-        fields.map((field) => [field, merge(mine[field], base[field], theirs[field])]),
-      );
+      const merged = fields.map((field) => [field, merge(mine[field], base[field], theirs[field])]);
+      return { ...Object.fromEntries(merged), ...mergePrice(mine, base, theirs) };
     }
     collides = true;
     return mine;
+  }
+
+  /** An amount that was typed in dollars is none in euros, and one for a container none for a ton. */
+  function mergePrice(mine: Fields, base: Fields, theirs: Fields): Fields {
+    const [typed, read, stored] = [mine, base, theirs].map(priceOf);
+    if (same(typed, read)) return stored ?? {};
+    if (!same(stored, read) && !same(stored, typed)) collides = true;
+    return typed ?? {};
   }
 
   /** Some are known by their place. Two halves of two rows make no third one. */
@@ -138,6 +145,16 @@ function has(lines: unknown[], line: unknown): boolean {
   return lines.some((other) => same(other, line));
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
+type Fields = Record<string, unknown>;
+
+const priceFields = ['amount', 'rate', 'currency', 'basis', 'unit', 'containerType'];
+
+/** What only together says what is paid; nothing of a record without a currency. */
+export function priceOf(record: object): Fields {
+  const fields = 'currency' in record ? priceFields.filter((field) => field in record) : [];
+  return Object.fromEntries(fields.map((field) => [field, record[field as keyof typeof record]]));
+}
+
+function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -38,6 +38,13 @@ test('a change elsewhere shows in the fields that nobody edits, and the next sav
   });
 });
 
+test('an amount that is being typed keeps its currency', () => {
+  const read = { rate: 3, currency: 'USD', until: 1 };
+  const typed = editDraft(startDraft(read), { ...read, rate: 4 });
+  const { data } = takeStored(typed, { rate: 3, currency: 'EUR', until: 2 });
+  expect(data).toEqual({ rate: 4, currency: 'USD', until: 2 });
+});
+
 test('what is typed during a save stays, and stays unsaved', () => {
   const { submission, saving } = save(editDraft(start, { ...stored, company: 'B' }));
   const typed = editDraft(saving, { ...saving.data, company: 'BC' });
@@ -96,6 +103,14 @@ test.each([
     typed: [{ km: 1 }, far],
     stored: [far, far],
     value: [{ km: 1 }, far],
+    collides: true,
+  },
+  {
+    name: 'an amount and its currency',
+    read: { amount: 3, currency: 'USD', until: 1 },
+    typed: { amount: 4, currency: 'USD', until: 1 },
+    stored: { amount: 3, currency: 'EUR', until: 2 },
+    value: { amount: 4, currency: 'USD', until: 2 },
     collides: true,
   },
 ])('two windows changed $name', ({ read = { a: 1, b: 1 }, typed, stored, value, collides = false }) => {

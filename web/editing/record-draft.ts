@@ -1,6 +1,6 @@
 // A record while somebody edits it, and while it may change elsewhere: by another window, or by the
 // answer to a save. Counters, not times, tell who changed a field last.
-import { mergeChanges, same } from './merge-changes.ts';
+import { mergeChanges, priceOf, same } from './merge-changes.ts';
 
 type Counts<Fields> = { readonly [Field in keyof Fields]?: number };
 
@@ -34,10 +34,13 @@ export function takeStored<Fields extends object>(
   stored: Fields,
 ): RecordDraft<Fields> {
   const { data, baseline, edits, pending } = draft;
+  const price = priceOf(data);
+  const isPriceEdited = !same(price, priceOf(baseline));
   const followed = fieldsOf(stored).filter((field) => {
     const isEdited = !same(data[field], baseline[field]);
     const isEditedSince = pending && edits[field] !== pending.edits[field];
-    return !isEdited && !isEditedSince && !same(baseline[field], stored[field]);
+    const isTyped = isEdited || isEditedSince || (isPriceEdited && field in price);
+    return !isTyped && !same(baseline[field], stored[field]);
   });
   if (followed.length === 0) return draft;
   const taken = pick(stored, followed);

@@ -189,11 +189,11 @@ function OpenLane({ lane, onSaved, onClose }: OpenLaneProps) {
 
   const refusal = fault || error?.message;
   return (
-    <>
+    <div className="stack">
       <LaneRateRowEditor lane={data} busy={busy} onChange={form.edit} onSave={save} onCancel={onClose} />
       {refusal && <AlertLine>{refusal}</AlertLine>}
       {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
-    </>
+    </div>
   );
 }
 

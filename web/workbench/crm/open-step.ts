@@ -20,7 +20,8 @@ export async function readOpenStep(shown: ShownStep): Promise<ClientStep> {
 async function findOpenStep({ kind, conversationId, id, text }: ShownStep): Promise<ClientStep | undefined> {
   if (kind === 'client-task') {
     const { tasks } = await apiClient.clientPanel(conversationId);
-    return tasks.find((task) => task.id === id && !task.done);
+    const task = tasks.find((one) => one.id === id && !one.done);
+    return task && { text: task.text, dueAt: task.dueAt };
   }
   const { workflow, followups } = await apiClient.conversationIntelligence(conversationId);
   if (kind === 'followup') {

@@ -4,6 +4,7 @@ import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
+import { inForm } from '../../../editing/merge-changes.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input } from '../../../ui/field.tsx';
@@ -14,6 +15,7 @@ import { TimeInput } from '../../../ui/time-input.tsx';
 import { readOpenStep, type ShownStep } from '../open-step.ts';
 
 const timeZone = 'Asia/Shanghai';
+const noConversation = '请先打开客户会话';
 const nothingPlanned: ClientStep = { text: '', dueAt: null };
 
 interface NextActionFormProps {
@@ -37,13 +39,20 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
     fieldsOf: (planned: ClientStep) => planned,
     read: async () => (isNew || !step ? nothingPlanned : readOpenStep(step)),
     async save(whole, _, changes) {
-      if (isNew) await apiClient.createClientTask(conversationOf(row), request.named({ ...whole, timeZone }));
-      else if (step?.kind === 'followup') {
+      const conversationId = conversationOf(row);
+      if (isNew || !step) {
+        await apiClient.createClientTask(conversationId, request.named({ ...whole, timeZone }));
+      } else if (step.kind === 'followup') {
         if (!whole.dueAt) throw new Error('请选择改期时间');
         await apiClient.rescheduleFollowup(step.id, whole.dueAt);
-      } else if (step) {
+      } else if (step.kind === 'client-task') {
         const note = { timeZone, reason: '业务员在总览调整截止时间' };
-        await apiClient.updateClientTask(step.conversationId, step.id, changes, note);
+        await apiClient.updateClientTask(conversationId, step.id, changes, note);
+      } else {
+        const next = inForm(whole, ({ text: nextAction, dueAt }) => {
+          return { nextAction, dueAt, nextActionStatus: 'pending' as const };
+        });
+        await apiClient.updateConversationWorkflow(conversationId, next);
       }
     },
     refresh: refreshCustomerWork,
@@ -90,20 +99,22 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
 /** Marks what is to do as done. */
 export async function completeWork(row: CrmWorkItem): Promise<void> {
   const step = stepOf(row);
-  if (!step) throw new Error('请先打开客户会话');
+  if (!step) throw new Error(noConversation);
   await readOpenStep(step);
-  if (step.kind === 'followup') await apiClient.updateFollowup(step.id, 'completed');
-  else await apiClient.updateClientTask(step.conversationId, step.id, { done: true });
+  const { kind, id, conversationId } = step;
+  if (kind === 'followup') await apiClient.updateFollowup(id, 'completed');
+  else if (kind === 'client-task') await apiClient.updateClientTask(conversationId, id, { done: true });
+  else await apiClient.updateConversationWorkflow(conversationId, { nextActionStatus: 'completed' });
 }
 
 function conversationOf({ conversationId }: CrmWorkItem): string {
-  if (!conversationId) throw new Error('请先打开客户会话');
+  if (!conversationId) throw new Error(noConversation);
   return conversationId;
 }
 
 /** What the row asks to be done; nothing where it only says that nothing is planned. */
 function stepOf(row: CrmWorkItem): ShownStep | undefined {
-  const { kind, taskId: id, nextAction: text } = row;
-  if (kind === 'quote' || kind === 'unplanned' || !id) return undefined;
-  return { kind, conversationId: conversationOf(row), id, text };
+  const { kind, taskId: id, conversationId, nextAction: text } = row;
+  if (kind === 'quote' || kind === 'unplanned' || !id || !conversationId) return undefined;
+  return { kind, conversationId, id, text };
 }
