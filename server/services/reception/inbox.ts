@@ -77,7 +77,11 @@ export class ReceptionInbox {
       else if (needsHuman) chats.delete(conversationId);
     }
     for (const conversationId of chats) {
-      await this.#core.inChat({ owner, conversationId }, (state) => this.#signUnheard(owner, state));
+      await this.#core.inChat({ owner, conversationId }, async (state) => {
+        // Another server on the same database may be at it.
+        const jobs = await store.activeJobs(owner, conversationId);
+        if (jobs.length === 0) await this.#signUnheard(owner, state);
+      });
     }
   }
 
