@@ -3,6 +3,7 @@ import type {
   ReceptionConversationState,
   ReceptionJob,
 } from '../../../shared/reception/reception-records.ts';
+import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import type { Message } from '../../../shared/types.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf, waitsSince } from './job-keys.ts';
@@ -47,10 +48,14 @@ export class ReceptionInbox {
     if (Date.parse(occurredAt) < this.#newsBegin()) return;
     // As for a live one: a reply may be about to leave.
     this.#core.fences.fence(conversationId);
-    const owner = (await this.#core.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
+    const { store, needs } = this.#core;
+    const owner = (await needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
     if (!owner) return;
+    // A phone that is linked brings thousands, mostly to owners without reception.
+    const isMet = (await store.state(owner, conversationId)) !== null;
+    if (!isMet && !isServed(await store.settings(owner), accountId)) return;
     await this.#core.inChat({ owner, conversationId }, async (state) => {
-      const jobs = await this.#core.store.activeJobs(owner, conversationId);
+      const jobs = await store.activeJobs(owner, conversationId);
       for (const job of jobs) await prepareLater(this.#core, job, '断线期间有新消息，重新核对回复');
       if (jobs.length === 0) await this.#signUnheard(owner, state);
     });
@@ -98,11 +103,12 @@ export class ReceptionInbox {
     { accountId, conversationId, resumeAt }: ReceptionConversationState,
   ): Promise<boolean> {
     const { store, needs } = this.#core;
-    const { enabled, accountIds, enabledAt } = await store.settings(owner);
-    if (!enabled || !accountIds.includes(accountId)) return false;
+    const settings = await store.settings(owner);
+    if (!isServed(settings, accountId)) return false;
     const last = (await needs.repository.receptionMessages(conversationId, owner)).at(-1);
     if (last?.direction !== 'inbound' || last.imported) return false;
-    return Date.parse(last.occurredAt) >= this.#newsBegin() && !isFromBefore(last, enabledAt, resumeAt);
+    if (Date.parse(last.occurredAt) < this.#newsBegin()) return false;
+    return !isFromBefore(last, settings.enabledAt, resumeAt);
   }
 
   #newsBegin(): number {
@@ -144,7 +150,7 @@ export class ReceptionInbox {
     const { store, needs } = this.#core;
     const { accountId, conversationId } = message;
     const settings = await store.settings(owner);
-    if (!settings.enabled || !settings.accountIds.includes(accountId) || message.revokedAt) return;
+    if (!isServed(settings, accountId) || message.revokedAt) return;
     if (state.paused || isFromBefore(message, settings.enabledAt, state.resumeAt)) return;
     if (await store.job(owner, jobIdOf(message))) return;
 
@@ -185,6 +191,9 @@ export class ReceptionInbox {
     await this.#core.saveJob(job);
   }
 }
+
+const isServed = ({ enabled, accountIds }: ReceptionSettings, accountId: string) =>
+  enabled && accountIds.includes(accountId);
 
 /** A channel tells the time of a message in whole seconds. */
 function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
