@@ -192,9 +192,6 @@ export class ReceptionInbox {
   }
 }
 
-const isServed = ({ enabled, accountIds }: ReceptionSettings, accountId: string) =>
-  enabled && accountIds.includes(accountId);
-
 /** A channel tells the time of a message in whole seconds. */
 function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
   const begin = Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
@@ -208,3 +205,6 @@ function remember(ids: Set<string>, id: string): void {
   const [oldest] = ids;
   if (ids.size > MOST_REMEMBERED && oldest !== undefined) ids.delete(oldest);
 }
+
+const isServed = ({ enabled, accountIds }: ReceptionSettings, accountId: string) =>
+  enabled && accountIds.includes(accountId);
