@@ -3,7 +3,7 @@ import { recordMessageFact } from '../crm/followup-facts.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now } from '../records.ts';
-import { confirmedSendCondition, refusedSendCondition } from './message-filters.ts';
+import { confirmedSendCondition, idWhenQueued, refusedSendCondition } from './message-filters.ts';
 import { existingMessage, messageOfAnyOwner } from './message-rows.ts';
 
 export const messageStatus = {
@@ -85,7 +85,8 @@ async function setStatus(
          WHEN $2 IN ('sent', 'delivered', 'read')
            OR ($2 = 'accepted' AND COALESCE($3, provider_message_id, '') <> '') THEN COALESCE(sent_at, $4)
          ELSE sent_at END,
-       provider_message_id = COALESCE($3, provider_message_id),
+       provider_message_id = CASE WHEN $2 = 'queued' THEN ${idWhenQueued}
+         ELSE COALESCE($3, provider_message_id) END,
        status = $2
      WHERE id = $1 AND ${condition}`,
     [id, status, providerMessageId || null, dbTime(confirmedAt)],

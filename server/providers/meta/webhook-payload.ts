@@ -1,6 +1,7 @@
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import { type Account, isE164PhoneNumber, type Message, type MessageStatus } from '../../../shared/types.ts';
 import { receiveMessage } from '../receive-message.ts';
+import { noteReport } from '../send-outcome.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
 import { inboundMessageContent, type MetaMessage } from './webhook-messages.ts';
 
@@ -121,14 +122,11 @@ function processStatuses(
   { id: accountId }: Account,
   { statuses = [] }: MetaChange,
 ): Promise<void> {
-  const { repository, publish } = channel.needs;
   return forEach(statuses, async ({ id, status, timestamp }) => {
     const known = knownStatuses.get(status);
     const sent = id && known ? await findSentMessage(channel, accountId, id) : null;
     if (!sent || !known) return;
-    const message = await repository.updateMessageStatusMonotonic(sent.id, known);
-    const providerOccurredAt = instantOf(timestamp);
-    publish('message.status.changed', accountId, { ...message, providerOccurredAt });
+    await noteReport(channel.needs, sent, known, { providerOccurredAt: instantOf(timestamp) });
   });
 }
 
