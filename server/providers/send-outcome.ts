@@ -1,6 +1,7 @@
 import { DomainError } from '../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../shared/messages/send-state.ts';
 import type { Message, MessageStatus } from '../../shared/types.ts';
+import { chatNow } from '../db/chat-time.ts';
 import type { ProviderReceipt, SendHooks } from './channel-provider.ts';
 import type { ChannelServices } from './channel-services.ts';
 
@@ -56,7 +57,7 @@ export async function recordProviderSuccess(
   const receipt: ProviderReceipt = {
     message: { ...message, providerMessageId, status: 'accepted' },
     providerMessageId,
-    acknowledgedAt: new Date().toISOString(),
+    acknowledgedAt: chatNow(),
   };
   try {
     await onReceipt?.(receipt);

@@ -1,4 +1,5 @@
 import type { Message, MessageStatus } from '../../../shared/types.ts';
+import { chatNow } from '../chat-time.ts';
 import { recordMessageFact } from '../crm/followup-facts.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -24,7 +25,7 @@ async function updateMessageStatus(
   id: string,
   status: MessageStatus,
   providerMessageId?: string | null,
-  confirmedAt: string = now(),
+  confirmedAt: string = chatNow(),
 ): Promise<Message | null> {
   await setStatus(database, id, { status, providerMessageId, confirmedAt });
   return messageOfAnyOwner(database, id);
@@ -36,7 +37,7 @@ async function updateUnconfirmedMessageStatus(
   id: string,
   status: MessageStatus,
   providerMessageId?: string | null,
-  confirmedAt: string = now(),
+  confirmedAt: string = chatNow(),
 ): Promise<Message> {
   const known = [confirmedSendCondition('messages')];
   if (status === 'unknown') known.push(refusedSendCondition('messages'));
@@ -52,7 +53,7 @@ async function updateMessageStatusMonotonic(
   status: MessageStatus,
 ): Promise<Message> {
   const final = statusesAbove(status).map((above) => `'${above}'`);
-  await setStatus(database, id, { status, confirmedAt: now() }, `status NOT IN (${final.join(', ')})`);
+  await setStatus(database, id, { status, confirmedAt: chatNow() }, `status NOT IN (${final.join(', ')})`);
   return existingMessage(database, id);
 }
 

@@ -2,6 +2,7 @@ import { FormData } from 'undici';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import type {
   MediaCommand,
   MessageContent,
@@ -115,7 +116,7 @@ export async function requireServiceWindow(
   conversationId: string,
 ): Promise<void> {
   const lastInboundAt = await needs.repository.getLastInboundAt(conversationId);
-  if (lastInboundAt && clock.now() - Date.parse(lastInboundAt) <= META_SERVICE_WINDOW_MS) return;
+  if (lastInboundAt && chatTime(clock.now()) - Date.parse(lastInboundAt) <= META_SERVICE_WINDOW_MS) return;
   const message = 'Outside the Meta 24-hour customer service window; an approved template is required';
   throw new DomainError('TEMPLATE_REQUIRED', 409, message);
 }

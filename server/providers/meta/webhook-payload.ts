@@ -1,5 +1,6 @@
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import { type Account, isE164PhoneNumber, type Message, type MessageStatus } from '../../../shared/types.ts';
+import { noteWrittenAt } from '../../db/chat-time.ts';
 import { receiveMessage } from '../receive-message.ts';
 import { noteReport } from '../send-outcome.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
@@ -104,6 +105,8 @@ async function storeMessage(
   if (!id || !from || !isE164PhoneNumber(phone)) return;
   if (await needs.repository.findMessageByIdempotency(account.id, id)) return;
   const content = inboundMessageContent(message);
+  const occurredAt = instantOf(timestamp) ?? undefined;
+  noteWrittenAt(occurredAt);
   await receiveMessage(
     needs,
     account,
@@ -112,7 +115,7 @@ async function storeMessage(
       ...content,
       providerMessageId: id,
       sourceLanguage: content.messageType === 'text' ? detectLanguage(content.body) : null,
-      occurredAt: instantOf(timestamp) ?? undefined,
+      occurredAt,
     },
   );
 }
