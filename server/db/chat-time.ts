@@ -7,6 +7,7 @@ const TOLERANCE_MS = 2000;
 /** How far the channels are ahead of this computer's clock; 0 until one of them has told its time. */
 let aheadMs = 0;
 let isTold = false;
+const told = Promise.withResolvers<void>();
 /** This computer's clock against one that nobody can set. */
 let clockOffset = Date.now() - performance.now();
 
@@ -28,12 +29,16 @@ export const chatNow = () => new Date(chatTime()).toISOString();
 /** Whether a channel has told its time since the start. */
 export const isChatTimeTold = () => isTold;
 
+/** Kept when one does. */
+export const chatTimeTold = told.promise;
+
 /** A channel says what time it is, in ms. */
 export function tellChatTime(time: number): void {
   if (!(time > 0)) return;
   const lateBy = chatTime() - time;
   if (lateBy < 0 || lateBy > TOLERANCE_MS) aheadMs -= lateBy;
   isTold = true;
+  told.resolve();
 }
 
 /** A message has just come in that was written then. It is as late as that, and may be much later. */
