@@ -3,6 +3,7 @@ import { type Account, isE164PhoneNumber, type Message, type MessageStatus } fro
 import { noteWrittenAt } from '../../db/chat-time.ts';
 import { receiveMessage } from '../receive-message.ts';
 import { noteReport } from '../send-outcome.ts';
+import { takenNumber } from '../taken-number.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
 import { inboundMessageContent, type MetaMessage } from './webhook-messages.ts';
 
@@ -71,13 +72,23 @@ async function processChange(
   const { accountId } = credential;
   await repository.touchMetaWebhook(accountId);
   const account = await channel.account(accountId);
-  if (isOpen(account, credential)) {
+  if (isOpen(account, credential) || (await wasLeftOpen(channel, account))) {
     const steps = [processInboundMessages, processStatuses];
     return forEach(steps, (step) => step(channel, account, change));
   }
   await processStatuses(channel, account, change);
   const inboundMessages = change.messages?.length ?? 0;
   await repository.audit('meta.webhook.paused', 'account', accountId, 'ignored', { inboundMessages });
+}
+
+/**
+ * Whether the account is offline without anybody's wish, as when its token ran out: customers go on writing, and Meta brings
+ * nothing twice. What they write to a number that another account has by now is there.
+ */
+async function wasLeftOpen({ needs }: MetaChannel, account: Account): Promise<boolean> {
+  const { status, phone } = account;
+  if (status !== 'credential_invalid' && status !== 'degraded') return false;
+  return phone !== null && !(await takenNumber(needs.repository, account, phone));
 }
 
 function processInboundMessages(
