@@ -11,6 +11,7 @@ import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
+import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 
 const { RECENT } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
@@ -356,5 +357,23 @@ describe('messages of a linked number', async () => {
     expect(await Promise.all(ignored.map(find))).toEqual(ignored.map(() => null));
     expect(server.connections).toBe(connections);
     expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
+  });
+
+  test('a message that WhatsApp counts as received is stored, also when the user logs out right then', async () => {
+    const created = vi.spyOn(whatsAppLibrary, 'createSocket');
+    await whatsAppWeb.restart(account.id);
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    const socket: WhatsAppSocket = created.mock.results.at(-1)?.value;
+    // The confirmation is out, and the library hears of it only when the connection has ended.
+    type Line = { send: (data: Uint8Array, done: () => void) => void };
+    const { socket: line } = socket.ws as unknown as { socket: Line };
+    const send = line.send.bind(line);
+    vi.spyOn(line, 'send').mockImplementationOnce((data: Uint8Array, done: () => void) =>
+      send(data, () => void socket.ended.then(done)),
+    );
+    await server.sealedMessage(ANA, 'JUST TOLD', { conversation: 'Order: 500 pcs' });
+    await soon(() => server.confirmed.has('JUST TOLD')).toBe(true);
+    await whatsAppWeb.disconnect(account.id, true);
+    await soon(async () => (await find('JUST TOLD'))?.body).toBe('Order: 500 pcs');
   });
 });
