@@ -1,7 +1,8 @@
 import { cutText } from '../../../shared/text.ts';
 import type { Message, MessageMedia } from '../../../shared/types.ts';
+import { chatNow } from '../chat-time.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { dbTime, now, requireOwner } from '../records.ts';
+import { dbTime, requireOwner } from '../records.ts';
 import { existingMessage } from './message-rows.ts';
 import { messages } from './messages.ts';
 
@@ -71,7 +72,7 @@ async function clearMessageMediaStorage(handle: DatabaseTransaction, id: string)
 /** The copies of all owners that may be deleted at that time. */
 async function listExpiredMessageMedia(
   handle: DatabaseTransaction,
-  time: string = now(),
+  time: string = chatNow(),
 ): Promise<{ id: string; storageKey: string }[]> {
   const { rows } = await handle.query<{ id: string; storageKey: string }>(
     `SELECT id, media_storage_key AS "storageKey" FROM messages

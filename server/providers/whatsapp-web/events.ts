@@ -1,4 +1,5 @@
-import type { BaileysEventMap, ConnectionState } from 'baileys';
+import type { BaileysEventMap, BinaryNode, ConnectionState } from 'baileys';
+import { tellChatTime } from '../../db/chat-time.ts';
 import { rememberPhoneMapping } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
 import { noteHistoryAnswer } from './history-requests.ts';
@@ -32,6 +33,9 @@ export function subscribe(
   };
 
   rememberStanzas(socket);
+  for (const answer of ['CB:success', 'CB:ack,class:message']) {
+    socket.ws.on(answer, ({ attrs }: BinaryNode) => tellChatTime(Number(attrs.t) * 1000));
+  }
   ev.on('creds.update', () => session.run('creds.update', saveCreds));
   ev.on('connection.update', (update) => {
     shared.updates

@@ -293,6 +293,43 @@ describe('messages of a linked number', async () => {
     });
   });
 
+  test('a chat goes by the time of WhatsApp, whatever this computer’s clock shows', async () => {
+    const reconnect = async () => {
+      server.device.drop();
+      await soon(() => whatsAppWeb.connectionInfo(account.id)?.retryAt).toBeDefined();
+      await whatsAppWeb.restart(account.id);
+      await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    };
+    server.addPhone('5511900000130', '555666777888');
+    const { accountId, id: conversationId } = await buildConversation(
+      database,
+      await buildContact(database, { accountId: account.id, phone: '+5511900000130' }),
+    );
+    const told: string[] = [];
+    async function say(body: string) {
+      const clientMessageId = randomUUID();
+      await whatsAppWeb.sendMessage({ accountId, conversationId, clientMessageId, body });
+      const time = Date.now() + server.aheadMs;
+      server.message('5511900000130@s.whatsapp.net', `RE ${body}`, { conversation: `re ${body}` });
+      await soon(async () => (await find(`RE ${body}`))?.body).toBe(`re ${body}`);
+      told.push(body, `re ${body}`);
+      const messages = await storedMessages(repository, conversationId);
+      expect(messages.map((message) => message.body)).toEqual(told);
+      return Math.abs(Date.parse(messages.at(-2)?.occurredAt ?? '') - time);
+    }
+    // Two minutes fast, then one, and then somebody sets it right while the program runs.
+    const few = 5000;
+    server.aheadMs = -120_000;
+    await reconnect();
+    expect(await say('one')).toBeLessThan(few);
+    server.aheadMs = -60_000;
+    await reconnect();
+    expect(await say('two')).toBeLessThan(few);
+    server.aheadMs = 0;
+    await say('three');
+    expect(await say('four')).toBeLessThan(few);
+  });
+
   test('nothing that arrives stops the channel', async () => {
     const { connections } = server;
     const text = { conversation: 'not for us' };

@@ -4,13 +4,14 @@ import { documentSummary } from '../../../shared/documents/document-summary.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
 import { applicationRoot } from '../../../tools/runtime/roots.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import { assertQuotationCurrent, assertVerifiable } from '../../db/documents/document-sends.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
+import { wasRefused } from '../../providers/send-outcome.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import { renderDocumentPdf } from './pdf/document-pdf.ts';
@@ -18,7 +19,7 @@ import { renderDocumentPdf } from './pdf/document-pdf.ts';
 export interface DocumentSendingNeeds {
   documents: DocumentRepository;
   repository: Pick<Repository, 'getConversation' | 'getAccount' | 'findMessageByIdempotency'>;
-  channels: Pick<ProviderManager, 'sendMedia'>;
+  channels: Pick<ProviderManager, 'sendMedia' | 'requireFreeWords'>;
   queue: Pick<SendProtection, 'releaseVerifiedNotSent'>;
   productImages: Pick<ProductImageStore, 'read'>;
   documentToday: () => string;
@@ -85,11 +86,14 @@ async function deliver(
   document: TradeDocument,
   accountId: string,
 ): Promise<void> {
-  const { documents, repository } = needs;
+  const { documents, repository, channels, queue } = needs;
   const { id } = document;
   let pdf: Buffer;
   try {
+    await channels.requireFreeWords(accountId, document.conversationId);
     pdf = await render(needs, owner, document);
+    // The attempt that the channel refused still waits for the user there.
+    if (document.canRetry) await queue.releaseVerifiedNotSent(owner, accountId, id);
   } catch (error) {
     await documents.failed(owner, id);
     throw error;
@@ -103,6 +107,10 @@ async function deliver(
     needs.logger.warn(event, 'a document may not have arrived');
   }
   message ??= await repository.findMessageByIdempotency(accountId, null, id).catch(() => null);
+  if (message && wasRefused(message)) {
+    await documents.failed(owner, id, message.id);
+    throw new DomainError('SEND_FAILED', 422, sendStateText('failed'));
+  }
   await documents.uncertain(owner, id, message?.id);
   const refusal = '发送结果未确认，请核对原聊天中的摘要和 PDF；核实均未发出后才可重试';
   throw new DomainError('DOCUMENT_DELIVERY_UNCERTAIN', 409, refusal);

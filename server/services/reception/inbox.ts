@@ -4,6 +4,7 @@ import type {
   ReceptionJob,
 } from '../../../shared/reception/reception-records.ts';
 import type { Message } from '../../../shared/types.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf, waitsSince } from './job-keys.ts';
 import { humanIntent } from './takeover.ts';
@@ -110,12 +111,13 @@ export class ReceptionInbox {
   }
 }
 
-/** A channel tells the time of a message in whole seconds. */
+/** A channel tells the time of a message in whole seconds, by a clock of its own. */
 function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
   const begin = Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
-  return (
-    Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < Math.floor(begin / 1000) * 1000
-  );
+  // It can only lie ahead when the clock was wrong then, and has been corrected.
+  if (begin > Date.now()) return false;
+  const inChat = Math.floor(chatTime(begin) / 1000) * 1000;
+  return Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < inChat;
 }
 
 function remember(ids: Set<string>, id: string): void {
