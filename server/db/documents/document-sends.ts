@@ -16,7 +16,7 @@ import {
   type StoredDocument,
   updateDocument,
 } from './document-rows.ts';
-import { alreadySending, liveRequest } from './live-sends.ts';
+import { alreadySending, liveSend } from './live-sends.ts';
 import { settleRefused } from './refused-documents.ts';
 
 /**
@@ -212,7 +212,7 @@ async function dispatchFor(
   const { documentSendAttempt: attempt, documentDeletedAt }: DocumentDetails = JSON.parse(
     row?.details ?? '{}',
   );
-  const requestId = liveRequest(database, id);
+  const requestId = liveSend(database, id)?.requestId;
   const isAllowed =
     Number(row?.isHere) === 1 &&
     row?.status === 'sending' &&
@@ -228,7 +228,9 @@ async function dispatchFor(
 
 /** The last look before the channel is called, without waiting. */
 function assertDispatchActive(database: Database, { id, requestId }: DocumentDispatchPermit): void {
-  if (liveRequest(database, id) !== requestId) throw blocked('单据发送请求已结束，请核查后显式重试');
+  const send = liveSend(database, id);
+  if (send?.requestId !== requestId) throw blocked('单据发送请求已结束，请核查后显式重试');
+  send.assertCurrent();
 }
 
 const blocked = (message: string) => new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, message);

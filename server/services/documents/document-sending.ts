@@ -64,13 +64,14 @@ export async function sendDocument(
 ): Promise<TradeDocument> {
   const { documents, documentToday } = needs;
   const { document, accountId } = await documents.raw(owner, id);
-  assertQuotationCurrent(document, documentToday());
+  const assertCurrent = () => assertQuotationCurrent(document, documentToday());
+  assertCurrent();
   const isFormal = document.type === 'PI' || document.type === 'CONTRACT';
   if (isFormal && documentMissingInfo({ ...document.payload, type: document.type }).length > 0) {
     const message = '正式单据发送前请补齐待确认信息；收款方式可填写信用证，或明确银行资料另行提供';
     throw new DomainError('DOCUMENT_INFO_REQUIRED', 422, message);
   }
-  documents.beginSend(id);
+  documents.beginSend(id, assertCurrent);
   try {
     const isClaimed = await documents.claimSend(owner, id, documentToday());
     if (isClaimed) await deliver(needs, owner, document, accountId);
@@ -103,6 +104,10 @@ async function deliver(
     message = await sendFile(needs, owner, document, pdf);
     if (confirmedSend(message)) return await documents.sent(owner, id, message.id);
   } catch (error) {
+    if (error instanceof DomainError && error.code === 'DOCUMENT_EXPIRED') {
+      await documents.failed(owner, id);
+      throw error;
+    }
     const event = { event: 'document_send_unconfirmed', documentId: id, ...kindOf(error) };
     needs.logger.warn(event, 'a document may not have arrived');
   }
