@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { deleteAccountRecords } from '../../server/db/accounts/account-removal-rows.ts';
 import { contacts } from '../../server/db/contacts/contacts.ts';
 import { conversationLists } from '../../server/db/conversations/conversation-lists.ts';
+import { customerReads } from '../../server/db/crm/customer-repository.ts';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
@@ -257,6 +258,76 @@ test('a conversation that was removed for good comes back with all that it had',
   });
 });
 
+test.each(['somebody else’s', 'nobody’s'])(
+  'a note on a person whose old number is %s now comes to that person',
+  async (whose) => {
+    const { accountId, customerId, id, phone, source } = chat.contact;
+    await contacts.updateContactDetails(live, id, 'owner', { phone: randomPhone(), company: '' });
+    if (whose === 'somebody else’s') {
+      await contacts.upsertContact(live, { accountId, phone, source, displayName: 'Ben', origin: 'manual' });
+    }
+    await customerReads.addManualFollowup(backup, 'owner', {
+      customerId: customerId ?? '',
+      accountId,
+      conversationId: null,
+      kind: 'manual_note',
+      result: 'Pays 30 % less',
+      occurredAt: '2026-01-05T09:00:00.000Z',
+    });
+    await mergeBackup();
+    const { followup_events, contacts: people } = await readTables(live);
+    const maria = people?.find((contact) => contact.id === id);
+    expect(followup_events?.find(({ kind }) => kind === 'manual_note')).toMatchObject({
+      customer_id: maria?.customer_id,
+    });
+  },
+);
+
+test('a person is the same under their id, else under their present number, and by an earlier one only then', async () => {
+  const { contact, account, conversation } = chat;
+  const present = randomPhone();
+  const correct = (database: Database, phone: string) =>
+    contacts.updateContactDetails(database, contact.id, 'owner', { phone, company: '' });
+  // A typing error that was taken back here, before the number's real owner wrote.
+  await correct(backup, present);
+  await buildConversation(live, await buildContact(live, { accountId: account.id, phone: present }));
+  const before = await readTables(live);
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
+  expect(await readTables(live)).toEqual(before);
+
+  await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+  const { id: accountId } = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
+  const stranger = await buildContact(live, { accountId, phone: contact.phone });
+  const { id: strangersChat } = await buildConversation(live, stranger);
+  const known = await buildContact(live, { accountId, phone: present });
+  expect(await mergeBackup()).toMatchObject({ importedConversations: 1 });
+  const { conversations } = await readTables(live);
+  expect(new Map(conversations?.map(({ id, contact_id }) => [id, contact_id]))).toEqual(
+    new Map([
+      [strangersChat, stranger.id],
+      [conversation.id, known.id],
+    ]),
+  );
+  expect(conversations?.find(({ id }) => id === conversation.id)).toMatchObject({
+    provider_conversation_id: `former:${conversation.id}`,
+  });
+});
+
+test('a number that has passed to another person in a later backup is corrected before it is merged', async () => {
+  const { id, accountId, phone, source } = chat.contact;
+  const details = { phone: randomPhone(), company: '' };
+  await contacts.updateContactDetails(backup, id, 'owner', details);
+  const ben = { accountId, phone, source, displayName: 'Ben', origin: 'manual' } as const;
+  const { id: bensId } = await contacts.upsertContact(backup, ben);
+  await expect(mergeBackup()).rejects.toThrow(`备份中 ${phone} 已经属于另一位联系人`);
+  await contacts.updateContactDetails(live, id, 'owner', details);
+  await mergeBackup();
+  expect(await contacts.getContactByAccountPhone(live, accountId, phone)).toMatchObject({
+    id: bensId,
+    displayName: 'Ben',
+  });
+});
+
 test('a removed chat comes back to its person, also when the number is somebody else’s now', async () => {
   const { contact, conversation, message } = chat;
   await contacts.updateContactDetails(live, contact.id, 'owner', { phone: randomPhone(), company: '' });
@@ -458,15 +529,6 @@ test.each<[string, { live?: string; backup?: string }, string | RegExp]>([
     'an account with another phone',
     { live: `UPDATE channel_accounts SET phone = '+8613900139000'` },
     '账号所有者或身份冲突，当前数据未修改',
-  ],
-  [
-    'one contact that is two',
-    {
-      live: `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, source, created_at, updated_at)
-        SELECT 'other', account_id, 'other', '', phone || '0', source, created_at, updated_at FROM contacts;`,
-      backup: `UPDATE contacts SET phone = phone || '0'`,
-    },
-    '联系人映射不唯一，整次数据库合并已回滚',
   ],
   [
     'a number that another document bears',

@@ -6,13 +6,13 @@ import { documentNumbers, raiseDocumentNumbers } from './document-numbers.ts';
 import { mergeRequirements } from './histories/merge-requirements.ts';
 import { mergeSales } from './histories/merge-sales.ts';
 import { mergeAttachments } from './merge-attachments.ts';
+import { addFollowupEvents } from './merge-events.ts';
 import { type MergedIdentities, mergeIdentities } from './merge-identities.ts';
 import { addReception } from './merge-reception.ts';
 import { mergeRecords } from './merge-records.ts';
 import {
   addRows,
   findMessages,
-  insertNewRows,
   isImported,
   type Merge,
   moveRow,
@@ -146,16 +146,4 @@ async function addModels({ source, target }: Merge, used: ReadonlySet<unknown>):
     .filter(({ id }) => used.has(id))
     .map((model) => ({ ...model, enabled: 0, api_key_cipher: null, api_key_mask: null }));
   await addRows(target, 'ai_provider_profiles', models, ['id']);
-}
-
-async function addFollowupEvents({ source, target, ids }: Merge): Promise<void> {
-  for await (const rows of readPages(source, 'followup_events')) {
-    const events = rows
-      .filter((event) => ids.customer_id.has(event.customer_id) && ids.account_id.has(event.account_id))
-      .map((event) => ({
-        ...moveRow(event, ids),
-        conversation_id: ids.conversation_id.get(event.conversation_id) ?? null,
-      }));
-    await insertNewRows(target, 'followup_events', events);
-  }
 }

@@ -1,7 +1,13 @@
+import {
+  findAddressHolder,
+  findNumberHolder,
+  type NumberHolder,
+  takeNumber,
+} from '../../server/db/contacts/number-holder.ts';
 import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
 import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
-import type { SqlValue } from '../../server/db/engine/parameter-values.ts';
-import { isAddressOf } from '../../shared/contacts/chat-address.ts';
+import { parameterList } from '../../server/db/engine/parameter-values.ts';
+import { addressesOf, addressForms, phoneOfAddress } from '../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../shared/conversations/read-only-chat.ts';
 import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
@@ -53,35 +59,18 @@ export async function mergeIdentities(
   };
   const merge = { source, target, ids };
 
-  const lackingAccounts = await findAccounts(merge);
-  const lackingConversations = await findConversations(merge, conversations);
-  const used = new Set([...contacts, ...lackingConversations].map((row) => row.account_id));
-  const newAccounts = lackingAccounts.filter(({ id }) => used.has(id));
+  const used = new Set(contacts.map((row) => row.account_id));
+  const newAccounts = (await findAccounts(merge)).filter(({ id }) => used.has(id));
   await addAccounts(merge, newAccounts);
-  for (const contact of contacts) await mergeContact(merge, contact);
+  await mergeContacts(merge, contacts, newAccounts);
   await findCustomers(merge, contacts);
-  await addConversations(merge, lackingConversations);
-  const imported = new Set(lackingConversations.map(({ id }) => id));
+  const imported = await mergeConversations(merge, conversations, newAccounts);
   return { ids, imported, newAccounts: newAccounts.length };
 }
 
 async function readTable<Row extends object>(source: Database, table: string): Promise<Row[]> {
   const { rows } = await source.query<Row>(`SELECT * FROM ${table}`);
   return rows;
-}
-
-/** Two are a conflict, unless the row itself has released its address to the other since. */
-async function findOne<Row extends { id: string; address: string }>(
-  { target }: Merge,
-  subject: string,
-  query: string,
-  params: readonly [id: string, ...others: SqlValue[]],
-): Promise<Row | undefined> {
-  const { rows } = await target.query<Row>(query, params);
-  const released = rows.find(({ id, address }) => id === params[0] && address.startsWith(formerAddress));
-  if (released) return released;
-  if (rows.length > 1) throw new Error(`${subject}映射不唯一，整次数据库合并已回滚`);
-  return rows[0];
 }
 
 /**
@@ -125,71 +114,133 @@ async function addAccounts({ target, ids }: Merge, accounts: readonly AccountRow
   for (const { id } of accounts) ids.account_id.set(id, id);
 }
 
-/** Gives the conversations that the target lacks. */
-async function findConversations(
+/** Gives the rows of accounts that the target never had: nothing of them has to be looked for. */
+function takeWhole<Row extends { id: string; account_id: string }>(
+  rows: readonly Row[],
+  newAccounts: readonly AccountRow[],
+  ids: Map<unknown, string>,
+): Row[] {
+  const areNew = new Set(newAccounts.map(({ id }) => id));
+  const taken = rows.filter((row) => areNew.has(row.account_id));
+  for (const { id } of taken) ids.set(id, id);
+  return taken;
+}
+
+/** A person is the same contact there under the same id, else under the present number, else at the first address. */
+async function mergeContacts(
+  merge: Merge,
+  contacts: readonly ContactRow[],
+  newAccounts: readonly AccountRow[],
+): Promise<void> {
+  const { target, ids } = merge;
+  const added = takeWhole(contacts, newAccounts, ids.contact_id);
+  const { rows } = await target.query<ContactRow>('SELECT id, account_id FROM contacts');
+  const accountOf = new Map(rows.map(({ id, account_id }) => [id, account_id]));
+  const byId = new Map(contacts.map((contact) => [contact.id, contact]));
+  const found = new Set<string>();
+  const find = async (search: (contact: ContactRow) => Promise<{ id: string } | undefined>) => {
+    for (const contact of contacts) {
+      if (ids.contact_id.has(contact.id)) continue;
+      const known = await search(moveRow(contact, ids));
+      if (!known) continue;
+      ids.contact_id.set(contact.id, known.id);
+      found.add(known.id);
+    }
+  };
+  await find(async ({ id, account_id }) => {
+    const account = accountOf.get(id);
+    if (account && account !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
+    return account ? { id } : undefined;
+  });
+  await find(async ({ account_id, phone }) => {
+    const holder = await findNumberHolder(target, account_id, phone ?? '');
+    const sameHere = holder && byId.get(holder.id);
+    if (phone && sameHere) refuseOutdated(phone, holder, sameHere);
+    return holder;
+  });
+  await find(async ({ account_id, provider_contact_id }) => {
+    const holder = await findAddressHolder(target, account_id, provider_contact_id);
+    return holder && !found.has(holder.id) ? holder : undefined;
+  });
+  for (const contact of contacts) {
+    if (ids.contact_id.has(contact.id)) continue;
+    const { id, account_id, phone, provider_contact_id } = moveRow(contact, ids);
+    if (phone) await takeNumber(target, account_id, id, phone);
+    const address = await addressThere(merge, account_id, id, provider_contact_id, id);
+    added.push({ ...contact, account_id, provider_contact_id: address });
+    ids.contact_id.set(id, id);
+  }
+  const unlinked = added.map((contact) => ({ ...contact, customer_id: null }));
+  await addRows(target, 'contacts', unlinked, ['id', 'account_id']);
+}
+
+/**
+ * The source may be the later one, in which the number has passed from this contact to a new one. The target doesn't know that
+ * yet, and would take both for one person.
+ */
+function refuseOutdated(phone: string, { address }: NumberHolder, sameHere: ContactRow): void {
+  const addresses = addressesOf(phone);
+  if (!addresses.includes(address) || addresses.includes(sameHere.provider_contact_id)) return;
+  throw new Error(`备份中 ${phone} 已经属于另一位联系人。请先更正当前数据中使用这个号码的联系人，再合并`);
+}
+
+/** Adds the conversations that the target lacks, and gives their ids in the source. */
+async function mergeConversations(
   merge: Merge,
   conversations: readonly ConversationRow[],
-): Promise<ConversationRow[]> {
-  const lacking: ConversationRow[] = [];
+  newAccounts: readonly AccountRow[],
+): Promise<Set<string>> {
+  const { target, ids } = merge;
+  const added = takeWhole(conversations, newAccounts, ids.conversation_id);
+  const imported = new Set(added.map(({ id }) => id));
+  const { rows } = await target.query<{ id: string }>('SELECT id FROM conversations');
+  const present = new Set(rows.map(({ id }) => id));
   for (const conversation of conversations) {
-    const { id, account_id, contact_id, provider_conversation_id } = moveRow(conversation, merge.ids);
-    const found = await findOne<{ id: string; address: string; contact_id: string }>(
-      merge,
-      '会话',
-      `SELECT id, provider_conversation_id AS address, contact_id FROM conversations
-       WHERE id = $1 OR (account_id = $2 AND provider_conversation_id = $3)`,
-      [id, account_id, provider_conversation_id],
-    );
-    const isOther = found && found.id !== id && found.contact_id !== contact_id;
-    if (isOther && (await hasMoved(merge, contact_id, provider_conversation_id))) {
-      lacking.push({ ...conversation, provider_conversation_id: `${formerAddress}${id}` });
-    } else if (found) merge.ids.conversation_id.set(id, found.id);
-    else lacking.push(conversation);
-  }
-  return lacking;
-}
-
-/** Whether the contact has another number in the target, so that a chat at the address is somebody else's there. */
-async function hasMoved({ target }: Merge, contactId: string, address: string): Promise<boolean> {
-  const { rows } = await target.query<{ phone: string | null }>('SELECT phone FROM contacts WHERE id = $1', [
-    contactId,
-  ]);
-  const phone = rows[0]?.phone;
-  return Boolean(phone) && !isAddressOf(address, phone ?? '');
-}
-
-/** A chat that was removed from the target comes back under the id that is kept there for its messages. */
-async function addConversations(
-  { target, ids }: Merge,
-  conversations: readonly ConversationRow[],
-): Promise<void> {
-  const added: ConversationRow[] = [];
-  for (const conversation of conversations) {
+    if (imported.has(conversation.id)) continue;
     const moved = moveRow(conversation, ids);
-    const { rows } = await target.query<{ id: string }>(
-      'SELECT id FROM conversation_history_links WHERE account_id = $1 AND provider_conversation_id = $2',
-      [moved.account_id, moved.provider_conversation_id],
-    );
-    const id = rows[0]?.id ?? moved.id;
-    ids.conversation_id.set(conversation.id, id);
-    added.push({ ...moved, id });
+    const known = present.has(moved.id) ? moved.id : await findChat(merge, 'conversations', moved);
+    if (!known) {
+      // One that was removed comes back under the id that is kept there for its messages.
+      moved.id = (await findChat(merge, 'conversation_history_links', moved)) ?? moved.id;
+      const { id, account_id, contact_id, provider_conversation_id: address } = moved;
+      moved.provider_conversation_id = await addressThere(merge, account_id, contact_id, address, id);
+      added.push(moved);
+      imported.add(conversation.id);
+    }
+    ids.conversation_id.set(conversation.id, known ?? moved.id);
   }
   await addRows(target, 'conversations', added, ['id', 'account_id', 'provider_conversation_id']);
+  return imported;
 }
 
-async function mergeContact(merge: Merge, contact: ContactRow): Promise<void> {
-  const moved = { ...moveRow(contact, merge.ids), customer_id: null };
-  const { id, account_id, provider_contact_id, phone } = moved;
-  const found = await findOne<{ id: string; address: string; account_id: string }>(
-    merge,
-    '联系人',
-    `SELECT id, account_id, provider_contact_id AS address FROM contacts
-     WHERE id = $1 OR (account_id = $2 AND (provider_contact_id = $3 OR phone = $4))`,
-    [id, account_id, provider_contact_id, phone],
+/** The id of the same chat: it has the same id, or is with the same contact at the same address. */
+async function findChat(
+  { target }: Merge,
+  table: 'conversations' | 'conversation_history_links',
+  { id, account_id, contact_id, provider_conversation_id }: ConversationRow,
+): Promise<string | undefined> {
+  const addresses = addressForms(provider_conversation_id);
+  const { rows } = await target.query<{ id: string }>(
+    `SELECT id FROM ${table} WHERE id = $1
+       OR (account_id = $2 AND contact_id = $3 AND provider_conversation_id IN (${parameterList(addresses, 4)}))`,
+    [id, account_id, contact_id, ...addresses],
   );
-  if (found && found.account_id !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
-  if (!found) await insertNewRows(merge.target, 'contacts', [moved]);
-  merge.ids.contact_id.set(id, found?.id ?? id);
+  return (rows.find((row) => row.id === id) ?? rows[0])?.id;
+}
+
+/** The contact's address there. What belongs to another contact by now is left out, so that nobody is written to by it. */
+async function addressThere(
+  { target }: Merge,
+  accountId: string,
+  contactId: string,
+  address: string,
+  rowId: string,
+): Promise<string> {
+  const phone = phoneOfAddress(address);
+  const present = await findNumberHolder(target, accountId, phone);
+  if (present?.id === contactId) await takeNumber(target, accountId, contactId, phone);
+  const holder = present ?? (await findAddressHolder(target, accountId, address));
+  return holder && holder.id !== contactId ? formerAddress + rowId : address;
 }
 
 /**

@@ -4,7 +4,7 @@ import type { NewMessage } from '../db/messages/message-accounting.ts';
 import { SHARED_PREFERENCES } from '../db/records.ts';
 import type { ChannelServices } from './channel-services.ts';
 
-type Sender = Pick<ChannelContact, 'providerContactId' | 'displayName' | 'phone'>;
+type Sender = Pick<ChannelContact, 'displayName' | 'phone'> & { providerContactId: string };
 type Content = Pick<
   NewMessage,
   'providerMessageId' | 'messageType' | 'body' | 'sourceLanguage' | 'occurredAt'

@@ -1,4 +1,5 @@
-import { readOnlyNote } from '../../shared/conversations/read-only-chat.ts';
+import { phoneOfAddress } from '../../shared/contacts/chat-address.ts';
+import { formerAddress, readOnlyNote } from '../../shared/conversations/read-only-chat.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import type { Repository } from '../db/repository.ts';
@@ -12,7 +13,7 @@ export function notConnected(): DomainError {
 }
 
 export async function targetConversation(
-  repository: Pick<Repository, 'conversationOfAnyOwner'>,
+  repository: Pick<Repository, 'conversationOfAnyOwner' | 'getContactByAccountPhone'>,
   { accountId, conversationId }: SendCommand,
 ): Promise<Conversation> {
   const conversation = await repository.conversationOfAnyOwner(conversationId);
@@ -20,13 +21,18 @@ export async function targetConversation(
     const message = 'Account and conversation do not match';
     throw new DomainError('ACCOUNT_CONVERSATION_MISMATCH', 409, message);
   }
-  requireAddress(conversation);
+  await requireAddress(repository, conversation);
   return conversation;
 }
 
-/** Asked before a message is stored: no retry could ever send it. */
-export function requireAddress(conversation: Conversation): void {
-  const note = readOnlyNote(conversation);
+/** Asked before anything is done at a chat's address: nothing may reach whoever has the contact's earlier number now. */
+export async function requireAddress(
+  repository: Pick<Repository, 'getContactByAccountPhone'>,
+  { accountId, contactId, providerConversationId }: Conversation,
+): Promise<void> {
+  const holder = await repository.getContactByAccountPhone(accountId, phoneOfAddress(providerConversationId));
+  const isOthers = holder !== null && holder.id !== contactId;
+  const note = readOnlyNote({ providerConversationId: isOthers ? formerAddress : providerConversationId });
   if (note) throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, note);
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAddressOf, personKey, phoneOfAddress } from './chat-address.ts';
+import { addressForms, isAddressOf, personKey, phoneForms, phoneOfAddress } from './chat-address.ts';
 
 test.each([
   ['4915112345678@s.whatsapp.net', '+4915112345678', true],
@@ -23,6 +23,20 @@ test('one person has one key, however their number is written', () => {
     ...['+551187654321', '+551187654321'],
     '99887766@lid',
   ]);
+});
+
+test.each([
+  ['+4915112345678', '+4915112345678'],
+  ['+5511987654321', '+551187654321'],
+  ['+5215512345678', '+525512345678'],
+  ['+5491123456789', '+541123456789'],
+  // A landline.
+  ['+551133334444', '+551133334444'],
+])('%s is looked for as %s, too', (dialled, known) => {
+  expect(phoneForms(dialled)).toEqual([...new Set([dialled, known])]);
+  expect(phoneForms(known)).toEqual([...new Set([known, dialled])]);
+  const addressOf = (phone: string) => `${phone.slice(1)}@s.whatsapp.net`;
+  expect(addressForms(addressOf(known))).toEqual(phoneForms(known).map(addressOf));
 });
 
 test('an address without a number has none', () => {

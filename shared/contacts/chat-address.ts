@@ -10,9 +10,16 @@ export function phoneOfAddress(address: string): string {
   return isE164PhoneNumber(phone) ? phone : '';
 }
 
-/** How the channels write a number as an address. */
+/** All that may stand for a number as an address: what the channels make of it, or itself while none was asked. */
 export function addressesOf(phone: string): string[] {
-  return [phone.slice(1), `${phone.slice(1)}@s.whatsapp.net`];
+  return phoneForms(phone).flatMap((form) => [form, form.slice(1), `${form.slice(1)}@s.whatsapp.net`]);
+}
+
+/** The address, and the one that the same channel may have for the same number. */
+export function addressForms(address: string): string[] {
+  const phone = phoneOfAddress(address);
+  if (!phone) return [address];
+  return phoneForms(phone).map((form) => address.replace(phone.slice(1), form.slice(1)));
 }
 
 /** Whether a chat with this address writes to the number. */
@@ -23,6 +30,19 @@ export function isAddressOf(address: string, phone: string): boolean {
 /** In Brazil, Mexico and Argentina, WhatsApp knows many numbers with one digit more or less than people dial. */
 function withoutExtraDigit(phone: string): string {
   return phone.replace(/^(\+55\d\d)9(?=[6-9]\d{7}$)|^(\+52)1(?=\d{10}$)|^(\+54)9(?=\d{10}$)/, '$1$2$3');
+}
+
+/**
+ * The number as given, then the other way to write it where there is one. Whoever looks for a number in the database looks
+ * for all of them: the indexes on phones and addresses then find it as it was stored.
+ */
+export function phoneForms(phone: string): string[] {
+  const short = withoutExtraDigit(phone);
+  const long = short.replace(
+    /^(?:\+55\d\d(?=[6-9]\d{7}$)|\+5[24](?=\d{10}$))/,
+    (start) => start + (start === '+52' ? '1' : '9'),
+  );
+  return [...new Set([phone, short, long])];
 }
 
 /**

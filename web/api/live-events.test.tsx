@@ -19,6 +19,8 @@ const message = (id: string, given: Partial<Message> = {}) =>
   ({ id, conversationId: 'c', occurredAt: id, status: 'delivered', translations: [], ...given }) as Message;
 const conversation = (id: string, given: Partial<Conversation> = {}) =>
   ({ id, accountId: 'a', contactId: `of ${id}`, ...given }) as Conversation;
+const contact = (id: string, given: Partial<Contact>) =>
+  ({ id, accountId: 'a', alias: '', displayName: '', phone: '', ...given }) as Contact;
 const translation = (status: Translation['status'], updatedAt: string) =>
   ({ id: 't', messageId: 'm2', status, updatedAt }) as Translation;
 
@@ -51,11 +53,24 @@ test('the list of an account follows its conversations and contacts, and no othe
   await tell('conversation.upserted', conversation('cem'));
   await tell('conversation.upserted', conversation('eva'), 'b');
   await tell('conversation.list.updated', { id: 'ben', removed: true });
-  await tell('contact.alias.updated', { id: 'of ana', alias: 'Ana from Porto' } as Contact);
+  await tell('contact.alias.updated', contact('of ana', { alias: 'Ana from Porto' }));
   expect(queryClient.getQueryData(queryKey)).toMatchObject([
     { id: 'cem' },
     { id: 'ana', unreadCount: 1, contactName: 'Ana from Porto' },
   ]);
+});
+
+test('a chat whose number becomes another contact’s is read again, since nothing more is written there', async () => {
+  const { queryKey } = queries.conversations('a');
+  const providerConversationId = '351210550110@s.whatsapp.net';
+  const isOld = async (contactId: string, phone: string) => {
+    queryClient.setQueryData(queryKey, [conversation('ana', { providerConversationId })]);
+    await tell('contact.alias.updated', contact(contactId, { phone }));
+    return queryClient.getQueryState(queryKey)?.isInvalidated;
+  };
+  expect(await isOld('of ana', '+351210550110')).toBe(false);
+  expect(await isOld('of ben', '+351210550111')).toBe(false);
+  expect(await isOld('of ben', '+351210550110')).toBe(true);
 });
 
 test('an answer that was on its way does not undo what came meanwhile', async () => {

@@ -1,4 +1,4 @@
-import { chatParty } from '../../shared/contacts/chat-address.ts';
+import { addressesOf, chatParty } from '../../shared/contacts/chat-address.ts';
 import type { Contact, Conversation, Message, Translation } from '../../shared/types.ts';
 
 // Lists as they were read, with a record in them that the server has told since.
@@ -54,11 +54,17 @@ function withLaterTranslation(translations: Translation[], told: Translation): T
   return translations.map((translation) => (translation === known ? told : translation));
 }
 
-/** Each conversation shows its contact's name and picture. */
-export function withContact<Row extends Pick<Conversation, 'contactId' | 'providerConversationId'>>(
-  conversations: readonly Row[],
-  contact: Contact,
-): Row[] {
+/**
+ * Each conversation shows its contact's name and picture. Nothing if another contact had a chat with the number: the server has
+ * closed it, and says what became of it.
+ */
+export function withContact<
+  Row extends Pick<Conversation, 'accountId' | 'contactId' | 'providerConversationId'>,
+>(conversations: readonly Row[], contact: Contact): Row[] | undefined {
+  const addresses = addressesOf(contact.phone);
+  const isTaken = ({ accountId, contactId, providerConversationId }: Row) =>
+    contactId !== contact.id && accountId === contact.accountId && addresses.includes(providerConversationId);
+  if (conversations.some(isTaken)) return undefined;
   return conversations.map((row) =>
     row.contactId === contact.id ? { ...row, ...chatParty(contact, row.providerConversationId) } : row,
   );

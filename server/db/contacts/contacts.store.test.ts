@@ -85,7 +85,7 @@ test('names and details change for the owner only, and the customer follows the 
   expect(changed).toMatchObject(details);
   expect(changed?.customerId).not.toBe(contact.customerId);
   const taken = repository.updateContactDetails(contact.id, owner, { ...details, phone: other.phone });
-  await expect(taken).rejects.toMatchObject({ code: expect.stringMatching(/^(23505|ER_DUP_ENTRY)$/) });
+  await expect(taken).rejects.toMatchObject({ code: 'CONTACT_PHONE_EXISTS' });
   expect(await repository.getContactByAccountPhone(accountId, details.phone)).toEqual(changed);
 });
 

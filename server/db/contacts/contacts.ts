@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { addressesOf, isAddressOf } from '../../../shared/contacts/chat-address.ts';
-import { formerAddress } from '../../../shared/conversations/read-only-chat.ts';
+import { isAddressOf, phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
 import { cutText } from '../../../shared/text.ts';
 import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
 import { linkCustomer } from '../crm/customer-master.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
-import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
+import { findCrmEntries, moveCrmEntry } from './crm-entries.ts';
+import { findAddressHolder, findNumberHolder, type NumberHolder, takeNumber } from './number-holder.ts';
 
 export const contacts = {
   listContacts,
@@ -66,8 +68,8 @@ async function selectContacts(
   condition: string,
   params: readonly SqlValue[],
 ): Promise<Contact[]> {
-  const { rows } = await handle.query<ContactRow>(
-    `SELECT c.*, crm.id AS crm_contact_id
+  const { rows } = await handle.query<ContactRow & { owner: string }>(
+    `SELECT c.*, COALESCE(a.owner_user_id, '') AS owner, crm.id AS crm_contact_id
      FROM contacts c
      JOIN channel_accounts a ON a.id = c.account_id
      LEFT JOIN crm_contacts crm ON crm.phone = c.phone AND crm.owner_user_id = COALESCE(a.owner_user_id, '')
@@ -75,6 +77,11 @@ async function selectContacts(
      ORDER BY c.display_name, c.id`,
     params,
   );
+  // The entry of a number with two forms may have been made of the other one.
+  const unlisted = rows.filter((row) => !row.crm_contact_id && phoneForms(row.phone ?? '').length > 1);
+  const phones = unlisted.map(({ phone }) => phone ?? '');
+  const entries = await findCrmEntries(handle, unlisted[0]?.owner ?? '', phones);
+  for (const row of unlisted) row.crm_contact_id = entries.get(row.phone ?? '')?.id ?? null;
   return rows.map(mapContact);
 }
 
@@ -122,13 +129,14 @@ async function getContactByAccountPhone(
   accountId: string,
   phone: string,
 ): Promise<Contact | null> {
-  const [contact] = await selectContacts(handle, 'c.account_id = $1 AND c.phone = $2', [accountId, phone]);
-  return contact ?? null;
+  const holder = await findNumberHolder(handle, accountId, phone);
+  return holder ? contactOfAnyOwner(handle, holder.id) : null;
 }
 
 export interface ChannelContact {
   accountId: string;
-  providerContactId: string;
+  /** Left out for a number of which no channel was asked. */
+  providerContactId?: string | undefined;
   displayName?: string | undefined;
   phone: string;
   /** Null clears the picture; without the field it stays. */
@@ -146,84 +154,46 @@ async function upsertContact(database: Database, input: ChannelContact): Promise
 }
 
 async function storeContact(transaction: DatabaseTransaction, input: ChannelContact): Promise<string> {
-  const { accountId, providerContactId, phone, avatarUrl, source, origin = 'whatsapp_sync' } = input;
+  const { accountId, providerContactId: address, phone, avatarUrl, source, origin = 'whatsapp_sync' } = input;
   const name = cutText(input.displayName?.trim() ?? '', 255);
   const time = dbTime(now());
   const seen = { last_seen_at: time, updated_at: time };
-  let known = await findContact(transaction, 'phone', accountId, phone);
-  const holder = known ? undefined : await findHolder(transaction, accountId, providerContactId);
-  if (holder) {
-    if (origin !== 'manual' && origin !== 'crm_import') {
-      // The user gave this contact another number, which what the channel tells of the old one doesn't undo.
-      await updateRow(transaction, 'contacts', holder.id, { ...seen, phone: holder.phone || phone });
-      return holder.id;
-    }
-    if (isAddressOf(providerContactId, holder.phone ?? '')) known = holder;
-    else await releaseAddress(transaction, accountId, [providerContactId]);
-  }
+  // What the channel makes of a number says better than the user whose it is.
+  const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone);
   if (known) {
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,
       display_name: name || undefined,
       avatar_url: avatarUrl,
+      provider_contact_id: isBetterKnown(address, known) ? address : undefined,
       // Only the channel's own contact list takes a contact over.
       ...(origin === 'whatsapp_sync' && { source, origin }),
     });
     return known.id;
   }
+  const isTyped = origin === 'manual' || origin === 'crm_import';
+  const holder = address && !isTyped && (await findAddressHolder(transaction, accountId, address));
+  if (holder) {
+    // The user gave this contact another number, which what the channel tells of the old one doesn't undo.
+    await updateRow(transaction, 'contacts', holder.id, { ...seen, phone: holder.phone || phone });
+    return holder.id;
+  }
   const newId = randomUUID();
+  if (isTyped) await takeNumber(transaction, accountId, newId, phone);
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
   await transaction.query(
     `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, avatar_url, source, origin,
        last_seen_at, created_at, updated_at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $9)`,
-    [newId, accountId, providerContactId, name || phone, phone, avatarUrl, source, origin, time],
+    [newId, accountId, address ?? phone, name || phone, phone, avatarUrl, source, origin, time],
   );
   return newId;
 }
 
-/** The number is somebody else's now, for whom a backup's contact with this address would be taken otherwise. */
-async function releaseAddress(
-  handle: DatabaseTransaction,
-  accountId: string,
-  addresses: readonly string[],
-  present = '',
-): Promise<void> {
-  await handle.query(
-    `UPDATE contacts SET provider_contact_id = CONCAT('${formerAddress}', id)
-     WHERE account_id = $1 AND id <> $2 AND provider_contact_id IN (${parameterList(addresses, 3)})`,
-    [accountId, present, ...addresses],
-  );
-}
-
-/** Who writes from an address whose number no contact has: the one whose chat it is or was, or whose first address. */
-async function findHolder(
-  transaction: DatabaseTransaction,
-  accountId: string,
-  address: string,
-): Promise<Pick<ContactRow, 'id' | 'phone'> | undefined> {
-  for (const table of ['conversations', 'conversation_history_links']) {
-    const { rows } = await transaction.query<Pick<ContactRow, 'id' | 'phone'>>(
-      `SELECT contacts.id, contacts.phone FROM ${table} chat JOIN contacts ON contacts.id = chat.contact_id
-       WHERE chat.account_id = $1 AND chat.provider_conversation_id = $2`,
-      [accountId, address],
-    );
-    if (rows[0]) return rows[0];
-  }
-  return findContact(transaction, 'provider_contact_id', accountId, address);
-}
-
-async function findContact(
-  transaction: DatabaseTransaction,
-  column: 'phone' | 'provider_contact_id',
-  accountId: string,
-  value: string,
-): Promise<Pick<ContactRow, 'id' | 'phone'> | undefined> {
-  const { rows } = await transaction.query<Pick<ContactRow, 'id' | 'phone'>>(
-    `SELECT id, phone FROM contacts WHERE account_id = $1 AND ${column} = $2`,
-    [accountId, value],
-  );
-  return rows[0];
+/** The contact had no address yet, or one that was made of the number as people dial it. */
+function isBetterKnown(address = '', { phone, address: first }: NumberHolder): boolean {
+  if (!phone || !isAddressOf(address, phone)) return false;
+  return isE164PhoneNumber(first) || isAddressOf(first, phone);
 }
 
 async function updateContactAlias(
@@ -233,13 +203,13 @@ async function updateContactAlias(
   alias: string,
 ): Promise<Contact | null> {
   requireOwner(owner);
-  return changeContact(database, id, owner, 'alias = $4', [cutText(alias, 160)]);
+  if (!(await getContact(database, id, owner))) return null;
+  await updateRow(database, 'contacts', id, { alias: cutText(alias, 160), updated_at: dbTime(now()) });
+  await syncCustomerIdentity(database, id);
+  return getContact(database, id, owner);
 }
 
-/**
- * The chats with the contact stay with it; a new number gets its own when it is first written to. A phone that another
- * contact of the account has is the engine's unique violation.
- */
+/** The chats with the contact stay with it; a new number gets its own when it is first written to. */
 async function updateContactDetails(
   database: Database,
   id: string,
@@ -247,47 +217,32 @@ async function updateContactDetails(
   details: { phone: string; company: string },
 ): Promise<Contact | null> {
   const { phone, company } = details;
-  // Who never gave a name goes by the number. MySQL would compare with the new one further behind.
-  const change =
-    'display_name = CASE WHEN display_name = phone THEN $4 ELSE display_name END, phone = $4, company = $5';
-  const contact = await changeContact(database, id, owner, change, [phone, cutText(company, 200)]);
-  if (!contact) return null;
-  await releaseAddress(database, contact.accountId, addressesOf(phone), id);
-  if (contact.crmContactId) return contact;
-  await moveCrmContact(database, id, owner, phone);
-  return getContact(database, id, owner);
+  const isKnown = await retryTransaction(database, async (transaction) => {
+    await transaction.query('SELECT id FROM contacts WHERE id = $1 FOR UPDATE', [id]);
+    const contact = await getContact(transaction, id, owner);
+    if (!contact) return false;
+    const holder = await findNumberHolder(transaction, contact.accountId, phone);
+    if (holder && holder.id !== id) throw phoneTaken();
+    await updateRow(transaction, 'contacts', id, {
+      phone,
+      company: cutText(company, 200),
+      // Who never gave a name goes by the number.
+      display_name: contact.displayName === contact.phone ? phone : undefined,
+      updated_at: dbTime(now()),
+    });
+    if (phone !== contact.phone) {
+      await takeNumber(transaction, contact.accountId, id, phone);
+      await moveCrmEntry(transaction, owner, contact.phone, phone);
+    }
+    // In one go: whoever gets the old number must not find this contact's customer still there.
+    await linkCustomer(transaction, id);
+    return true;
+  });
+  return isKnown ? getContact(database, id, owner) : null;
 }
 
-/** The owner's list knows the person by the new number, unless another contact still has the old one. */
-async function moveCrmContact(
-  handle: DatabaseTransaction,
-  id: string,
-  owner: string,
-  phone: string,
-): Promise<void> {
-  await handle.query(
-    `UPDATE crm_contacts SET phone = $3 WHERE owner_user_id = $2 AND source_contact_id = $1 AND phone NOT IN (
-       SELECT contacts.phone FROM contacts JOIN channel_accounts account ON account.id = contacts.account_id
-       WHERE account.owner_user_id = $2 AND contacts.phone IS NOT NULL)`,
-    [id, owner, phone],
-  );
-}
-
-async function changeContact(
-  database: Database,
-  id: string,
-  owner: string,
-  change: string,
-  values: string[],
-): Promise<Contact | null> {
-  if (!(await getContact(database, id, owner))) return null;
-  await database.query(
-    `UPDATE contacts SET updated_at = $3, ${change}
-     WHERE id = $1 AND account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $2)`,
-    [id, owner, dbTime(now()), ...values],
-  );
-  await syncCustomerIdentity(database, id);
-  return getContact(database, id, owner);
+export function phoneTaken(): DomainError {
+  return new DomainError('CONTACT_PHONE_EXISTS', 409, '这个账号中已有相同电话号码，请先核对联系人');
 }
 
 /** Joins the contact to the customer of its phone; runs after each change of its names or phone. */

@@ -50,6 +50,29 @@ test('an entry follows the corrected number of its contact, and leaves one that 
   expect(await repository.contactOfAnyOwner(elsewhere.id)).toMatchObject({ crmContactId: created.id });
 });
 
+test.each(['on two accounts', 'on an account that was linked again'])(
+  'an entry follows a customer %s',
+  async (where) => {
+    const owner = `owner of one ${where}`;
+    const [old, corrected] = [randomPhone(), randomPhone()];
+    const first = await contactOf(owner, old, 'Maria');
+    const created = await repository.createCrmContact(first.id);
+    const second = await contactOf(owner, old, 'Maria');
+    const correct = ({ id }: { id: string }) =>
+      repository.updateContactDetails(id, owner, { phone: corrected, company: '' });
+    if (where === 'on two accounts') {
+      await correct(first);
+      // She has written there, and was added by that.
+      const added = await repository.createCrmContact(first.id);
+      expect(await correct(second)).toMatchObject({ crmContactId: added.id });
+    } else {
+      await database.transaction((transaction) => deleteAccountRecords(transaction, first.accountId, owner));
+      expect(await correct(second)).toMatchObject({ crmContactId: created.id });
+    }
+    expect(await repository.listCrmContacts(owner)).toMatchObject([{ phone: corrected, name: 'Maria' }]);
+  },
+);
+
 test('who was added stays when the account goes, and can be added again from another', async () => {
   const phone = randomPhone();
   const contact = await contactOf('cai', phone, 'Maria');

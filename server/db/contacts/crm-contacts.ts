@@ -7,6 +7,7 @@ import type { DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now } from '../records.ts';
 import { contacts } from './contacts.ts';
+import { findCrmEntries } from './crm-entries.ts';
 
 /** An owner's list of customers: one entry for each phone number, which outlives the account that it was added from. */
 export const crmContacts = {
@@ -79,17 +80,19 @@ async function push(
   if (!entry.phone) throw new Error('Invalid E.164 phone number');
   const account = await channelAccounts.accountOfAnyOwner(handle, contact.accountId);
   const owner = account?.ownerUserId ?? '';
+  const known = await findCrmEntries(handle, owner, [entry.phone]);
+  const phone = known.get(entry.phone)?.phone ?? entry.phone;
   const row = {
     id: randomUUID(),
     owner_user_id: owner,
-    phone: entry.phone,
+    phone,
     name: cutText(entry.name, 255),
     source: entry.source,
     source_contact_id: entry.sourceContactId,
     created_at: dbTime(now()),
   };
   await upsert(handle, 'crm_contacts', row, ['owner_user_id', 'phone'], changes);
-  const [stored] = await select(handle, owner, 'phone = $2', [entry.phone]);
+  const [stored] = await select(handle, owner, 'phone = $2', [phone]);
   if (!stored) throw new Error('CRM contact was not persisted');
   return stored;
 }

@@ -18,7 +18,7 @@ async function listConversationChoices(
 ): Promise<ConversationChoice[]> {
   requireOwner(owner);
   const { rows } = await handle.query<ChoiceRow>(
-    `SELECT c.id, c.contact_id AS "contactId", c.provider_conversation_id AS "providerConversationId",
+    `SELECT c.id, c.account_id AS "accountId", c.contact_id AS "contactId", c.provider_conversation_id AS "providerConversationId",
        c.hidden_at AS "hiddenAt", c.archived_at AS "archivedAt", p.alias, p.display_name AS "displayName", p.phone
      FROM conversations c
      JOIN contacts p ON p.id = c.contact_id

@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { chatParty, isAddressOf } from '../../../shared/contacts/chat-address.ts';
+import {
+  addressesOf,
+  addressForms,
+  chatParty,
+  isAddressOf,
+  phoneOfAddress,
+} from '../../../shared/contacts/chat-address.ts';
 import { formerAddress, isImportedChat } from '../../../shared/conversations/read-only-chat.ts';
 import type {
   Contact,
@@ -8,7 +14,8 @@ import type {
   ConversationView,
   MessageDirection,
 } from '../../../shared/types.ts';
-import { contacts } from '../contacts/contacts.ts';
+import { contacts, phoneTaken } from '../contacts/contacts.ts';
+import { findNumberHolder } from '../contacts/number-holder.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
@@ -210,13 +217,15 @@ async function updateStored(
   transaction: DatabaseTransaction,
   input: ChannelConversation,
 ): Promise<string | undefined> {
-  const id = await findId(transaction, 'conversations', input);
-  if (!id) return undefined;
+  const stored = await findStored(transaction, 'conversations', input);
+  if (!stored) return undefined;
+  const { id, holder } = stored;
   const { rows } = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [id]);
   // The user may have removed it just now.
   if (rows.length === 0) return undefined;
   await updateRow(transaction, 'conversations', id, {
-    contact_id: input.contactId,
+    contact_id: holder,
+    provider_conversation_id: input.providerConversationId,
     updated_at: dbTime(now()),
   });
   return id;
@@ -226,7 +235,8 @@ async function insertNew(transaction: DatabaseTransaction, input: ChannelConvers
   // The chat will refer to its account, which everybody locks before a chat.
   await lockShared(transaction, 'channel_accounts', input.accountId);
   // The lock makes MySQL read the link as it is now, not as it was when the transaction began.
-  const id = (await findId(transaction, 'conversation_history_links', input, 'FOR UPDATE')) ?? randomUUID();
+  const removed = await findStored(transaction, 'conversation_history_links', input, 'FOR UPDATE');
+  const id = removed?.id ?? randomUUID();
   await transaction.query(
     `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, last_message_at,
        created_at, updated_at, imported)
@@ -234,7 +244,7 @@ async function insertNew(transaction: DatabaseTransaction, input: ChannelConvers
     [
       id,
       input.accountId,
-      input.contactId,
+      removed?.holder ?? input.contactId,
       input.providerConversationId,
       dbTime(input.begunAt ?? now()),
       dbTime(now()),
@@ -244,43 +254,63 @@ async function insertNew(transaction: DatabaseTransaction, input: ChannelConvers
   return id;
 }
 
+interface StoredChat {
+  id: string;
+  address: string;
+  /** Whose chat it is. */
+  holder: string;
+}
+
 /**
  * The chat at the address. That of a contact whose number is another one's now lets go of it: what was said until then
  * stays with that contact, to be read, with all that was noted of it.
  */
-async function findId(
+async function findStored(
   transaction: DatabaseTransaction,
   table: 'conversations' | 'conversation_history_links',
-  { accountId, contactId, providerConversationId }: ChannelConversation,
+  { accountId, contactId, providerConversationId: address }: ChannelConversation,
   lock: 'FOR UPDATE' | '' = '',
-): Promise<string | undefined> {
-  const { rows } = await transaction.query<{ id: string; holder: string }>(
-    `SELECT id, contact_id AS holder FROM ${table}
-     WHERE account_id = $1 AND provider_conversation_id = $2 ${lock}`,
-    [accountId, providerConversationId],
+): Promise<StoredChat | undefined> {
+  const forms = addressForms(address);
+  const { rows } = await transaction.query<StoredChat>(
+    `SELECT id, provider_conversation_id AS address, contact_id AS holder FROM ${table}
+     WHERE account_id = $1 AND provider_conversation_id IN (${parameterList(forms, 2)}) ${lock}`,
+    [accountId, ...forms],
   );
-  const [stored] = rows;
-  if (!stored || stored.holder === contactId) return stored?.id;
+  const stored =
+    rows.find((chat) => chat.address === address) ?? rows.find(({ holder }) => holder === contactId);
+  if (!stored || stored.holder === contactId) return stored;
   const holder = await contacts.contactOfAnyOwner(transaction, stored.holder);
-  if (!holder?.phone || isAddressOf(providerConversationId, holder.phone)) return stored.id;
-  await lockShared(transaction, 'channel_accounts', accountId);
-  await updateRow(transaction, table, stored.id, {
-    provider_conversation_id: `${formerAddress}${stored.id}`,
-  });
-  return undefined;
+  if (holder?.phone && !isAddressOf(address, holder.phone)) {
+    await lockShared(transaction, 'channel_accounts', accountId);
+    await updateRow(transaction, table, stored.id, {
+      provider_conversation_id: `${formerAddress}${stored.id}`,
+    });
+    return undefined;
+  }
+  const present = await findNumberHolder(transaction, accountId, phoneOfAddress(address));
+  return { ...stored, holder: present?.id ?? contactId };
 }
 
-/** The address of the chat with the contact's present number, where one is known. Its first one may be an earlier number. */
+/**
+ * The address of the chat with the contact's present number, where the channel has told one. The contact's first may be that
+ * of an earlier number, or what a user's typing made of the number.
+ */
 async function findChatAddress(
   handle: DatabaseTransaction,
-  { id, phone, providerContactId }: Contact,
+  { id, accountId, phone, providerContactId, origin }: Contact,
 ): Promise<string | undefined> {
-  if (!phone || isAddressOf(providerContactId, phone)) return providerContactId;
-  const { rows } = await handle.query<{ address: string }>(
-    'SELECT provider_conversation_id AS address FROM conversations WHERE contact_id = $1',
-    [id],
-  );
-  return rows.find(({ address }) => isAddressOf(address, phone))?.address;
+  if (!phone) return providerContactId;
+  const addresses = addressesOf(phone);
+  for (const table of ['conversations', 'conversation_history_links']) {
+    const { rows } = await handle.query<{ address: string }>(
+      `SELECT provider_conversation_id AS address FROM ${table}
+       WHERE account_id = $1 AND contact_id = $2 AND provider_conversation_id IN (${parameterList(addresses, 3)})`,
+      [accountId, id, ...addresses],
+    );
+    if (rows[0]) return rows[0].address;
+  }
+  return origin !== 'manual' && isAddressOf(providerContactId, phone) ? providerContactId : undefined;
 }
 
 /** Opens the chat with a contact, also one that was removed or archived, or begins one at the address. */
@@ -293,12 +323,14 @@ async function ensureConversationForContact(
   if (!contact) throw new Error('Contact not found');
   const providerConversationId =
     address ?? (await findChatAddress(database, contact)) ?? contact.providerContactId;
-  const { id } = await upsertConversation(database, {
+  const { id, contactId: holder } = await upsertConversation(database, {
     accountId: contact.accountId,
     contactId,
     providerConversationId,
     imported: isImportedChat({ providerConversationId }),
   });
+  // The channel knows the contact's number as that of another one.
+  if (holder !== contactId) throw phoneTaken();
   await updateRow(database, 'conversations', id, { hidden_at: null, archived_at: null });
   return existingConversation(database, id);
 }

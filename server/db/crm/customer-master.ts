@@ -1,3 +1,4 @@
+import { phoneForms } from '../../../shared/contacts/chat-address.ts';
 import {
   type CustomerGroup,
   type IdentityContact,
@@ -8,7 +9,7 @@ import { cutText } from '../../../shared/text.ts';
 import { insertIfAbsent, updateRow, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
-import type { SqlValue } from '../engine/parameter-values.ts';
+import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { parseJsonArray } from '../records.ts';
 import { stableId } from './stable-id.ts';
 
@@ -61,9 +62,9 @@ export async function linkCustomer(
     await notePending(transaction, pending);
     return null;
   }
-  const customerId = stableId(own.phone);
+  const customerId = (await findCustomer(transaction, own.phone)) ?? stableId(own.phone);
   // A contact that is linked already proves that the row exists, which spares each message a write.
-  if (contact.customerId !== customerId) await createCustomer(transaction, own);
+  if (contact.customerId !== customerId) await createCustomer(transaction, customerId, own);
   // By the id, as it is written: MySQL would lock the phone first, and wait for whoever holds the row and wants the phone.
   const { rows } = await transaction.query<CustomerRow>(
     `SELECT id, name, company, aliases_json, first_seen_at, last_seen_at, created_source
@@ -103,9 +104,26 @@ export async function readContacts(
   }));
 }
 
-async function createCustomer(transaction: DatabaseTransaction, own: CustomerGroup): Promise<void> {
+/** The customer whose number has another form. Of two from before, all come to the same. */
+async function findCustomer(transaction: DatabaseTransaction, phone: string): Promise<string | undefined> {
+  const ids = phoneForms(phone)
+    .sort()
+    .map((form) => stableId(form));
+  if (ids.length === 1) return undefined;
+  const { rows } = await transaction.query<{ id: string }>(
+    `SELECT id FROM customers WHERE id IN (${parameterList(ids, 1)})`,
+    ids,
+  );
+  return ids.find((id) => rows.some((row) => row.id === id));
+}
+
+async function createCustomer(
+  transaction: DatabaseTransaction,
+  id: string,
+  own: CustomerGroup,
+): Promise<void> {
   await insertIfAbsent(transaction, 'customers', {
-    id: stableId(own.phone),
+    id,
     phone_e164: own.phone,
     name: own.name,
     company: own.company,
@@ -159,9 +177,11 @@ async function setCustomer(
   await transaction.query('UPDATE contacts SET customer_id = $1 WHERE id = $2', [customerId, contact.id]);
   await transaction.query('DELETE FROM customer_identity_pending WHERE contact_id = $1', [contact.id]);
   if (!contact.customerId || !customerId) return;
-  // The number was corrected. What happened stays with the person, whom the account knew by the old one alone.
+  // The number was corrected. What happened stays with the person, whom the account knew by the old one alone, unless it has
+  // had them twice.
   await transaction.query(
-    'UPDATE followup_events SET customer_id = $1 WHERE customer_id = $2 AND account_id = $3',
+    `UPDATE followup_events SET customer_id = $1 WHERE customer_id = $2 AND account_id = $3
+       AND NOT EXISTS (SELECT id FROM contacts WHERE customer_id = $2 AND account_id = $3)`,
     [customerId, contact.customerId, contact.accountId],
   );
 }

@@ -1,3 +1,4 @@
+import { phoneForms } from '../../../shared/contacts/chat-address.ts';
 import type { FollowupKind } from '../../../shared/crm/analytics.ts';
 import type { Customer } from '../../../shared/crm/crm-customer.ts';
 import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
@@ -175,7 +176,11 @@ function promoteContact(database: Database, owner: string, contactId: string) {
     if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '联系人不存在或无权访问');
     const phone = normalizeCustomerPhone(contact.phone);
     if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请先补全含国家码的有效号码');
-    const known = await transaction.query('SELECT id FROM customers WHERE phone_e164 = $1', [phone]);
+    const forms = phoneForms(phone);
+    const known = await transaction.query(
+      `SELECT id FROM customers WHERE phone_e164 IN (${parameterList(forms, 1)})`,
+      forms,
+    );
     const id = await linkCustomer(transaction, contactId);
     return { id, alreadyCustomer: known.rows.length > 0 };
   });

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { normalizeMessageContent, proto, type WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
+import { requireAddress } from '../send-once.ts';
 import type { WhatsAppSocket } from './library.ts';
 import type { Session } from './sessions.ts';
 
@@ -69,6 +70,7 @@ export async function requestEarlierHistory(
     const text = '正在等待 WhatsApp 下发这条会话的首批记录；收到后才能继续请求更早消息';
     throw new DomainError('HISTORY_ANCHOR_MISSING', 409, text);
   }
+  await requireAddress(repository, conversation);
   const now = session.shared.clock.now();
   if (now - (session.historyRequests.get(conversationId) ?? 0) < SAME_CHAT_PAUSE_MS) {
     throw new DomainError('HISTORY_REQUEST_PENDING', 409, '已向手机请求，请等待记录返回后再试');

@@ -4,6 +4,7 @@ import type { Message } from '../../../shared/types.ts';
 import { errorTypeOf } from '../../../tools/error-code.ts';
 import { SHARED_PREFERENCES } from '../../db/records.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
+import { requireAddress } from '../send-once.ts';
 import { whatsAppLibrary } from './library.ts';
 import { type Attachment, attachmentOf } from './message-content.ts';
 import type { Session } from './sessions.ts';
@@ -115,6 +116,7 @@ export async function recoverMedia(session: Session, messageId: string): Promise
   if (!['image', 'video', 'audio', 'file'].includes(message.messageType)) throw refuse('此消息没有附件');
   const conversation = await repository.conversationOfAnyOwner(message.conversationId);
   if (conversation?.accountId !== session.id) throw refuse('附件与账号不匹配');
+  await requireAddress(repository, conversation);
 
   const key = {
     remoteJid: conversation.providerConversationId,

@@ -293,6 +293,27 @@ describe('messages of a linked number', async () => {
     });
   });
 
+  test('what was said with a number that is another contact’s now can’t be taken back there', async () => {
+    const { id: accountId, ownerUserId } = account;
+    server.addPhone('4915112340001', '111222333555');
+    const contact = await buildContact(database, { accountId, phone: '+4915112340001' });
+    const conversationId = (await buildConversation(database, contact)).id;
+    const { id } = await whatsAppWeb.sendMessage({ ...target(), conversationId, body: 'USD 12' });
+    const correct = (contactId: string, phone: string) =>
+      repository.updateContactDetails(contactId, ownerUserId ?? '', { phone, company: '' });
+    await correct(contact.id, '+4915112340002');
+    await correct((await buildContact(database, { accountId })).id, '+4915112340001');
+    const { length } = server.received;
+    const refusal = {
+      code: 'WHATSAPP_ADDRESS_MISSING',
+      message: expect.stringContaining('这个号码现在属于另一位联系人'),
+    };
+    await expect(whatsAppWeb.revokeMessage(accountId, id)).rejects.toMatchObject(refusal);
+    // Earlier messages are asked for by the address, too.
+    await expect(whatsAppWeb.requestEarlierHistory(accountId, conversationId)).rejects.toMatchObject(refusal);
+    expect(server.received).toHaveLength(length);
+  });
+
   test('nothing that arrives stops the channel', async () => {
     const { connections } = server;
     const text = { conversation: 'not for us' };

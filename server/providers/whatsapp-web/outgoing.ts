@@ -6,7 +6,7 @@ import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
-import { notConnected, sendOnce, targetConversation } from '../send-once.ts';
+import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
 import { whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import type { Session } from './sessions.ts';
@@ -81,6 +81,7 @@ export async function revokeMessage(session: Session, messageId: string): Promis
     throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
   }
   if (revokedAt) return message;
+  await requireAddress(repository, conversation);
   const remoteJid = conversation.providerConversationId;
   const answer = await whatsAppLibrary.send(
     socket,

@@ -5,7 +5,6 @@ import {
   manualContactSchema,
 } from '../../../shared/contacts/contact-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { isUniqueViolation } from '../../db/engine/unique-violation.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
 import {
@@ -49,13 +48,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     asyncRoute(async (request, response) => {
       const details = contactDetailsSchema.parse(request.body);
       const id = routeParam(request.params.id);
-      const contact = await repository
-        .updateContactDetails(id, ownerOf(request), details)
-        .catch((error: unknown) => {
-          if (!isUniqueViolation(error)) throw error;
-          const message = '这个账号中已有相同电话号码，请先核对联系人';
-          throw new DomainError('CONTACT_PHONE_EXISTS', 409, message);
-        });
+      const contact = await repository.updateContactDetails(id, ownerOf(request), details);
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '没有找到这位联系人');
       publish('contact.alias.updated', contact.accountId, contact);
       response.json(contact);

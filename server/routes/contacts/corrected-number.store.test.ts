@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { randomPhone } from '../../../test/builders/contacts.ts';
@@ -170,3 +171,44 @@ test.each(['writes', 'is written to'])(
     expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
   },
 );
+
+test.each([
+  ['another contact’s number is corrected to it', '/contacts'],
+  ['somebody is entered as a customer with it', '/crm/customers'],
+])('nothing more is written in the old chat from the moment in which %s', async (_, way) => {
+  const { ask, add, accountId, conversation, contact, old, recorded } = await start();
+  const send = (clientMessageId: string) =>
+    core.channels.sendMessage({
+      accountId,
+      clientMessageId,
+      conversationId: conversation.id,
+      body: 'Maria?',
+    });
+  // So far only she can read it.
+  await send('before');
+  if (way === '/contacts') {
+    const ben = await add('Ben', randomPhone());
+    await ask('PATCH', `/contacts/${ben.contact.id}/details`, { phone: old, company: '' });
+  } else await ask('POST', way, { accountId, name: 'Ben', phone: old });
+
+  await expect(send('after')).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING', httpStatus: 422 });
+  const closed = await repository.conversationOfAnyOwner(conversation.id);
+  expect(readOnlyNote(closed as Conversation)).toContain('这个号码现在属于另一位联系人');
+  expect(closed).toMatchObject({ contactId: contact.id, lastMessage: 'Maria?' });
+  expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
+});
+
+test('a chat from before its number became another contact’s is closed, too', async () => {
+  const { add, accountId, conversation, old } = await start();
+  await add('Ben', old);
+  await database.query('DELETE FROM conversations WHERE contact_id <> $1 AND account_id = $2', [
+    conversation.contactId,
+    accountId,
+  ]);
+  await database.query('UPDATE conversations SET provider_conversation_id = $2 WHERE id = $1', [
+    conversation.id,
+    conversation.providerConversationId,
+  ]);
+  const send = { accountId, clientMessageId: 'late', conversationId: conversation.id, body: 'Maria?' };
+  await expect(core.channels.sendMessage(send)).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
+});

@@ -6,7 +6,6 @@ import {
   contactPromotionSchema,
   customerListSchema,
   manualFollowupSchema,
-  type NewCustomer,
   newCustomerSchema,
   timelineQuerySchema,
 } from '../../../shared/crm/customer-inputs.ts';
@@ -30,8 +29,7 @@ interface CustomerNeeds {
   customers: CrmCustomerService;
 }
 
-export function crmRoutes(needs: CustomerNeeds): Router {
-  const { repository, store, publish, now, customers } = needs;
+export function crmRoutes({ repository, store, publish, now, customers }: CustomerNeeds): Router {
   const router = Router();
   router.post(
     '/customers/from-contact',
@@ -47,7 +45,20 @@ export function crmRoutes(needs: CustomerNeeds): Router {
   router.post(
     '/customers',
     asyncRoute(async (request, response) => {
-      const contact = await addCustomer(needs, ownerOf(request), newCustomerSchema.parse(request.body));
+      const { accountId, name: displayName, phone: typed } = newCustomerSchema.parse(request.body);
+      const account = await repository.getAccount(accountId, ownerOf(request));
+      if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权使用');
+      const phone = normalizeCustomerPhone(typed);
+      if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请填写带 + 和国家码的有效号码');
+      // The number may first be called: the channel is asked for its address before the first chat.
+      const source = account.provider;
+      const contact = await repository.upsertContact({
+        accountId,
+        displayName,
+        phone,
+        source,
+        origin: 'manual',
+      });
       publish('contact.upserted', contact.accountId, contact);
       response.status(201).json({ id: contact.customerId });
     }),
@@ -112,21 +123,4 @@ export function crmRoutes(needs: CustomerNeeds): Router {
     }),
   );
   return router;
-}
-
-/** Nobody is asked on the channel: the number may first be called. */
-async function addCustomer({ repository }: CustomerNeeds, owner: string, input: NewCustomer) {
-  const account = await repository.getAccount(input.accountId, owner);
-  if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权使用');
-  const phone = normalizeCustomerPhone(input.phone);
-  if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请填写带 + 和国家码的有效号码');
-  const isWhatsAppWeb = account.provider === 'whatsapp_web';
-  return repository.upsertContact({
-    accountId: account.id,
-    providerContactId: isWhatsAppWeb ? `${phone.slice(1)}@s.whatsapp.net` : phone,
-    displayName: input.name,
-    phone,
-    source: account.provider,
-    origin: 'manual',
-  });
 }

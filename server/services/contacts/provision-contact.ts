@@ -20,8 +20,8 @@ export interface ProvisionNeeds {
 }
 
 /**
- * The one way in which a user makes a contact of a phone number. The channel is asked for its address first, so that
- * nobody is stored who cannot be written to.
+ * Makes a contact of a phone number and opens the chat. The channel is asked for its address first, so that nobody is stored
+ * to be written to who cannot be.
  */
 export async function provisionContact(
   { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
@@ -66,12 +66,17 @@ export async function provisionContact(
   return { contact, conversation, crmContact };
 }
 
-/** Opens the chat with the number that the contact has now, or begins one. */
+/** Opens the chat with the number that the contact has now, or begins one at the address that the channel gives it. */
 export async function openContactChat(
   { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
   contact: Contact,
 ): Promise<Conversation> {
-  const address = (await repository.findChatAddress(contact)) ?? (await addressOf(channels, contact));
+  const { accountId, phone, source, origin } = contact;
+  const known = await repository.findChatAddress(contact);
+  const address = known ?? (await addressOf(channels, contact));
+  // The contact's picture is found by it.
+  const confirmed = { accountId, phone, source, origin, providerContactId: address };
+  if (!known) await repository.upsertContact(confirmed);
   const conversation = await repository.ensureConversationForContact(contact.id, address);
   await whatsAppWeb.cacheConversationAvatar(contact.accountId, address);
   publish('conversation.upserted', conversation.accountId, conversation);

@@ -55,7 +55,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   if (!account || conversation?.accountId !== accountId) {
     throw new DomainError('SEND_TARGET', 404, '账号或会话不存在');
   }
-  requireAddress(conversation);
+  await requireAddress(repository, conversation);
   const owner = account.ownerUserId ?? '';
   const document = await documents?.dispatchFor(owner, accountId, conversationId, clientMessageId);
 

@@ -16,6 +16,7 @@ import {
   NOISE_WA_HEADER,
   proto,
 } from 'baileys';
+import { addressForms } from '../../../shared/contacts/chat-address.ts';
 import { Handshake, type Transport } from './handshake.ts';
 import type { WhatsAppServer } from './whatsapp-server.ts';
 
@@ -303,8 +304,10 @@ export class LinkedDevice {
   #findUser(user: BinaryNode): BinaryNode {
     const contact = getBinaryNodeChild(user, 'contact');
     const asked = user.attrs.jid ?? String(contact?.content).replace('+', '');
-    const phone = this.#server.phoneOf(asked);
-    const jid = user.attrs.jid ?? `${asked}@${USER}`;
+    // Whoever asks for a number as people dial it is told the address under which it is known.
+    const forms = user.attrs.jid ? [asked] : addressForms(asked);
+    const phone = forms.map((form) => this.#server.phoneOf(form)).find(Boolean);
+    const jid = user.attrs.jid ?? `${phone?.number ?? asked}@${USER}`;
     if (!phone) return node('user', { jid }, [node('contact', { type: 'out' })]);
     return node('user', { jid }, [
       node('contact', { type: 'in' }),
