@@ -8,6 +8,7 @@ import { conversationLists } from '../../server/db/conversations/conversation-li
 import { customerReads } from '../../server/db/crm/customer-repository.ts';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
+import { migrate } from '../../server/db/migrations/migrate.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
 import { communicationTables } from '../../server/db/schema/table-catalogue.ts';
 import { buildAccount } from '../../test/builders/accounts.ts';
@@ -282,6 +283,24 @@ test.each(['somebody else’s', 'nobody’s'])(
     });
   },
 );
+
+test('what an older program left under the number that a person had comes to that person', async () => {
+  const { accountId, customerId, id } = chat.contact;
+  const occurredAt = '2026-01-05T09:00:00.000Z';
+  const call = { customerId: customerId ?? '', accountId, conversationId: null, occurredAt };
+  await customerReads.addManualFollowup(backup, 'owner', { ...call, kind: 'call', result: 'Likes blue' });
+  await backup.query('UPDATE contacts SET phone = $2, customer_id = NULL WHERE id = $1', [id, randomPhone()]);
+  await contacts.syncCustomerIdentity(backup, id);
+  await backup.exec(`DELETE FROM schema_migrations WHERE name = 'corrected_numbers'`);
+  // As whenever a backup is opened.
+  await migrate(backup);
+  await writeTables(live, {});
+  await mergeBackup();
+  const { followup_events, contacts: people } = await readTables(live);
+  const { customer_id } = people?.[0] ?? {};
+  expect(customer_id).not.toBe(customerId);
+  expect(followup_events).toMatchObject([{ customer_id }, { customer_id }]);
+});
 
 test('a person is the same under their id, else under their present number, and by an earlier one only then', async () => {
   const { contact, account, conversation } = chat;
