@@ -10,10 +10,10 @@ import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { migrate } from '../../server/db/migrations/migrate.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
-import { communicationTables } from '../../server/db/schema/table-catalogue.ts';
 import { buildAccount } from '../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
+import { readTables, writeTables } from '../../test/builders/copied-tables.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import {
   buildRequirementRecord,
@@ -21,10 +21,7 @@ import {
 } from '../../test/builders/requirement-history.ts';
 import { buildSalesRecord, buildSalesRevisions } from '../../test/builders/sales-history.ts';
 import { mergeDatabases } from './merge-databases.ts';
-import { insertNewRows } from './merge-rows.ts';
 import { validateRequirementHistory } from './validate-copy.ts';
-
-type Tables = Record<string, Record<string, unknown>[]>;
 
 const [live, backup] = await Promise.all([openCopy(), openCopy()]);
 const chat = await buildChat(live);
@@ -54,27 +51,6 @@ async function openCopy(): Promise<Database> {
   });
   await writeTables(database, {});
   return database;
-}
-
-async function writeTables(database: Database, tables: Tables): Promise<void> {
-  await database.exec(
-    communicationTables
-      .toReversed()
-      .map(({ name }) => `DELETE FROM ${name}`)
-      .join(';'),
-  );
-  for (const { name } of communicationTables) await insertNewRows(database, name, tables[name] ?? []);
-}
-
-/** Every row but the reports on how customers were found, which each merge adds to. */
-async function readTables(database: Database): Promise<Tables> {
-  const tables: Tables = {};
-  for (const { name, primaryKey } of communicationTables) {
-    if (name === 'customer_merge_reports') continue;
-    const { rows } = await database.query(`SELECT * FROM ${name} ORDER BY ${primaryKey.join(', ')}`);
-    tables[name] = rows;
-  }
-  return tables;
 }
 
 /** A chat with a customer, and what the user and the models have made of it. */
