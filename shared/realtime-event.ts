@@ -52,6 +52,8 @@ export interface RealtimeEventData {
   'message.received': Message;
   'message.revoked': Message;
   'message.status.changed': Message & { providerOccurredAt?: string | null };
+  /** Costs, rates, fees or margins: any price may be another now. */
+  'pricing.changed': Record<string, never>;
   'provider.event.failed': { provider: Provider; event: string; error: string };
   /** Without a conversation the settings have changed. */
   'reception.changed': { conversationId?: string };

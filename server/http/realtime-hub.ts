@@ -58,16 +58,32 @@ export class RealtimeHub {
     accountId: string | null,
     data: RealtimeEventData[Type],
   ): RealtimeEvent => {
+    const owner = accountId ? this.#owners.get(accountId) : undefined;
+    return this.#tell(owner, eventType, accountId, data);
+  };
+
+  /** What belongs to no account, such as prices. */
+  readonly publishToOwner = <Type extends RealtimeEventType>(
+    owner: string,
+    eventType: Type,
+    data: RealtimeEventData[Type],
+  ): RealtimeEvent => this.#tell(owner, eventType, null, data);
+
+  #tell<Type extends RealtimeEventType>(
+    owner: string | undefined,
+    eventType: Type,
+    accountId: string | null,
+    data: RealtimeEventData[Type],
+  ): RealtimeEvent {
     const occurredAt = new Date().toISOString();
     const event = { eventId: randomUUID(), eventType, accountId, occurredAt, data } as RealtimeEvent;
-    const owner = accountId && this.#owners.get(accountId);
     if (owner) {
       this.#recent.add(owner, event);
       this.#pages.to(roomOf(owner)).emit(realtimeEventName, event);
     }
     this.events.emit(realtimeEventName, event);
     return event;
-  };
+  }
 
   /**
    * Ends every connection. Pages take it for a lost one and come back when a server answers again, which they would

@@ -42,9 +42,10 @@ export function conversationRoutes(
   router.patch(
     '/conversations/:id/list',
     asyncRoute(async (request, response) => {
-      const { action } = conversationListChangeSchema.parse(request.body);
+      const { action, lastInboundAt } = conversationListChangeSchema.parse(request.body);
       const id = routeParam(request.params.id);
-      const conversation = await repository.changeConversationList(id, ownerOf(request), action);
+      const owner = ownerOf(request);
+      const conversation = await repository.changeConversationList(id, owner, action, lastInboundAt);
       if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '没有找到这条会话');
       publish('conversation.list.updated', conversation.accountId, conversation);
       response.json(conversation);

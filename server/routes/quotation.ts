@@ -17,6 +17,7 @@ import { asyncRoute } from '../http/route.ts';
 import { type PricingReviewNeeds, reviewPricing } from '../services/documents/pricing-review.ts';
 import { createQuotation, type QuotationNeeds } from '../services/documents/quotation-from-products.ts';
 import { validPayload } from '../services/documents/valid-payload.ts';
+import { openedDraft } from '../services/quotation/opened-draft.ts';
 import type { QuotationDraftStore } from '../services/quotation/quotation-draft-store.ts';
 
 const listSchema = z.strictObject({ conversationId: idSchema.optional() });
@@ -62,7 +63,7 @@ export function quotationDocumentRoutes(
 export function quotationDraftRoutes(needs: {
   drafts: QuotationDraftStore;
   repository: Pick<Repository, 'getConversation'>;
-  workbench: Pick<WorkbenchRepository, 'hasProducts'>;
+  workbench: Pick<WorkbenchRepository, 'hasProducts' | 'getProduct'>;
 }): Router {
   const { drafts, repository, workbench } = needs;
   const router = Router();
@@ -92,9 +93,14 @@ export function quotationDraftRoutes(needs: {
       response.status(201).json(await drafts.save(owner, input, { createId }));
     }),
   );
-  router.get('/:id', (request, response) => {
-    response.json(drafts.get(ownerOf(request), idSchema.parse(request.params.id)));
-  });
+  router.get(
+    '/:id',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const draft = drafts.get(owner, idSchema.parse(request.params.id));
+      response.json(await openedDraft(draft, (id) => workbench.getProduct(owner, id)));
+    }),
+  );
   router.put(
     '/:id',
     asyncRoute(async (request, response) => {

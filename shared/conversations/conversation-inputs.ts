@@ -12,6 +12,8 @@ export const messagePartSchema = z.enum(['all', 'newest']).default('all');
 
 export const conversationListChangeSchema = z.strictObject({
   action: z.enum(['hide', 'restore', 'archive', 'unarchive', 'unread']),
+  /** As the user knew the chat that is to be removed from the list: with a newer message it stays. */
+  lastInboundAt: z.string().nullable().optional(),
 });
 export type ConversationListAction = z.infer<typeof conversationListChangeSchema>['action'];
 

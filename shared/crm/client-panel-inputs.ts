@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { draftStages } from '../ai-drafts/draft.ts';
 import { salesStages } from '../conversations/sales-stage.ts';
-import { instantSchema } from '../ids.ts';
+import { instantSchema, repeatable } from '../ids.ts';
 import { type CustomerKind, customerKindLabels } from './crm-workflow.ts';
 
 // What the page changes beside an open chat.
@@ -35,6 +35,7 @@ export const clientTaskSchema = z.strictObject({
   done: z.boolean().default(false),
   dueAt: utcSchema.nullable().default(null),
   timeZone: timeZoneSchema.optional(),
+  ...repeatable,
 });
 export type NewClientTask = z.output<typeof clientTaskSchema>;
 

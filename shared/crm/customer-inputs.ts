@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { idSchema, instantSchema } from '../ids.ts';
+import { idSchema, instantSchema, repeatable } from '../ids.ts';
 import { type CustomerView, customerViews } from './crm-customer.ts';
 import { activityMetrics, currentMetrics, overviewPeriods, workTabs } from './crm-overview.ts';
 
@@ -21,6 +21,7 @@ export const manualFollowupSchema = z.strictObject({
   kind: z.enum(['manual_note', 'call', 'meeting']),
   result: z.string().trim().max(5000).nullable().default(null),
   occurredAt: instantSchema.optional(),
+  ...repeatable,
 });
 export type ManualFollowup = z.infer<typeof manualFollowupSchema>;
 

@@ -85,6 +85,7 @@ export const knowledgeSearchSchema = z.strictObject({
 /** Each row is checked by itself, so that one that is wrong keeps out no other. */
 export const knowledgeImportSchema = z.strictObject({ rows: z.array(z.unknown()).min(1).max(500) });
 
+export type KnowledgeMarks = z.infer<typeof knowledgePatchSchema>;
 export type KnowledgeInput = z.infer<typeof knowledgeInputSchema>;
 export type KnowledgeSource = z.infer<typeof sourceSchema>;
 export type KnowledgeTerm = z.infer<typeof termSchema>;

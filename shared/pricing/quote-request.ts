@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { currencySchema } from '../currencies.ts';
 import { requiredText, text } from '../field-schemas.ts';
 import { idSchema } from '../ids.ts';
 import type { productInputSchema } from '../products/product.ts';
@@ -44,6 +45,13 @@ export const landedQuoteRequestSchema = quoteRequestSchema.extend({
   customMargin: margin.exactOptional(),
   /** Units of the whole shipment, other lines included. */
   shipmentQty: z.int().min(1).max(1e12).exactOptional(),
+  /** Whether volume and weight in `freight` follow from the packing. Without it somebody typed them. */
+  freightTotalsMode: z.enum(['automatic', 'manual']).exactOptional(),
+  /**
+   * Of the product's costs when the amounts below were typed: they are bare numbers. Null: nobody can tell any more.
+   * Without it they are in whatever the product costs today.
+   */
+  costCurrency: currencySchema.nullable().exactOptional(),
   inlandPerOrder: money.exactOptional(),
   customsPerOrder: money.exactOptional(),
   portChargesPerOrder: money.exactOptional(),

@@ -1,3 +1,5 @@
+import type { Currency } from '../currencies.ts';
+import { DomainError } from '../domain-error.ts';
 import type { Fee } from './incoterm-fees.ts';
 import type { LandedQuoteRequest } from './quote-request.ts';
 
@@ -37,4 +39,22 @@ export function withoutTypedFees(
     if (per !== 'value' && !isCharged(fee)) delete left[field];
   }
   return left;
+}
+
+/**
+ * Typed amounts are bare numbers: in another currency than they were typed in they would be other costs. The refusal names
+ * the new one, for the page that still shows the old.
+ */
+export function refuseOtherCurrency(request: LandedQuoteRequest, costCurrency: Currency): void {
+  if (request.costCurrency === undefined || request.costCurrency === costCurrency) return;
+  const message = `产品的成本币种是 ${costCurrency}，原来填写的费用不是按它填写的，请重新填写`;
+  throw new DomainError('QUOTE_INVALID', 422, message, { costCurrency });
+}
+
+/** A supplier gave it for one order, with the lead time that it was given for. */
+export function withoutSupplierPrice(request: LandedQuoteRequest): LandedQuoteRequest {
+  const { concession } = request;
+  if (concession?.exwUnitPrice === undefined) return request;
+  const { exwUnitPrice: _, leadTime: __, ...kept } = concession;
+  return { ...request, concession: kept };
 }

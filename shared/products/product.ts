@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { currencySchema } from '../currencies.ts';
 import { calendarDaySchema, percent, requiredText, text } from '../field-schemas.ts';
+import { repeatable } from '../ids.ts';
 import {
   fitsTextColumn,
   hasNoPrice,
@@ -108,6 +109,8 @@ export const productInputSchema = z
   .refine((product) => fitsTextColumn(product), '产品资料过长，请缩短后再保存');
 
 export type ProductInput = z.infer<typeof productInputSchema>;
+
+export const newProductSchema = productInputSchema.safeExtend(repeatable);
 
 export interface Product extends ProductInput {
   id: string;

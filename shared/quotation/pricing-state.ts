@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { currencySchema } from '../currencies.ts';
 import { calendarDaySchema } from '../field-schemas.ts';
 import { freightInputSchema } from '../pricing/freight-input.ts';
 import { incoterms } from '../pricing/incoterm-fees.ts';
@@ -56,6 +57,19 @@ export const pricingWorkbenchStateSchema = z.strictObject({
   lastMilePerOrder: typedAmount.exactOptional(),
   dutyRatePercent: typedAmount.exactOptional(),
   costItems: z.array(costItemSchema).max(50).exactOptional(),
+  /**
+   * What the typed values were typed for, as far as the draft doesn't say it itself. Null: nobody can tell any more. Drafts
+   * of earlier versions have none.
+   */
+  typedFor: z
+    .strictObject({
+      qty: z.int().min(0),
+      /** Units of the whole shipment. */
+      shipmentQty: z.int().min(0).nullable(),
+      /** Of the product's costs: typed amounts are in it. */
+      costCurrency: currencySchema.nullable().exactOptional(),
+    })
+    .exactOptional(),
 });
 export type PricingWorkbenchState = z.infer<typeof pricingWorkbenchStateSchema>;
 

@@ -7,18 +7,33 @@ import { emptyProduct, type Product } from '../../shared/products/product.ts';
 
 export const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
+/** The server does what the page asks for next under this address, and its answer never arrives. */
+export const loseAnswer = (page: Page, address: string | RegExp) =>
+  page.route(
+    address,
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+
 /** Through the page's own connection to the server. */
-export function api<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {
+export function ask<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {
   return page.evaluate(
     async ([verb, address, content]) => {
       const headers = { 'content-type': 'application/json' };
       const request = { method: verb, headers, ...(content && { body: content }) };
-      const response = await fetch(`/quendral/api/v1/workbench/${address}`, request);
+      const response = await fetch(`/quendral/api/v1/${address}`, request);
       return response.json() as Promise<Answer>;
     },
     [method, path, JSON.stringify(body)] as const,
   );
 }
+
+/** The same for what the workbench keeps. */
+export const api = <Answer>(page: Page, method: string, path: string, body?: unknown) =>
+  ask<Answer>(page, method, `workbench/${path}`, body);
 
 export function addProduct(page: Page, model: string): Promise<Product> {
   const packing = { cartonQty: 24, cbm: 0.05, cartonWeight: 12 };

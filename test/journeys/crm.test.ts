@@ -111,9 +111,17 @@ test('a hint leads to where it is acted on, and one that was put away stays so f
   await page.getByRole('button', { name: '建议 1' }).waitFor();
   await page.getByRole('button', { name: '撤销' }).click();
   await page.getByRole('button', { name: '建议 2' }).waitFor();
+  const [tab] = await Promise.all([page.waitForEvent('popup'), page.evaluate('void open(location.href)')]);
+  await tab.getByRole('button', { name: '建议 2' }).click();
   await putAway.click();
   await page.reload();
   await page.getByRole('button', { name: '建议 1' }).click();
   await page.getByRole('button', { name: '补全' }).click();
   await expect.poll(() => page.getByRole('textbox', { name: '型号' }).inputValue()).toBe('风扇');
+
+  // Another tab knows of it, and what is put away there brings nothing back.
+  await tab.getByRole('button', { name: '建议 1' }).waitFor();
+  await tab.getByRole('button', { name: /^风扇.*今天不再提示/ }).click();
+  await tab.reload();
+  await tab.getByRole('button', { name: '建议 0' }).waitFor();
 });

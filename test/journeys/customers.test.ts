@@ -1,13 +1,15 @@
+import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { loseAnswer } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
-async function openCustomer() {
+async function openCustomer(name = 'Carmen Ruiz') {
   const { open } = await openWorkbench();
   const page = await open('?view=contacts');
-  await page.getByRole('button', { name: '管理 Carmen Ruiz' }).click();
+  await page.getByRole('button', { name: `管理 ${name}` }).click();
   await page.getByRole('menuitem', { name: '查看客户档案' }).click();
-  const drawer = page.getByRole('dialog', { name: 'Carmen Ruiz' });
+  const drawer = page.getByRole('dialog', { name });
   await drawer.getByText('该客户在 1 个账号下有过对话').waitFor();
   return { page, drawer };
 }
@@ -28,14 +30,7 @@ test('a deal is noted once though the first answer was lost, then corrected, wit
   expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
 
   await page.getByLabel('金额（未知留空）').fill('13650.5');
-  await page.route(
-    '**/sales',
-    async (route) => {
-      await route.fetch();
-      await route.abort();
-    },
-    { times: 1 },
-  );
+  await loseAnswer(page, '**/sales');
   await page.getByRole('button', { name: '保存记录' }).click();
   await page.getByText('连接中断，未能确认操作结果').waitFor();
   await page.getByRole('button', { name: '保存记录' }).click();
@@ -62,6 +57,36 @@ test('a deal is noted once though the first answer was lost, then corrected, wit
   await drawer.getByRole('button', { name: '打开会话' }).click();
   await page.getByRole('tab', { name: '报价' }).click();
   await page.getByText('USD 13,650.50（1 笔）').waitFor();
+});
+
+test('the list of deals tells what became of a save that failed, here and in another window', async () => {
+  const { page, drawer } = await openCustomer('Oliver Bennett');
+  const sales = drawer.getByRole('region', { name: '销售记录' });
+  const save = (window: Page) => window.getByRole('button', { name: '保存记录' }).click();
+  const cancel = () => page.getByRole('button', { name: '取消', exact: true }).click();
+  await sales.getByRole('button', { name: '新增记录' }).click();
+  await page.getByLabel('说明').fill('首单');
+  await loseAnswer(page, '**/sales');
+  await save(page);
+  await page.getByText('如记录已更新，请取消并刷新').waitFor();
+  await cancel();
+  await sales.getByText('首单').first().waitFor();
+
+  const correct = async (window: Page, note: string) => {
+    await window.getByRole('button', { name: '更正 / 撤销' }).click();
+    await window.getByLabel('说明').fill(note);
+    await window.getByLabel('修改原因').fill('核对过');
+    await save(window);
+  };
+  const elsewhere = await openCustomer('Oliver Bennett');
+  await correct(elsewhere.page, '首单，含运费');
+  await elsewhere.drawer.getByText('销售记录已保存').waitFor();
+  await correct(page, '首单，付了定金');
+  await page.getByText('记录已更新，请刷新后再修改').waitFor();
+  await cancel();
+  await sales.getByText('首单，含运费').first().waitFor();
+  await correct(page, '首单，付了定金');
+  await sales.getByText('首单，付了定金').first().waitFor();
 });
 
 test('what a customer wants is taken from a message, and replaces what was confirmed only on purpose', async () => {
@@ -104,6 +129,9 @@ test('a call is noted in the one timeline of chat and records', async () => {
   await page.getByRole('button', { name: '保存跟进' }).click();
   await page.getByText('只能记录已经发生的跟进，计划事项请记为任务').waitFor();
   await page.getByLabel('实际发生时间').fill('2026-01-05T09:00');
+  await loseAnswer(page, '**/followup-events');
+  await page.getByRole('button', { name: '保存跟进' }).click();
+  await page.getByText('连接中断，未能确认操作结果').waitFor();
   await page.getByRole('button', { name: '保存跟进' }).click();
   await timeline.getByText('2026/1/5 09:00').waitFor();
   await timeline.getByRole('button', { name: '查看原记录' }).click();

@@ -165,6 +165,16 @@ test('what another window does to defaults and documents costs the user nothing 
   await page.getByText('已保存提交时的单据默认').waitFor();
   const saved = await api<DocumentSettings>(page, 'GET', 'documents/defaults');
   expect(saved).toMatchObject({ loadingPort: 'Ningbo', swift: 'BKNBCN2N' });
+
+  // An invoice that is being made names the bank account that counts when it is made.
+  const second = await open(address);
+  await startFrom(second, `${number}_R2`, '转 PI');
+  await second.getByLabel('交货期 / Lead Time').fill('60 days');
+  await api(page, 'PUT', 'documents/defaults', { ...saved, swift: 'ICBKCNBJ' });
+  await press(second, '生成草稿');
+  await second.getByRole('dialog').getByText('已保存', { exact: true }).waitFor();
+  const [invoice] = await list(page);
+  expect(invoice).toMatchObject({ type: 'PI', payload: { leadTime: '60 days', swift: 'ICBKCNBJ' } });
 });
 
 test('a quotation that ran out is renewed from the notice above the page', async () => {

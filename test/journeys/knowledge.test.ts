@@ -1,7 +1,21 @@
 import { readFile } from 'node:fs/promises';
+import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
+
+test('the list of what is known follows another window', async () => {
+  const { open } = await openWorkbench();
+  const here = await open('?view=knowledge', (fresh) => fresh.clock.install());
+  const term = (page: Page) => page.getByRole('group', { name: /^CIF · / });
+  const elsewhere = await open('?view=knowledge');
+  for (const page of [here, elsewhere]) await page.getByRole('textbox', { name: '搜索知识' }).fill('CIF');
+  await term(here).getByRole('button', { name: '停用' }).waitFor();
+  await term(elsewhere).getByRole('button', { name: '停用' }).click();
+  await term(elsewhere).getByText('已停用').waitFor();
+  await here.clock.fastForward('00:15');
+  await term(here).getByText('已停用').waitFor();
+});
 
 test('knowledge is looked up from a chat, corrected, hidden, imported and exported', async () => {
   const { open } = await openWorkbench();

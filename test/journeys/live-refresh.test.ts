@@ -1,6 +1,7 @@
 import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+import { press } from '../builders/page-steps.ts';
 import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -121,6 +122,36 @@ test('another window follows the tasks beside a chat, and the customer list foll
   const newcomer = { accountId: account?.id ?? '', phone: '+351912345678', displayName: 'Rui Costa' };
   await runtime.demo.simulateInbound({ ...newcomer, body: 'Price for 500 pcs?' });
   await customers.getByRole('table', { name: '客户' }).getByText('Rui Costa').waitFor();
+});
+
+test('an open customer shows what they write, and what another window calls them', async () => {
+  const { open, runtime } = await openWorkbench();
+  const openCustomer = async () => {
+    const page = await open('?view=contacts', (fresh) => fresh.addInitScript(askNothingByClock));
+    await press(page, '管理 Oliver Bennett');
+    await page.getByRole('menuitem', { name: '查看客户档案' }).click();
+    await page.getByText('回到这条消息').first().waitFor();
+    return page;
+  };
+  const [here, elsewhere] = [await openCustomer(), await openCustomer()];
+  const [chat] = (await storedChats(runtime.repository)).filter(
+    ({ contactName }) => contactName === 'Oliver Bennett',
+  );
+  const { accountId = '', contactPhone: phone = '' } = chat ?? {};
+  await runtime.demo.simulateInbound({
+    accountId,
+    phone,
+    displayName: 'Oliver Bennett',
+    body: 'We take 500',
+  });
+  await here.getByRole('region', { name: '时间线' }).getByText('We take 500').waitFor();
+
+  await elsewhere.getByText('修改备注').click();
+  await elsewhere.getByLabel('客户备注').fill('奥利弗');
+  await press(elsewhere, '保存备注');
+  await here.getByRole('dialog', { name: '奥利弗' }).waitFor();
+  await here.getByText('修改备注').click();
+  expect(await here.getByLabel('客户备注').inputValue()).toBe('奥利弗');
 });
 
 test('a storm of events asks for each list a few times, and for none that is not shown', async () => {

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { dateAfter } from '../../shared/calendar-day.ts';
 import { emptyProduct } from '../../shared/products/product.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -35,6 +36,20 @@ test('a forwarder’s list is looked at before it is kept, and a rate without a 
   await row.getByRole('button', { name: '删除' }).click();
   await row.getByRole('button', { name: '确认删除' }).click();
   await page.getByText('尚无海运运价').waitFor();
+});
+
+test('a list that is taken over a week after the settings were opened is valid from that day on', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=profile#ocean', (fresh) => fresh.clock.install());
+  await page.getByText('粘贴货代运价表').click();
+  const day = page.getByLabel('生效日期');
+  const opened = await day.inputValue();
+  await field(page, '货代运价表').fill('深圳 → Hamburg\t40HQ\tUSD 3,000');
+  await press(page, '解析预览');
+  await page.getByText(`${opened} 至`).waitFor();
+  await page.clock.fastForward(8 * 86_400_000);
+  await page.getByText(`${dateAfter(opened, 8)} 至 ${dateAfter(opened, 15)}`).waitFor();
+  expect(await day.inputValue()).toBe(dateAfter(opened, 8));
 });
 
 test('a fee that is not known stays apart from one that is not charged, and half a truck is no rate', async () => {
@@ -108,15 +123,23 @@ test('a price is confirmed once its costs are known, and any change of an input 
   page.on('request', (request) => {
     if (request.url().endsWith('/quote-preview')) asked.push(request.postData() ?? '');
   });
-  await page.clock.pauseAt(Date.now() + 3_600_000);
+  await page.clock.pauseAt(Date.now() + 300_000);
   await field(page, '数量').focus();
   await page.keyboard.type('0');
   expect(await page.getByText('已确认').count()).toBe(0);
   await page.keyboard.type('55');
   expect(asked).toEqual([]);
   await page.clock.resume();
+  // 500 yuan brought 100 pieces to the port.
+  await page.getByText('数量已变，原来填写的内陆运费未计入本次核算').waitFor();
+  await page.getByRole('button', { name: '仍按原值计入' }).click();
   await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
-  expect(asked.map((body) => JSON.parse(body).request.qty)).toEqual([100_055]);
+  const requests = asked.map((body) => JSON.parse(body).request);
+  expect(requests.every(({ qty }) => qty === 100_055)).toBe(true);
+  expect(requests.at(-1)).toMatchObject({ inlandPerOrder: 500 });
+  // Nobody tells an open page that a night has passed, and with it the day of an exchange rate.
+  await page.clock.fastForward('12:00:00');
+  await expect.poll(() => asked.length).toBeGreaterThan(requests.length);
 
   await field(page, '本次报价单价').fill('1');
   await page.getByText('当前价格低于保本价，将产生亏损。').waitFor();

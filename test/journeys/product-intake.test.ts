@@ -49,6 +49,34 @@ test('the rows of a Chinese price list become products, one by one', async () =>
   await product(page, 'A-2').waitFor({ state: 'attached' });
 });
 
+test('a found product that another window has confirmed keeps what is corrected here, and says so', async () => {
+  const { open } = await openTranslating();
+  const [here, elsewhere] = [await open(library), await open(library)];
+  await upload(here, '价目表.csv', priceList);
+  await here.getByRole('button', { name: '确认映射' }).click();
+  await review(here, 'A-1');
+  await here.getByLabel('EXW 基价').fill('21.5');
+
+  await elsewhere.reload();
+  await elsewhere.getByRole('button', { name: '待确认 2' }).click();
+  for (const model of ['A-1', 'A-2']) {
+    await review(elsewhere, model);
+    if (model === 'A-2') await elsewhere.getByLabel('EXW 基价').fill('5');
+    await confirm(elsewhere);
+    await elsewhere.getByLabel('EXW 基价').waitFor({ state: 'hidden' });
+  }
+
+  await confirm(here);
+  await here.getByRole('alert').getByText('已在另一处确认').waitFor();
+  expect(await here.getByLabel('EXW 基价').inputValue()).toBe('21.5');
+  expect(await here.getByText('此条已确认').count()).toBe(0);
+  // Of the same content it is the same product, however often it is confirmed.
+  await here.getByLabel('EXW 基价').fill('12.5');
+  await confirm(here);
+  await here.getByText('此条已确认').waitFor();
+  await here.getByText('没有待确认草稿').waitFor();
+});
+
 test('a photographed page and a web page are read, and wait until they are confirmed', async () => {
   const { open } = await openTranslating();
   const page = await open(library);

@@ -19,6 +19,9 @@ async function startQuotation(page: Page, ...models: string[]) {
   await page.getByLabel('报价币种').selectOption('CNY');
 }
 
+const setRate = (page: Page, rate: number) =>
+  api(page, 'PUT', '../exchange-rates/override', { base: 'USD', quote: 'CNY', rate });
+
 test('a price that the program put there follows the freight that was missing in it, also in a saved draft', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');
@@ -116,4 +119,62 @@ test('an agreed price stays while its terms are written and other lines change',
   // Another quantity of its own is another offer.
   await page.getByLabel('A-1 报价数量').fill('300');
   await expect.poll(() => quoted.inputValue()).not.toBe('45');
+});
+
+test('an open price follows what another window changes, and stays confirmed while it is the same', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 300, loadingCost: 0, inlandFreight: 300 });
+  await setRate(page, 7.2);
+  await startQuotation(page, 'R-1');
+  await page.getByLabel('报价币种').selectOption('USD');
+  await field(page, '报价目的地').fill('Ningbo');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  const former = Number(await price(page));
+  await press(page, '确认此价格');
+  const preview = page.getByRole('button', { name: '预览客户报价' });
+  await expect.poll(() => preview.isEnabled()).toBe(true);
+
+  // Prices are worked out anew for the change of any product.
+  const other = await open('?view=quotes&tab=products');
+  const answers: string[] = [];
+  page.on('response', (response) => answers.push(response.url()));
+  await addProduct(other, 'R-2');
+  await expect.poll(() => answers.some((url) => url.endsWith('/quote-calculation'))).toBe(true);
+  expect(await page.getByText('已确认 100 件 · USD').count()).toBe(1);
+
+  await setRate(other, 6);
+  await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
+  expect(Number(await price(page))).toBeCloseTo((former * 7.2) / 6, 2);
+  expect(await preview.isDisabled()).toBe(true);
+
+  // A price that the user agreed on stays while rates move by themselves, not when they ask for another rate.
+  await field(page, '本次报价单价').fill('45');
+  await setRate(other, 6.5);
+  await page.getByText('1 USD = 6.5000 CNY').waitFor();
+  expect(await price(page)).toBe('45');
+  await page.getByText('汇率', { exact: true }).click();
+  await field(page, '手动汇率（1 USD = CNY）').fill('6');
+  await press(page, '应用汇率');
+  await expect.poll(() => price(page)).not.toBe('45');
+
+  // Opened afterwards, and opened long before: the same price.
+  await other.getByRole('button', { name: 'R-1' }).click();
+  await other.getByRole('tab', { name: '报价预览' }).click();
+  await other.getByLabel('报价币种').selectOption('USD');
+  await expect.poll(() => price(other)).toBe(await price(page));
+  await setRate(page, 5);
+  await expect.poll(async () => Number(await price(other))).toBeCloseTo((former * 7.2) / 5, 2);
+
+  // What was confirmed rests in the draft, and says so once it costs something else.
+  await expect.poll(async () => Number(await price(page))).toBeCloseTo((former * 7.2) / 5, 2);
+  const confirmed = await price(page);
+  await press(page, '确认此价格');
+  await press(page, '收起并继续聊天');
+  await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
+  await setRate(other, 4.8);
+  await page.reload();
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+  await page.getByText('草稿中的价格确认时，保本价为').waitFor();
+  expect(await price(page)).toBe(confirmed);
 });

@@ -14,6 +14,7 @@ export async function rows(world: AccessWorld): Promise<AccessRow[]> {
     ['GET', `/contacts?accountId=${account.id}`, undefined, 200, 404],
     ['POST', '/contacts', buyer, 201, 404],
     ['GET', `/accounts/${account.id}/avatar?jid=${contact.providerContactId}`, undefined, 200, 404],
+    ['GET', `/contacts/${contact.id}`, undefined, 200, 404],
     ['PATCH', `/contacts/${contact.id}/alias`, { alias: 'B.' }, 200, 404],
     ['PATCH', `/contacts/${contact.id}/details`, details, 200, 404],
     ['POST', `/contacts/${contact.id}/conversation`, undefined, 201, 404],

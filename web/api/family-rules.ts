@@ -14,7 +14,7 @@ export type RefreshGroup =
 
 type NounOf<Type> = Type extends `${infer Noun}.${string}` ? Noun : never;
 /** One type of event, all of a noun, or all there are. Only the closest one that fits an event counts. */
-type EventPattern = RealtimeEventType | `${NounOf<RealtimeEventType>}.*` | '*';
+export type EventPattern = RealtimeEventType | `${NounOf<RealtimeEventType>}.*` | '*';
 type EventOf<Pattern> = Pattern extends '*'
   ? RealtimeEvent
   : Pattern extends `${infer Noun}.*`

@@ -1,5 +1,5 @@
 import { type DataTag, type SkipToken, skipToken } from '@tanstack/react-query';
-import { addFamily, type FamilyRules } from './family-rules.ts';
+import { addFamily, type EventPattern, type FamilyRules } from './family-rules.ts';
 import { withLaterEvents } from './live-events.ts';
 
 /** What `useQuery` takes. */
@@ -33,25 +33,31 @@ export function queryOf<const Family extends string, Thing, Data>(
   };
 }
 
-/** What the page reads of one thing page by page, for `useInfiniteQuery`. */
+/** What the page reads of one thing page by page, for `useInfiniteQuery`. An event can only have all of it read again. */
 export function pagesOf<const Family extends string, Thing, Page extends { nextCursor?: string | null }>(
   family: Family,
   read: (thing: Thing, cursor?: string) => Promise<Page>,
-  { groups = [] }: Pick<FamilyRules, 'groups'> = {},
+  rules: Pick<FamilyRules, 'groups' | 'isSlow'> & {
+    events?: { readonly [Pattern in EventPattern]?: 'again' };
+  } = {},
 ) {
-  addFamily(family, { groups });
-  return (thing: Thing) => ({
-    queryKey: [family, thing] as unknown as readonly [Family, unknown],
-    queryFn: ({ pageParam }: { pageParam: string | undefined }) => read(thing, pageParam),
-    initialPageParam: undefined as string | undefined,
-    getNextPageParam: ({ nextCursor }: Page) => nextCursor ?? undefined,
-  });
+  addFamily(family, rules);
+  return (thing: Thing) => {
+    const queryKey = [family, thing] as never;
+    return {
+      queryKey: queryKey as readonly [Family, unknown],
+      queryFn: ({ pageParam }: { pageParam: string | undefined }) =>
+        withLaterEvents(queryKey, read(thing, pageParam)),
+      initialPageParam: undefined as string | undefined,
+      getNextPageParam: ({ nextCursor }: Page) => nextCursor ?? undefined,
+    };
+  };
 }
 
 /** What a screen reads in its own way, under keys that begin with this one. */
 export function ownQuery<const Family extends string>(
   family: Family,
-  rules: Pick<FamilyRules, 'groups'> = {},
+  rules: FamilyRules = {},
 ): { queryKey: readonly [Family] } {
   addFamily(family, rules);
   return { queryKey: [family] };

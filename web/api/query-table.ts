@@ -56,6 +56,9 @@ const whatHappened = {
   },
 } as const;
 
+/** Any window may change what prices rest on, and so does a new day's exchange rate. */
+const priced = { events: { 'pricing.changed': 'again' } } as const;
+
 /** The message that carries a document has its id, and tells what becomes of it. */
 function unlessItsMessage<Known extends { id: string } | { id: string }[]>(
   known: Known,
@@ -99,7 +102,10 @@ export const queries = {
     },
   }),
   applicationUpdate: query('application-update', apiClient.updateStatus),
-  workbenchSettings: query('workbench-settings', apiClient.workbenchSettings, { groups: ['pricing'] }),
+  workbenchSettings: query('workbench-settings', apiClient.workbenchSettings, {
+    ...priced,
+    groups: ['pricing'],
+  }),
   dataSafety: ownQuery('data-safety'),
 
   accounts: query('accounts', apiClient.accounts, { events: { '*': 'again' } }),
@@ -138,7 +144,13 @@ export const queries = {
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, customerWork),
   crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, customerWork),
   customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, {
+    events: {
+      'message.*': 'again',
+      'conversation.history.updated': 'again',
+      'conversation.workflow.updated': 'again',
+    },
     groups: ['customerWork', 'documents'],
+    isSlow: true,
   }),
   customerSales: pagesOf(
     'customer-sales',
@@ -275,16 +287,18 @@ export const queries = {
 
   /** The tiers that a product is sold at. */
   quantityPricing: queryOf('quantity-pricing', apiClient.quantityPricing, {
+    ...priced,
     groups: ['products', 'pricing'],
   }),
   /** What a line was priced at, for the request that its key names. */
-  landedQuotes: ownQuery('landed-quote', { groups: ['products', 'pricing'] }),
+  landedQuotes: ownQuery('landed-quote', { ...priced, groups: ['products', 'pricing'] }),
   feeTemplates: query('shipment-fee-templates', apiClient.feeTemplates, { groups: ['pricing'] }),
   freightSettings: query('freight-settings', apiClient.freightSettings, { groups: ['pricing'] }),
-  laneRates: query('lane-rates', apiClient.laneRates, { groups: ['pricing'] }),
+  laneRates: query('lane-rates', apiClient.laneRates, { ...priced, groups: ['pricing'] }),
   dataSources: query('data-sources', apiClient.dataSources, { groups: ['pricing'] }),
   /** Of every currency against one. */
   exchangeRates: queryOf('exchange-rates', (base: Currency) => apiClient.exchangeRates(base), {
+    ...priced,
     groups: ['pricing'],
   }),
 
@@ -313,7 +327,10 @@ export const queries = {
   ),
   documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
   /** What a line may be made of: without costs. */
-  documentProducts: query('document-products', apiClient.documentProducts, { groups: ['products'] }),
+  documentProducts: query('document-products', apiClient.documentProducts, {
+    ...priced,
+    groups: ['products'],
+  }),
 
   /** What records lack for a correct quotation, as far as backups are known. */
   dataHealth: queryOf('data-health', apiClient.dataHealth, {

@@ -17,6 +17,11 @@ export class RepeatableRequest {
     return this.#id;
   }
 
+  /** The content with its name. */
+  named<Content extends object>(content: Content): Content & { requestId: string } {
+    return { ...content, requestId: this.idFor(content) };
+  }
+
   /** After an answer that settles the write, the next one is new even with the same content. */
   forget(): void {
     this.#id = undefined;

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import type { Currency } from '../../shared/currencies.ts';
 import type { RefusalCode } from '../../shared/refusal-code.ts';
 import { webBasePath } from '../../shared/web-paths.ts';
 import { refusalWords } from './refusal-words.ts';
@@ -15,12 +16,18 @@ export class ApiError extends Error {
   readonly status: number | undefined;
   /** False when the server turned a message away before it stored anything. */
   readonly accepted: boolean | undefined;
+  /** What the product costs are in, when typed amounts were in another currency. */
+  readonly costCurrency: Currency | undefined;
 
-  constructor(message: string, facts: Partial<Pick<ApiError, 'code' | 'status' | 'accepted' | 'cause'>>) {
+  constructor(
+    message: string,
+    facts: Partial<Pick<ApiError, 'code' | 'status' | 'accepted' | 'costCurrency' | 'cause'>>,
+  ) {
     super(message, { cause: facts.cause });
     this.code = facts.code;
     this.status = facts.status;
     this.accepted = facts.accepted;
+    this.costCurrency = facts.costCurrency;
   }
 }
 
@@ -104,11 +111,12 @@ async function refusal(response: Response): Promise<ApiError> {
   const body = (await response.json().catch(() => null)) as {
     error?: string;
     code?: RefusalCode;
-    details?: { accepted?: boolean };
+    details?: Partial<Pick<ApiError, 'accepted' | 'costCurrency'>>;
   } | null;
   const { status } = response;
   const message = refusalWords(body) ?? statusTexts[status] ?? `操作未完成（${status}），请重试`;
-  return new ApiError(message, { code: body?.code, status, accepted: body?.details?.accepted });
+  const { accepted, costCurrency } = body?.details ?? {};
+  return new ApiError(message, { code: body?.code, status, accepted, costCurrency });
 }
 
 declare const schema: unique symbol;

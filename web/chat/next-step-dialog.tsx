@@ -28,7 +28,10 @@ export function NextStepDialog({
   onClose,
 }: NextStepDialogProps) {
   const [action, setAction] = useState(message.body.slice(0, ACTION_LIMIT));
-  const [due, setDue] = useState(toLocalDateTime(conversation.dueAt));
+  // The time of a step that is finished, here or in another window, would make the new one late at once.
+  const isStepOpen = conversation.nextActionStatus === 'pending';
+  const [typedDue, setDue] = useState<string>();
+  const due = typedDue ?? toLocalDateTime(isStepOpen ? conversation.dueAt : null);
   const nextAction = action.trim();
   return (
     <Modal

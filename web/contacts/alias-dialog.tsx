@@ -1,14 +1,10 @@
-import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
 import type { Conversation } from '../../shared/types.ts';
-import { apiClient } from '../api/api-client.ts';
-import { refreshCustomerWork } from '../api/refresh.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Input } from '../ui/field.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { Modal } from '../ui/modal.tsx';
 import { AlertLine } from '../ui/notes.tsx';
-import { ALIAS_LIMIT } from './inline-alias-editor.tsx';
+import { ALIAS_LIMIT, useAliasForm } from './use-alias-form.ts';
 
 interface AliasDialogProps {
   conversation: Conversation;
@@ -18,27 +14,20 @@ interface AliasDialogProps {
 /** What the owner calls the customer of this chat. */
 export function AliasDialog({ conversation, onClose }: AliasDialogProps) {
   const { contactId, contactAlias, contactDisplayName, contactPhone } = conversation;
-  const [alias, setAlias] = useState(contactAlias);
-  const save = useMutation({
-    mutationFn: () => apiClient.updateContactAlias(contactId, alias.trim()),
-    async onSuccess() {
-      await refreshCustomerWork();
-      onClose();
-    },
-  });
+  const form = useAliasForm({ id: contactId, alias: contactAlias }, onClose);
   return (
     <Modal
       title="修改客户备注"
       width="small"
-      locked={save.isPending}
+      locked={form.busy}
       onClose={onClose}
-      onSubmit={save.mutate}
+      onSubmit={form.save}
       actions={
         <>
-          <Button disabled={save.isPending} onClick={onClose}>
+          <Button disabled={form.busy} onClick={onClose}>
             取消
           </Button>
-          <Button type="submit" kind="primary" busy={save.isPending}>
+          <Button type="submit" kind="primary" busy={form.busy}>
             保存备注
           </Button>
         </>
@@ -54,11 +43,11 @@ export function AliasDialog({ conversation, onClose }: AliasDialogProps) {
           aria-label="客户备注"
           maxLength={ALIAS_LIMIT}
           placeholder="例如：美国客户 - ABC 贸易"
-          value={alias}
-          onChange={(event) => setAlias(event.target.value)}
+          value={form.alias}
+          onChange={(event) => form.type(event.target.value)}
         />
       </Field>
-      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+      {form.error && <AlertLine>{form.error.message}</AlertLine>}
     </Modal>
   );
 }

@@ -1,8 +1,7 @@
-import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
 import { type Contact, isE164PhoneNumber } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
+import { useRecordForm } from '../editing/use-record-form.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Input } from '../ui/field.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
@@ -16,26 +15,25 @@ interface ContactDetailsFormProps {
 
 /** Fills in what the channel doesn't tell of a contact. */
 export function ContactDetailsForm({ contact, onClose }: ContactDetailsFormProps) {
-  const [phone, setPhone] = useState(contact.phone);
-  const [company, setCompany] = useState(contact.company);
-  const save = useMutation({
-    mutationFn: () =>
-      apiClient.saveContactDetails(contact.id, { phone: phone.trim(), company: company.trim() }),
-    async onSuccess() {
-      await refreshCustomerWork();
-      onClose();
-    },
+  const { data, edit, submit, busy, error } = useRecordForm({
+    stored: contact,
+    fieldsOf: ({ phone, company }: Contact) => ({ phone, company }),
+    read: () => apiClient.contact(contact.id),
+    save: (details) => apiClient.saveContactDetails(contact.id, details),
+    refresh: refreshCustomerWork,
+    onSaved: onClose,
   });
-  const isComplete = isE164PhoneNumber(phone.trim());
+  const phone = data.phone.trim();
+  const isComplete = isE164PhoneNumber(phone);
   return (
     <Modal
       title="补全客户资料"
-      locked={save.isPending}
+      locked={busy}
       onClose={onClose}
-      onSubmit={save.mutate}
+      onSubmit={() => submit({ phone, company: data.company.trim() })}
       status={!isComplete && '请填写带国家区号的电话，如 +8613800138000'}
       actions={
-        <Button type="submit" kind="primary" busy={save.isPending} disabled={!isComplete}>
+        <Button type="submit" kind="primary" busy={busy} disabled={!isComplete}>
           保存客户资料
         </Button>
       }
@@ -49,21 +47,21 @@ export function ContactDetailsForm({ contact, onClose }: ContactDetailsFormProps
           type="tel"
           aria-label="客户电话"
           placeholder="+8613800138000"
-          value={phone}
-          disabled={save.isPending}
-          onChange={(event) => setPhone(event.target.value)}
+          value={data.phone}
+          disabled={busy}
+          onChange={(event) => edit({ phone: event.target.value })}
         />
       </Field>
       <Field label="公司名">
         <Input
           aria-label="客户公司名"
           maxLength={200}
-          value={company}
-          disabled={save.isPending}
-          onChange={(event) => setCompany(event.target.value)}
+          value={data.company}
+          disabled={busy}
+          onChange={(event) => edit({ company: event.target.value })}
         />
       </Field>
-      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+      {error && <AlertLine>{error.message}</AlertLine>}
     </Modal>
   );
 }

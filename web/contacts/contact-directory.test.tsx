@@ -21,18 +21,20 @@ function contact(id: string, given: Partial<Contact>): Contact {
 }
 
 /** Shows it before a server that holds these contacts and refuses the first change of one. */
-async function show(content: ReactNode, contacts: Contact[]) {
+async function show(content: ReactNode, given: Contact[]) {
+  let contacts = given;
   const aliases: string[] = [];
   vi.spyOn(window, 'fetch').mockImplementation(async (address, options) => {
     const path = String(address);
     if (path.endsWith('/alias')) {
       const { alias } = JSON.parse(String(options?.body));
       if (aliases.push(alias) === 1) return Response.json({ error: '请稍后重试' }, { status: 503 });
-      return Response.json({ ...contacts[0], alias });
+      contacts = contacts.map((one) => (path.includes(`/${one.id}/`) ? { ...one, alias } : one));
     }
     if (path.endsWith('/accounts'))
       return Response.json([{ id: 'a', name: '北美销售', provider: 'demo', status: 'connected' }]);
-    return Response.json(path.includes('/contacts') ? contacts : {});
+    const named = contacts.find(({ id }) => path.includes(`/contacts/${id}`));
+    return Response.json(path.includes('/contacts') ? (named ?? contacts) : {});
   });
   await render(
     <QueryClientProvider client={queryClient}>

@@ -122,7 +122,12 @@ export function ContactList({ contacts, showsMissing, feedback }: ContactListPro
           onClose={() => setMenu(undefined)}
         />
       )}
-      {completing && <ContactDetailsForm contact={completing} onClose={() => setCompleting(undefined)} />}
+      {completing && (
+        <ContactDetailsForm
+          contact={contacts.find(({ id }) => id === completing.id) ?? completing}
+          onClose={() => setCompleting(undefined)}
+        />
+      )}
       {shownCustomer && (
         <Suspense>
           <CustomerDetailDrawer customerId={shownCustomer} onClose={() => setShownCustomer(undefined)} />

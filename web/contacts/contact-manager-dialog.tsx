@@ -6,6 +6,7 @@ import { csvDocument } from '../../shared/crm/crm-export.ts';
 import type { Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
+import { ChangedElsewhere, overLatest, type TypedText } from '../editing/merge-changes.ts';
 import { downloadCsv } from '../format/download.ts';
 import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
@@ -17,7 +18,7 @@ import { Modal } from '../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
 import { Toolbar } from '../ui/page.tsx';
 import { shownName } from './contact-filters.ts';
-import { ALIAS_LIMIT } from './inline-alias-editor.tsx';
+import { ALIAS_LIMIT } from './use-alias-form.ts';
 
 interface ContactManagerDialogProps {
   contacts: readonly Contact[];
@@ -28,7 +29,7 @@ interface ContactManagerDialogProps {
 export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialogProps) {
   const [search, setSearch] = useState('');
   const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set());
-  const [aliases, setAliases] = useState<Readonly<Record<string, string>>>({});
+  const [aliases, setAliases] = useState<Readonly<Record<string, TypedText>>>({});
   const [savedCount, setSavedCount] = useState<number>();
   const found = contacts.filter((contact) => contactMatches(contact, search));
   const selected = contacts.filter(({ id }) => selectedIds.has(id));
@@ -39,18 +40,32 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
       setSavedCount(undefined);
       let saved = 0;
       try {
-        for (const { id, alias } of selected) {
-          const text = (aliases[id] ?? alias).trim();
-          if (text === alias) continue;
-          await apiClient.updateContactAlias(id, text);
-          saved++;
-        }
+        for (const contact of selected) if (await saveAlias(contact)) saved++;
       } finally {
         await refreshCustomerWork();
         setSavedCount(saved);
       }
     },
   });
+
+  /** Leaves alone what another window says of those that nobody typed in. */
+  async function saveAlias(contact: Contact): Promise<boolean> {
+    const { id } = contact;
+    const typed = aliases[id];
+    if (!typed) return false;
+    const { alias } = await apiClient.contact(id);
+    try {
+      const [wanted, before] = [{ alias: typed.text.trim() }, { alias: typed.before }];
+      const { whole, changes } = overLatest(wanted, before, { alias });
+      if (changes.alias !== undefined) await apiClient.updateContactAlias(id, whole);
+      setAliases(({ [id]: _, ...others }) => others);
+      return changes.alias !== undefined;
+    } catch (error) {
+      if (!(error instanceof ChangedElsewhere)) throw error;
+      setAliases((others) => ({ ...others, [id]: { ...typed, before: alias } }));
+      throw new Error(`${contactName(contact)}：${error.message}`);
+    }
+  }
 
   function select(changed: readonly Contact[], isOn: boolean) {
     const ids = new Set(selectedIds);
@@ -151,10 +166,11 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
                   <Input
                     aria-label={`${label} 的备注`}
                     maxLength={ALIAS_LIMIT}
-                    value={aliases[id] ?? alias}
+                    value={aliases[id]?.text ?? alias}
                     disabled={save.isPending}
                     onChange={(event) => {
-                      setAliases({ ...aliases, [id]: event.target.value });
+                      const before = aliases[id]?.before ?? alias;
+                      setAliases({ ...aliases, [id]: { text: event.target.value, before } });
                       // Only what is selected is saved.
                       select([contact], true);
                     }}

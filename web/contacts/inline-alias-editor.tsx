@@ -1,16 +1,11 @@
-import { useMutation } from '@tanstack/react-query';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { contactName } from '../../shared/contacts/contact-list.ts';
 import type { Contact } from '../../shared/types.ts';
-import { apiClient } from '../api/api-client.ts';
 import { Input } from '../ui/field.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { AlertLine } from '../ui/notes.tsx';
-import { showChangedContact } from './cached-contacts.ts';
 import styles from './inline-alias-editor.module.css';
-
-/** The longest alias that the server takes. */
-export const ALIAS_LIMIT = 160;
+import { ALIAS_LIMIT, useAliasForm } from './use-alias-form.ts';
 
 interface InlineAliasEditorProps {
   contact: Contact;
@@ -48,16 +43,9 @@ function AliasText({ contact, onEdit, aliasOnly }: Omit<InlineAliasEditorProps, 
 /** Enter and leaving the field save, Escape doesn't. */
 function AliasField({ contact, onDone }: { contact: Contact; onDone: () => void }) {
   const input = useRef<HTMLInputElement>(null);
-  const [alias, setAlias] = useState(contact.alias);
+  const { alias, type, save, dirty, busy, error } = useAliasForm(contact, onDone);
   /** Enter is followed by leaving the field: what ended editing must not end it once more. */
   const isLeaving = useRef(false);
-  const { mutate, error, isPending } = useMutation({
-    mutationFn: (text: string) => apiClient.updateContactAlias(contact.id, text),
-    onSuccess(changed) {
-      showChangedContact(changed);
-      onDone();
-    },
-  });
 
   useEffect(() => {
     input.current?.focus({ preventScroll: true });
@@ -73,8 +61,7 @@ function AliasField({ contact, onDone }: { contact: Contact; onDone: () => void 
   function leave(isSaving: boolean) {
     if (isLeaving.current) return;
     isLeaving.current = true;
-    const text = alias.trim();
-    if (isSaving && text !== contact.alias) mutate(text);
+    if (isSaving && dirty) save();
     else onDone();
   }
 
@@ -91,8 +78,8 @@ function AliasField({ contact, onDone }: { contact: Contact; onDone: () => void 
         aria-label={`修改 ${contactName(contact)} 的备注`}
         maxLength={ALIAS_LIMIT}
         value={alias}
-        disabled={isPending}
-        onChange={(event) => setAlias(event.target.value)}
+        disabled={busy}
+        onChange={(event) => type(event.target.value)}
         onBlur={() => leave(true)}
         onKeyDown={onKeyDown}
       />

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { ShipmentFee } from '../../shared/pricing/shipment-fees.ts';
 import { apiClient } from '../api/api-client.ts';
 import { refreshPricing } from '../api/refresh.ts';
+import { changeLatest } from '../editing/merge-changes.ts';
 import { AmountInput } from '../ui/amount-input.tsx';
 import { Button } from '../ui/button.tsx';
 import { Field, Fields, Input } from '../ui/field.tsx';
@@ -81,15 +82,15 @@ async function saveBasis(address: string, amounts: Record<Fee, number | null>): 
   const { origins } = business;
   const isKnown = origins.some((origin) => origin.address === address);
   const added = isKnown ? [] : [{ name: '工厂 / 发货地', address, isDefault: origins.length === 0 }];
-  await apiClient.saveBusinessPricing({ ...business, origins: [...origins, ...added] });
+  await apiClient.saveBusinessPricing(changeLatest(business, { origins: [...origins, ...added] }));
   const perShipment = (amount: number | null): ShipmentFee => ({
     amount,
     currency: 'CNY',
     basis: 'perOrder',
   });
-  await apiClient.saveFeeTemplates({
-    ...fees,
+  const charged = {
     inlandFreight: perShipment(amounts.inlandFreight),
     portCharges: perShipment(amounts.portCharges),
-  });
+  };
+  await apiClient.saveFeeTemplates(changeLatest(fees, charged));
 }

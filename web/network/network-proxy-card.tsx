@@ -1,8 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { type SubmitEvent, useState } from 'react';
+import type { SubmitEvent } from 'react';
 import type { NetworkMode, NetworkStatus } from '../../shared/network/network-status.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queries } from '../api/query-table.ts';
+import { useRecordForm } from '../editing/use-record-form.ts';
 import { Button } from '../ui/button.tsx';
 import { Card, CardBody } from '../ui/card.tsx';
 import { Field, Fields, Input } from '../ui/field.tsx';
@@ -22,6 +23,8 @@ const modes: Record<NetworkMode, { label: string; note: string }> = {
   manual: { label: '手动代理', note: '填写代理地址，保存后立即生效。' },
   direct: { label: '直接连接', note: '保存后直接连接，不继承系统代理。' },
 };
+
+type Route = Pick<NetworkStatus, 'mode' | 'proxyUrl'>;
 
 interface NetworkProxyCardProps {
   /** Stands inside the linking of a number, where a save is a new attempt. */
@@ -43,34 +46,35 @@ export function NetworkProxyCard({ login = false, onApplied }: NetworkProxyCardP
 
 function ProxyForm({ login, onApplied }: { login: boolean; onApplied: (() => void) | undefined }) {
   const { data: status, error } = useQuery(queries.network);
-  const [edited, setEdited] = useState<Partial<Pick<NetworkStatus, 'mode' | 'proxyUrl'>>>({});
-  const { mode, proxyUrl } = { mode: 'automatic' as const, proxyUrl: '', ...status, ...edited };
+  const form = useRecordForm<Route, Route>({
+    stored: status ?? { mode: 'automatic', proxyUrl: '' },
+    fieldsOf: ({ mode, proxyUrl }) => ({ mode, proxyUrl }),
+    read: apiClient.networkSettings,
+    async save(route) {
+      const saved = await apiClient.saveNetworkProxy(route);
+      showSavedNetwork(saved);
+      return saved;
+    },
+    onSaved: onApplied,
+  });
+  const { mode, proxyUrl } = form.data;
   const isManual = mode === 'manual';
   const route = { mode, proxyUrl: isManual ? proxyUrl : '' };
   const isAddressMissing = isManual && proxyUrl.trim() === '';
 
   const test = useMutation({ mutationFn: () => apiClient.testNetworkProxy({ ...route, target: 'all' }) });
-  const save = useMutation({
-    mutationFn: () => apiClient.saveNetworkProxy(route.proxyUrl, route.mode),
-    onSuccess(saved) {
-      showSavedNetwork(saved);
-      setEdited({});
-      onApplied?.();
-    },
-  });
 
-  function edit(change: typeof edited) {
-    setEdited({ ...edited, ...change });
+  function edit(change: Partial<Route>) {
+    form.edit(change);
     test.reset();
-    save.reset();
   }
 
   function submit(event: SubmitEvent) {
     event.preventDefault();
-    save.mutate();
+    form.submit(route);
   }
 
-  const failure = error ?? test.error ?? save.error;
+  const failure = error ?? test.error ?? form.error;
   return (
     <form className="stack" onSubmit={submit}>
       <EffectiveNetworkSummary status={status} />
@@ -103,18 +107,14 @@ function ProxyForm({ login, onApplied }: { login: boolean; onApplied: (() => voi
         </Field>
       </Fields>
       <div className="row">
-        <Button
-          disabled={save.isPending || isAddressMissing}
-          busy={test.isPending}
-          onClick={() => test.mutate()}
-        >
+        <Button disabled={form.busy || isAddressMissing} busy={test.isPending} onClick={() => test.mutate()}>
           测试连通性
         </Button>
         <Button
           type="submit"
           kind={login ? undefined : 'primary'}
           disabled={!status || isAddressMissing}
-          busy={save.isPending}
+          busy={form.busy}
         >
           {login ? '保存并重试' : '保存代理'}
         </Button>
@@ -122,7 +122,7 @@ function ProxyForm({ login, onApplied }: { login: boolean; onApplied: (() => voi
       {test.isPending && <StatusLine>依次检测 WhatsApp 与 Meta Graph，每项最多 8 秒…</StatusLine>}
       <NetworkTargetRow results={test.data?.results} />
       {failure && <AlertLine>{failure.message}</AlertLine>}
-      {save.isSuccess && <StatusLine tone="good">已保存，连接将使用新配置，无需重启应用。</StatusLine>}
+      {form.isSaved && <StatusLine tone="good">已保存，连接将使用新配置，无需重启应用。</StatusLine>}
       <Fold title="高级连接信息">
         <p className="soft">
           桌面版启动时读取系统代理；修改系统代理后请重启软件，或直接填写手动地址。手动地址支持

@@ -6,6 +6,7 @@ import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { queries } from '../api/query-table.ts';
+import { changeLatest } from '../editing/merge-changes.ts';
 import { NoteList } from '../notices/note-list.tsx';
 import { UpdateNotesDialog } from '../notices/update-notes-dialog.tsx';
 import { useSendQueue } from '../notices/use-send-queue.ts';
@@ -32,11 +33,11 @@ export function UpdateSettingsCard() {
 
   const save = useMutation({
     mutationFn: async () => {
-      if (!sendQueue) return;
-      const settings = { ...sendQueue.settings, updateFeedUrl: feedUrl };
-      const { data: checked, error: refusal } = operationSettingsSchema.safeParse(settings);
+      const { settings } = await apiClient.operationStatus();
+      const typed = { ...settings, updateFeedUrl: feedUrl };
+      const { data: checked, error: refusal } = operationSettingsSchema.safeParse(typed);
       if (!checked) throw new Error(refusal.issues[0]?.message);
-      await apiClient.saveOperationSettings(checked);
+      await apiClient.saveOperationSettings(changeLatest(settings, checked));
       await Promise.all([
         queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue }),
         queryClient.invalidateQueries({ queryKey: queryKeys.applicationUpdate }),

@@ -18,11 +18,13 @@ const changes = {
   unread: 'unread_count = CASE WHEN unread_count < 1 THEN 1 ELSE unread_count END',
 };
 
+/** A chat is removed from the list as the user knew it: one whose customer has written since then stays there. */
 async function changeConversationList(
   handle: DatabaseTransaction,
   id: string,
   owner: string,
   action: keyof typeof changes,
+  knownInboundAt?: string | null,
 ): Promise<Conversation | null> {
   requireOwner(owner);
   await handle.query(
@@ -30,7 +32,10 @@ async function changeConversationList(
      WHERE id = $1 AND account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $2)`,
     [id, owner, dbTime(now())],
   );
-  return conversations.getConversation(handle, id, owner);
+  const changed = await conversations.getConversation(handle, id, owner);
+  const isKnown = knownInboundAt === undefined || changed?.lastInboundAt === knownInboundAt;
+  if (!changed || action !== 'hide' || isKnown) return changed;
+  return changeConversationList(handle, id, owner, 'restore');
 }
 
 /**

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { ClientTask } from '../../../shared/crm/client-panel.ts';
 import type { NewClientTask } from '../../../shared/crm/client-panel-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
@@ -14,6 +13,7 @@ import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
+import { requestedId } from '../requested-id.ts';
 import { recordTaskChange } from './followup-facts.ts';
 
 /** What is to do for a customer, up to five things in each chat. */
@@ -56,18 +56,21 @@ export async function listConversationTasks(
   }));
 }
 
-/** Gives the new task's id. */
+/** Gives the new task's id, or that of the one which the same request has made before. */
 function createClientTask(
   database: Database,
   owner: string,
   conversation: Place,
-  { text, done, dueAt }: Pick<NewClientTask, 'text' | 'done' | 'dueAt'>,
+  { text, done, dueAt, requestId }: Omit<NewClientTask, 'timeZone'>,
 ): Promise<string> {
   requireOwner(owner);
+  const id = requestedId(owner, requestId, [conversation.id, text, done, dueAt]);
   return retryTransaction(database, async (transaction) => {
     if (!(await lockWorkflow(transaction, conversation))) throw taskNotFound();
-    if (!done) refuseTooManyTasks(await lockTasks(transaction, conversation.id, owner), 1);
-    const [id, time] = [randomUUID(), now()];
+    const tasks = await lockTasks(transaction, conversation.id, owner);
+    if (tasks.some((task) => task.id === id)) return id;
+    if (!done) refuseTooManyTasks(tasks, 1);
+    const time = now();
     await transaction.query(
       `INSERT INTO workbench_client_tasks (id, owner_user_id, contact_id, conversation_id, text, done, due_at,
          created_at, updated_at, completed_at)

@@ -9,6 +9,7 @@ import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { requireOwner } from '../records.ts';
+import { requestedId } from '../requested-id.ts';
 import { linkCustomer } from './customer-master.ts';
 import { checkCustomer, checkPlace } from './customer-place.ts';
 import { recordFollowupEvent } from './followup-facts.ts';
@@ -140,10 +141,11 @@ async function listFollowupEvents(
 function addManualFollowup(
   database: Database,
   owner: string,
-  input: ManualFollowup & { occurredAt: string },
+  { requestId, ...input }: ManualFollowup & { occurredAt: string },
 ) {
   requireOwner(owner);
   const { customerId, accountId, conversationId } = input;
+  const sourceKey = `request:${requestedId(owner, requestId, input)}`;
   return retryTransaction(database, async (transaction) => {
     // The event refers to both, which everybody locks before the customer.
     await lockShared(transaction, 'channel_accounts', accountId);
@@ -158,7 +160,7 @@ function addManualFollowup(
       const place = { customerId, accountId, conversationId };
       await checkPlace(transaction, owner, place, conversationNotFound);
     }
-    const id = await recordFollowupEvent(transaction, { ...input, source: 'manual' });
+    const id = await recordFollowupEvent(transaction, { ...input, source: 'manual', sourceKey });
     return { id, ...input, source: 'manual' as const };
   });
 }

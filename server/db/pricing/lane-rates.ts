@@ -90,7 +90,7 @@ async function editLaneRate(
 async function removeLaneRate(database: Database, owner: string, id: string): Promise<void> {
   await database.transaction(async (transaction) => {
     await lockLane(transaction, owner, id);
-    await transaction.query('DELETE FROM lane_rates WHERE id = $1', [id]);
+    await transaction.query('DELETE FROM lane_rates WHERE id = $1 AND owner_user_id = $2', [id, owner]);
   });
 }
 

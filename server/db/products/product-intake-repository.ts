@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct, type ProductInput, productInputSchema } from '../../../shared/products/product.ts';
@@ -139,7 +140,7 @@ async function stageDrafts(
   return readStaged(database, owner, intakeId);
 }
 
-/** Makes a product of it, once: whoever confirms it again gets the same one. */
+/** Makes a product of it, once: whoever confirms the same again gets the same one. */
 async function confirmDraft(
   database: Database,
   owner: string,
@@ -148,9 +149,16 @@ async function confirmDraft(
 ): Promise<string> {
   return database.transaction(async (transaction) => {
     const draft = await lockDraft(transaction, owner, id);
-    if (draft.productId) return draft.productId;
-    if (draft.status !== 'pending') throw new DomainError('DRAFT_NOT_PENDING', 409, '该草稿已取消');
     const input: ProductInput = { ...reviewed, status: 'draft' };
+    if (draft.productId) {
+      if (isDeepStrictEqual(input, draft.data)) return draft.productId;
+      throw new DomainError(
+        'DRAFT_ALREADY_CONFIRMED',
+        409,
+        '此条已在另一处确认入库，本次填写尚未保存；请在产品库中修改该产品',
+      );
+    }
+    if (draft.status !== 'pending') throw new DomainError('DRAFT_NOT_PENDING', 409, '该草稿已取消');
     const product = await createProduct(transaction, owner, input);
     await transaction.query(
       `UPDATE workbench_product_drafts

@@ -1,11 +1,12 @@
-import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import type { QuantityPricingContext } from '../../../shared/quotation/quantity-tiers.ts';
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { now, requireOwner } from '../records.ts';
+import { requestedId } from '../requested-id.ts';
 
 export const products = {
   listProducts,
@@ -65,20 +66,24 @@ async function hasProducts(
   return rows.length === ids.length;
 }
 
-/** The input has passed its schema. */
+/** The input has passed its schema. The same request again gives the product as it stands. */
 export async function createProduct(
   handle: DatabaseTransaction,
   owner: string,
   input: ProductInput,
+  requestId?: string,
 ): Promise<Product> {
   requireOwner(owner);
-  const product = { ...input, id: randomUUID(), createdAt: now(), updatedAt: now() };
-  await handle.query(
-    `INSERT INTO workbench_products (id, owner_user_id, data_json, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5)`,
-    [product.id, owner, JSON.stringify(input), product.createdAt, product.updatedAt],
-  );
-  return product;
+  const id = requestedId(owner, requestId, input);
+  const time = now();
+  await insertIfAbsent(handle, 'workbench_products', {
+    id,
+    owner_user_id: owner,
+    data_json: JSON.stringify(input),
+    created_at: time,
+    updated_at: time,
+  });
+  return (await selectProduct(handle, owner, id)) as Product;
 }
 
 /**

@@ -82,6 +82,13 @@ test('an edited model keeps its key and waits for a new test; a deleted one leav
 
   const withQuery = await ask('PUT', `/ai/providers/${first.id}`, { ...edit, baseUrl: `${models.url}?a=1` });
   expect(withQuery).toMatchObject({ status: 409, body: { code: 'AI_ENDPOINT_INVALID' } });
+  // Another service never gets the key of the first.
+  const elsewhere = { ...edit, baseUrl: 'https://models.example/v1' };
+  expect(await ask('PUT', `/ai/providers/${first.id}`, elsewhere)).toMatchObject({
+    status: 422,
+    body: { code: 'AI_KEY_REQUIRED' },
+  });
+  expect((await repository.getAiProfile(first.id, owner))?.baseUrl).toContain(models.url);
   await ask('PUT', `/ai/providers/${first.id}`, { ...edit, apiKey: 'a new key' });
   await ask('POST', `/ai/providers/${first.id}/test`);
   expect(models.calls({ key: 'a new key' })).toHaveLength(1);

@@ -32,6 +32,14 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
       response.status(201).json(await provisionContact(needs, { ...input, account, origin: 'manual' }));
     }),
   );
+  router.get(
+    '/contacts/:id',
+    asyncRoute(async (request, response) => {
+      const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
+      if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
+      response.json(contact);
+    }),
+  );
   router.patch(
     '/contacts/:id/alias',
     asyncRoute(async (request, response) => {

@@ -54,9 +54,13 @@ async function openChat() {
 
 test('keeps five open tasks, however many come at the same moment', async () => {
   const { ask, tasks, chat, events } = await openChat();
+  const first = { text: '任务', requestId: randomUUID() };
+  await ask('POST', tasks, first);
   const answers = await Promise.all(
-    Array.from({ length: 8 }, (_, index) => ask('POST', tasks, { text: `任务 ${index}` })),
+    Array.from({ length: 7 }, (_, index) => ask('POST', tasks, { text: `任务 ${index}` })),
   );
+  // Its answer was lost: it is no sixth one.
+  expect(await ask('POST', tasks, first)).toMatchObject({ status: 201 });
   const refused = answers.filter(({ status }) => status === 422);
   expect(refused).toHaveLength(3);
   expect(refused[0]?.body).toMatchObject({ code: 'CLIENT_TASK_LIMIT' });

@@ -75,6 +75,9 @@ test('a price list becomes drafts once, and each draft one product', async () =>
   const reviewed = { ...drafts[0]?.data, status: 'active' };
   const confirmed = await Promise.all([1, 2].map(() => ask('POST', `${pump}/confirm`, reviewed)));
   expect(confirmed[1]).toEqual(confirmed[0]);
+  expect(await ask('POST', `${pump}/confirm`, { ...reviewed, exwPrice: 21.5 })).toMatchObject({
+    body: { code: 'DRAFT_ALREADY_CONFIRMED' },
+  });
   expect(await ask('POST', `${valve}/confirm`, drafts[1]?.data)).toMatchObject({ status: 400 });
   expect((await ask('DELETE', `${pipe}`)).status).toBe(204);
   expect(await ask('POST', `${pipe}/confirm`, drafts[2]?.data)).toMatchObject({

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { emptyProduct } from '../../../shared/products/product.ts';
@@ -21,8 +22,10 @@ test('a product is made, changed and removed', async () => {
   const { ask } = await serveRoutes(routes);
   const pump = { ...emptyProduct, model: 'A-1', name: '水泵' };
   expect(await ask('POST', '/workbench/products', emptyProduct)).toMatchObject({ status: 400 });
-  const { status, body } = await ask('POST', '/workbench/products', pump);
+  const requested = { ...pump, requestId: randomUUID() };
+  const { status, body } = await ask('POST', '/workbench/products', requested);
   expect(status).toBe(201);
+  expect(await ask('POST', '/workbench/products', requested)).toEqual({ status, body });
   const path = `/workbench/products/${body.id}`;
   expect((await ask('PUT', path, { ...pump, exwPrice: 5 })).body).toMatchObject({ exwPrice: 5 });
   expect((await ask('DELETE', path)).status).toBe(204);

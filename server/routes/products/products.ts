@@ -1,7 +1,7 @@
 import { Router } from 'express';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
-import { productInputSchema } from '../../../shared/products/product.ts';
+import { newProductSchema, productInputSchema } from '../../../shared/products/product.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
@@ -30,9 +30,9 @@ export function productRoutes({
     '/products',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const input = productInputSchema.parse(request.body);
+      const { requestId, ...input } = newProductSchema.parse(request.body);
       await freight.templates(owner);
-      response.status(201).json(await workbench.createProduct(owner, input));
+      response.status(201).json(await workbench.createProduct(owner, input, requestId));
     }),
   );
   router.put(

@@ -8,6 +8,7 @@ import { productQuoteRoutes } from '../../routes/pricing/product-quotes.ts';
 import { ExchangeRateService } from '../../services/pricing/exchange-rate-service.ts';
 import { publicRateSources } from '../../services/pricing/exchange-rate-sources.ts';
 import { FreightSettingsService } from '../../services/pricing/freight-settings-service.ts';
+import { PriceChanges } from '../../services/pricing/price-changes.ts';
 import { QuoteExchangeService } from '../../services/pricing/quote-exchange-service.ts';
 import { QuoteLookups } from '../../services/pricing/quote-lookups.ts';
 import type { Feature } from '../feature.ts';
@@ -26,10 +27,18 @@ export function pricingFeature(base: Foundation): Feature & {
     rateSources: publicRateSources(base.config),
   });
   const path = base.recordFile('pricing.json');
-  const freight = new FreightSettingsService({ ...base, path, sourceKeys, sourceUrls });
+  const changes = new PriceChanges({
+    ...base,
+    tell: (owner) => base.hub.publishToOwner(owner, 'pricing.changed', {}),
+  });
+  const onChange = (owner: string) => changes.note(owner);
+  const freight = new FreightSettingsService({ ...base, path, sourceKeys, sourceUrls, onChange });
   const lanes = bindStores(base.database, laneRates);
   const receipts = new QuoteExchangeService(base);
-  const lookupsOf = (owner: string) => new QuoteLookups({ ...base, freight, exchange, lanes }, owner);
+  const lookupsOf = (owner: string) => {
+    changes.follow(owner);
+    return new QuoteLookups({ ...base, freight, exchange, lanes }, owner);
+  };
   return {
     name: 'pricing',
     freight,
@@ -44,5 +53,6 @@ export function pricingFeature(base: Foundation): Feature & {
       '/api/v1/workbench/lane-rates': laneRateRoutes({ lanes }),
     },
     start: () => freight.load(),
+    close: () => changes.close(),
   };
 }

@@ -6,6 +6,7 @@ import type {
   ModelTestResult,
   NewModel,
 } from '../../../shared/ai-models/model-inputs.ts';
+import { isSameService } from '../../../shared/ai-models/model-service.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import { type AiProfileSecret, withoutKey } from '../../db/ai-models/ai-profiles.ts';
@@ -70,6 +71,9 @@ export async function editProvider(
   { apiKey, ...input }: ModelEdit,
 ): Promise<AiProfile> {
   const stored = await ownProvider(needs, owner, id, '模型不存在或无权修改');
+  if (!apiKey && !isSameService(stored.baseUrl ?? '', input.baseUrl)) {
+    throw new DomainError('AI_KEY_REQUIRED', 422, '已保存的密钥只用于原来的服务地址，请填写新地址的 API Key');
+  }
   const key = apiKey ? sealedKey(needs.encryption, apiKey) : stored;
   const { apiKeyCipher, apiKeyMask } = key;
   const edited = await needs.repository.editAiProfile(owner, id, { ...input, apiKeyCipher, apiKeyMask });

@@ -29,6 +29,8 @@ export async function addClientTask(
   { timeZone, ...task }: NewClientTask,
 ): Promise<void> {
   const id = await needs.store.createClientTask(owner, conversation, task);
+  // Asked for again after a lost answer.
+  if ((await needs.workflow.get(owner, id)).task) return;
   await needs.workflow.task(
     owner,
     id,

@@ -57,10 +57,17 @@ export function inShipment(
   calculation: LandedQuoteRequest,
   { quantity, totalCbm, totalKg }: Shipment,
 ): LandedQuoteRequest {
-  const { freight } = calculation;
+  const { freight } = withoutPackingTotals(calculation);
   return {
     ...calculation,
     shipmentQty: quantity,
     ...(freight && { freight: { ...(totalCbm && { totalCbm }), ...(totalKg && { totalKg }), ...freight } }),
   };
+}
+
+/** What the page worked out of the packing is worked out anew: cartons may have been corrected, and lines have gone. */
+export function withoutPackingTotals(request: LandedQuoteRequest): LandedQuoteRequest {
+  if (request.freightTotalsMode !== 'automatic' || !request.freight) return request;
+  const { totalCbm: _, totalKg: __, ...freight } = request.freight;
+  return { ...request, freight };
 }

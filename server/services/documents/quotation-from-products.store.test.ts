@@ -126,10 +126,10 @@ test('prices of larger quantities are told only while none of them is a loss', a
   const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
   const request = { qty: 100, currency: 'USD' };
   const { body } = await ask('POST', `${path}/quantity-tiers/save`, { request, bands });
-  const toldAt = async (exwPrice: number) => {
+  const toldAt = async (exwPrice: number, more = {}) => {
     const { id: _, createdAt, updatedAt, ...input } = body.product;
     const { body: product } = await ask('PUT', path, { ...input, exwPrice, status: 'active' });
-    const made = await create([await confirmedLine(product)]);
+    const made = await create([await confirmedLine(product, more)]);
     const { body: catalogue } = await ask('GET', `/conversations/${conversation.id}/client-panel/catalogue`);
     return [made.body.payload.lines[0].quantityPrices, catalogue.products[0].tierPrices];
   };
@@ -141,4 +141,33 @@ test('prices of larger quantities are told only while none of them is a loss', a
     quantity: '500+ pcs',
     unitPrice: expect.stringMatching(/^USD 11[.]\d+ FOB$/),
   });
+
+  // A supplier asked less for one order, and the tiers were made with that.
+  const concession = { exwUnitPrice: 40, leadTime: '40 days' };
+  const cheaper = { request: { ...request, concession }, bands };
+  body.product = (await ask('POST', `${path}/quantity-tiers/save`, cheaper)).body.product;
+  expect(await toldAt(60, { concession })).toEqual([[], []]);
+});
+
+test('cartons that were corrected since the price was confirmed, or costs in another currency, make it another', async () => {
+  const { ask, setFees, addProduct, confirmedLine, create, workbench, owner } = await openQuotation(database);
+  await setFees({ exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  await ask('PUT', '/workbench/freight', freightRates);
+  const { id, createdAt, updatedAt, ...input } = await addProduct('P-1');
+  const freight = { origin: '桂林', destination: '深圳盐田港', distanceKm: 500, totalCbm: 0.5, totalKg: 120 };
+  const line = await confirmedLine(
+    { ...input, id, createdAt, updatedAt },
+    { freight, freightTotalsMode: 'automatic', costCurrency: 'CNY', customsPerOrder: 80 },
+  );
+  const change = (changes: object) => workbench.updateProduct(owner, id, { ...input, ...changes });
+  await change({ cbm: 5, cartonWeight: 500 });
+  expect((await create([line])).body.error).toBe('建议价已变化，请重新核算并确认此价格');
+  await change({ costCurrency: 'EUR' });
+  const path = `/workbench/products/${id}/quote-calculation`;
+  expect(await ask('POST', path, line.calculation)).toMatchObject({
+    status: 422,
+    body: { code: 'QUOTE_INVALID', details: { costCurrency: 'EUR' } },
+  });
+  await change({});
+  expect((await create([line])).status).toBe(201);
 });

@@ -47,6 +47,8 @@ interface FreightSettingsNeeds {
   sourceKeys: Required<SourceKeys>;
   sourceUrls: Required<SourceKeys>;
   now: () => number;
+  /** Hears that an owner's prices may be others. */
+  onChange?: (owner: string) => void;
 }
 
 /** Transport inside the country and the fees of a shipment, as their owner knows them. */
@@ -210,6 +212,7 @@ export class FreightSettingsService {
   async #change(owner: string, change: (entry: PricingEntry) => PricingEntry): Promise<void> {
     await this.#file.change(owner, (entry = {}) => ({ ...entry, ...change(entry) }));
     this.#sources.delete(owner);
+    this.#needs.onChange?.(owner);
   }
 
   async #changeTemplate(

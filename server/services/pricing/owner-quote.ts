@@ -8,7 +8,12 @@ import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import type { ShipmentFeeKey, ShipmentFeeTemplate } from '../../../shared/pricing/shipment-fees.ts';
-import { shipmentFeeFields, typedFee, typedFees } from '../../../shared/pricing/typed-fees.ts';
+import {
+  refuseOtherCurrency,
+  shipmentFeeFields,
+  typedFee,
+  typedFees,
+} from '../../../shared/pricing/typed-fees.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import {
   expiryOf,
@@ -55,6 +60,7 @@ export async function calculateOwnerQuote(given: {
 }): Promise<OwnerQuote> {
   const { lookups, request, rate, business, conversions = lookups, isSnapshot = false } = given;
   const product = isSnapshot ? given.product : await lookups.costProduct(given.product);
+  refuseOtherCurrency(request, product.costCurrency);
   const { deliveryPlace, incoterm } = deliveryOf(request);
   const fees: Fee[] = deliveryPlace === 'domestic' ? ['inlandFreight'] : termFees[incoterm];
   const template = await lookups.feeTemplate();

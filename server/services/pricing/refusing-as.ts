@@ -20,9 +20,8 @@ export async function refusingAs<Result>(
     return await work();
   } catch (error) {
     if (error instanceof DomainError && passesOn) throw error;
-    if (error instanceof PricingRefusal || error instanceof DomainError) {
-      throw new DomainError(code, 422, words(error.message));
-    }
+    if (error instanceof DomainError) throw new DomainError(code, 422, words(error.message), error.details);
+    if (error instanceof PricingRefusal) throw new DomainError(code, 422, words(error.message));
     if (error instanceof z.ZodError) {
       throw new DomainError(code, 422, words(error.issues.map(({ message }) => message).join('；')));
     }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
+import { emptyProduct } from '../../../shared/products/product.ts';
 import { buildDocumentLine, buildDocumentPayload } from '../../../test/builders/documents.ts';
 import { generatedRebates, rebateBlock } from './generated-rebates.ts';
 import { quotationReopen } from './quotation-reopen.ts';
@@ -63,6 +64,9 @@ test('amounts come back for the whole shipment, and only to the product that the
     const [{ pricing } = { pricing: undefined }] = reopened(stored).input.lines;
     expect(pricing).toMatchObject({ overrides: { customsPerOrder: '150' }, quotedPrice: '12.5' });
   }
+  const fromTemplate = { key: 'customs', label: '', perUnit: 0.5, source: 'template' };
+  const older = reopened({ productId, calculation: shares, costItems: [fromTemplate] });
+  expect(older.input.lines[0]?.pricing.overrides).toEqual({});
   const replaced = reopened({ ...decision, productId: randomUUID() });
   expect(replaced.input.lines[0]?.pricing.overrides).toEqual({});
   expect(replaced.notice).toContain('请补齐费用并确认价格');
@@ -97,4 +101,26 @@ test('goods that were to go by sea, and are delivered on board by now, are price
     destination: 'Ningbo',
     lines: [{ pricing: { freight: { destination: 'Ningbo' } } }],
   });
+});
+
+const packed = { ...emptyProduct, cartonQty: 10, cbm: 0.05, cartonWeight: 12 };
+test.each([
+  ['said so', { freightTotalsMode: 'automatic' }, {}, undefined],
+  ['came of an earlier version', {}, {}, undefined],
+  ['was typed', {}, { totalCbm: 3 }, 3],
+])('the volume of a reopened quotation %s', (_, given, typed, totalCbm) => {
+  const freight = { destination: 'Ningbo', totalCbm: 0.5, totalKg: 120, ...typed };
+  const concession = { ...promise.inputCalculation.concession, exwUnitPrice: 4, leadTime: '40 days' };
+  const inputCalculation = landedQuoteRequestSchema.parse({ ...entered, ...given, freight, concession });
+  const stored = { productId, inputCalculation, productSnapshot: { ...packed, costCurrency: 'EUR' } };
+  const source = buildDocument({ lines: [line], destination: 'Ningbo' });
+  const details = { pricingDecisions: [stored], generatedRebateTerms: [] };
+  const { input, notice } = quotationReopen(source, details, 15, '2026-01-20');
+  const pricing = input.lines[0]?.pricing;
+  expect(pricing?.freight.totalCbm).toBe(totalCbm);
+  expect(pricing?.freightTotalsMode).toBe(totalCbm ? 'manual' : 'automatic');
+  // What a supplier asked for one order is no cost of the next, and amounts are in the currency of their time.
+  expect(pricing?.concession).toEqual({ annualQty: 5000, rebatePercent: 2 });
+  expect(notice).toContain('未带入：A-1 当时的供应商特价 4。');
+  expect(pricing?.typedFor).toEqual({ qty: 100, shipmentQty: 100, costCurrency: 'EUR' });
 });

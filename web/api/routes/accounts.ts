@@ -17,6 +17,7 @@ import type {
   MetaConfiguration,
 } from '../../../shared/accounts/channel-access.ts';
 import type { Account } from '../../../shared/types.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 /** The linked numbers: login, removal and access to Meta. */
@@ -46,13 +47,13 @@ export const accountRoutes = {
     request<{ count: number; note?: string }>(`/v1/accounts/${id}/sync/contacts`, { method: 'POST' }),
 
   integrationPreference: () => request<IntegrationPreference>('/v1/integration/preference'),
-  updateIntegrationPreference: (input: InputOf<typeof integrationPreferenceSchema>) =>
+  updateIntegrationPreference: (input: Merged<InputOf<typeof integrationPreferenceSchema>>) =>
     request<IntegrationPreference>('/v1/integration/preference', withJson('PUT', input)),
   metaApps: () => request<MetaApp[]>('/v1/meta/apps'),
   createMetaApp: (input: InputOf<typeof metaAppSchema>) =>
     request<MetaApp>('/v1/meta/apps', withJson('POST', input)),
   metaConfigurations: () => request<MetaConfiguration[]>('/v1/meta/configurations'),
   metaAccountConfiguration: (id: string) => request<MetaConfiguration>(`/v1/accounts/${id}/meta`),
-  updateMetaAccountConfiguration: (id: string, input: InputOf<typeof metaConfigurationSchema>) =>
+  updateMetaAccountConfiguration: (id: string, input: Merged<InputOf<typeof metaConfigurationSchema>>) =>
     request<MetaConfiguration>(`/v1/accounts/${id}/meta`, withJson('PUT', input)),
 };

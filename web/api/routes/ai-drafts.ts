@@ -5,6 +5,7 @@ import type {
   insertDraftSchema,
 } from '../../../shared/ai-drafts/draft-schema.ts';
 import type { KnowledgeCapture } from '../../../shared/knowledge/knowledge.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 const draftOf = (conversationId: string) => `/v1/conversations/${conversationId}/ai-draft`;
@@ -19,7 +20,7 @@ export const aiDraftRoutes = {
     }),
   cancelAiDraft: (conversationId: string) =>
     request<AiDraftSnapshot>(`${draftOf(conversationId)}/cancel`, { method: 'POST', body: '{}' }),
-  saveDraftPreference: (conversationId: string, preference: InputOf<typeof draftPreferenceSchema>) =>
+  saveDraftPreference: (conversationId: string, preference: Merged<InputOf<typeof draftPreferenceSchema>>) =>
     request<AiDraftSnapshot>(`${draftOf(conversationId)}/preferences`, withJson('PATCH', preference)),
   insertAiDraft: (conversationId: string, runId: string, input: InputOf<typeof insertDraftSchema>) =>
     request<{ capture: KnowledgeCapture | null }>(

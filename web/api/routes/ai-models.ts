@@ -3,11 +3,13 @@ import type {
   AiEndpointAccess,
   defaultModelSchema,
   endpointAccessSchema,
+  ModelEdit,
   modelCredentialsSchema,
   modelEditSchema,
   modelSetupSchema,
   newModelSchema,
 } from '../../../shared/ai-models/model-inputs.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 /** A test that fails is a refusal, with what went wrong as its message. */
@@ -20,8 +22,12 @@ export const aiModelRoutes = {
   /** Without a test. */
   createAiProvider: (input: InputOf<typeof newModelSchema>) =>
     request<AiProfile>('/v1/ai/providers', withJson('POST', input)),
-  editAiProvider: (id: string, input: InputOf<typeof modelEditSchema>) =>
-    request<AiProfile>(`/v1/ai/providers/${id}`, withJson('PUT', input)),
+  /** Without a new key the stored one stays, but only for the address that it was given for. */
+  editAiProvider: (id: string, input: Merged<Omit<ModelEdit, 'apiKey'>>, apiKey?: string) =>
+    request<AiProfile>(
+      `/v1/ai/providers/${id}`,
+      withJson<typeof modelEditSchema>('PUT', { ...input, ...(apiKey && { apiKey }) }),
+    ),
   testAiProvider: (id: string) => request(`/v1/ai/providers/${id}/test`, { method: 'POST' }),
   deleteAiProvider: (id: string) => request(`/v1/ai/providers/${id}`, { method: 'DELETE' }),
   defaultAiProvider: () => request<{ providerId: string | null }>('/v1/ai/default-provider'),

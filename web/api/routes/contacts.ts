@@ -5,6 +5,7 @@ import type {
   manualContactSchema,
 } from '../../../shared/contacts/contact-inputs.ts';
 import type { Contact, Conversation, CrmContact, ProvisionedContact } from '../../../shared/types.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 export const contactRoutes = {
@@ -13,12 +14,13 @@ export const contactRoutes = {
     request<Contact[]>(
       accountId ? `/v1/contacts?accountId=${encodeURIComponent(accountId)}` : '/v1/contacts',
     ),
+  contact: (id: string) => request<Contact>(`/v1/contacts/${id}`),
   createContact: (input: InputOf<typeof manualContactSchema>) =>
     request<ProvisionedContact>('/v1/contacts', withJson('POST', input)),
-  saveContactDetails: (id: string, input: InputOf<typeof contactDetailsSchema>) =>
+  saveContactDetails: (id: string, input: Merged<InputOf<typeof contactDetailsSchema>>) =>
     request<Contact>(`/v1/contacts/${id}/details`, withJson('PATCH', input)),
-  updateContactAlias: (id: string, alias: string) =>
-    request<Contact>(`/v1/contacts/${id}/alias`, withJson<typeof contactAliasSchema>('PATCH', { alias })),
+  updateContactAlias: (id: string, input: Merged<InputOf<typeof contactAliasSchema>>) =>
+    request<Contact>(`/v1/contacts/${id}/alias`, withJson('PATCH', input)),
   createContactConversation: (id: string) =>
     request<Conversation>(`/v1/contacts/${id}/conversation`, { method: 'POST' }),
 

@@ -3,6 +3,7 @@ import type {
   ConversationListAction,
   conversationListChangeSchema,
   readMarksSchema,
+  WorkflowPatch,
   workflowPatchSchema,
 } from '../../../shared/conversations/conversation-inputs.ts';
 import type {
@@ -11,6 +12,7 @@ import type {
 } from '../../../shared/intelligence/conversation-analysis.ts';
 import type { traitFeedbackSchema } from '../../../shared/intelligence/intelligence-inputs.ts';
 import type { Conversation, ConversationView, Message } from '../../../shared/types.ts';
+import type { Choice, Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 const intelligenceOf = (conversationId: string) => `/v1/conversations/${conversationId}/intelligence`;
@@ -21,10 +23,10 @@ export const conversationRoutes = {
     return request<Conversation[]>(`/v1/conversations?view=${view}${account}`);
   },
   conversationChoices: () => request<ConversationChoice[]>('/v1/conversation-choices'),
-  conversationListAction: (id: string, action: ConversationListAction) =>
+  conversationListAction: (id: string, action: ConversationListAction, lastInboundAt?: string | null) =>
     request<Conversation>(
       `/v1/conversations/${id}/list`,
-      withJson<typeof conversationListChangeSchema>('PATCH', { action }),
+      withJson<typeof conversationListChangeSchema>('PATCH', { action, lastInboundAt }),
     ),
   removeConversationRecord: (id: string) => request(`/v1/conversations/${id}`, { method: 'DELETE' }),
   readMessages: (id: string, messageIds: string[]) =>
@@ -35,8 +37,14 @@ export const conversationRoutes = {
   messages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages`),
   newestMessages: (id: string) => request<Message[]>(`/v1/conversations/${id}/messages?part=newest`),
   conversationIntelligence: (id: string) => request<ConversationIntelligence>(intelligenceOf(id)),
-  updateConversationWorkflow: (id: string, input: InputOf<typeof workflowPatchSchema>) =>
-    request<ConversationIntelligence>(intelligenceOf(id), withJson('PATCH', input)),
+  updateConversationWorkflow: (
+    id: string,
+    change: Merged<WorkflowPatch> | Choice<WorkflowPatch, 'nextActionStatus'>,
+  ) =>
+    request<ConversationIntelligence>(
+      intelligenceOf(id),
+      withJson<typeof workflowPatchSchema>('PATCH', change),
+    ),
   analyzeConversation: (id: string) =>
     request<AnalysisResult>(`${intelligenceOf(id)}/analyze`, { method: 'POST' }),
   saveTraitFeedback: (id: string, input: InputOf<typeof traitFeedbackSchema>) =>

@@ -22,6 +22,7 @@ import type {
   TradeDocument,
 } from '../../../shared/documents/document-types.ts';
 import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { apiRoot, request, withJson } from '../request.ts';
 
 const documents = '/v1/workbench/documents';
@@ -43,7 +44,7 @@ export const documentRoutes = {
 
   documentDefaults: () => request<DocumentSettings>(`${documents}/defaults`),
   /** With the settings that the user started from only what has changed is written, and refused if others changed it. */
-  saveDocumentDefaults: (value: DocumentSettings, expected?: DocumentSettings) =>
+  saveDocumentDefaults: (value: Merged<DocumentSettings>, expected?: DocumentSettings) =>
     request<DocumentSettings>(
       `${documents}/defaults`,
       expected

@@ -1,27 +1,31 @@
 import type { KnowledgeEntry, StoredCapture } from '../../../shared/knowledge/knowledge.ts';
 import type { KnowledgeExport, KnowledgePreview } from '../../../shared/knowledge/knowledge-import.ts';
 import type {
+  KnowledgeMarks,
   knowledgeBatchSchema,
   knowledgeImportSchema,
   knowledgeInputSchema,
   knowledgePatchSchema,
   knowledgeSearchSchema,
 } from '../../../shared/knowledge/knowledge-schema.ts';
+import type { Choice, Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 const knowledge = '/v1/knowledge';
+
+export type KnowledgeMark = Choice<KnowledgeMarks>;
 
 export const knowledgeRoutes = {
   knowledge: () => request<KnowledgeEntry[]>(knowledge),
   /** A shared entry's id gives the owner's own version, once there is one. */
   knowledgeEntry: (id: string) => request<KnowledgeEntry>(`${knowledge}/${id}`),
   /** Without an id it is a new one. */
-  saveKnowledge: (input: InputOf<typeof knowledgeInputSchema>, id?: string) =>
+  saveKnowledge: (input: Merged<InputOf<typeof knowledgeInputSchema>>, id?: string) =>
     id
       ? request<KnowledgeEntry>(`${knowledge}/${id}`, withJson('PUT', input))
       : request<KnowledgeEntry>(knowledge, withJson('POST', input)),
-  patchKnowledge: (id: string, changes: InputOf<typeof knowledgePatchSchema>) =>
-    request<KnowledgeEntry>(`${knowledge}/${id}`, withJson('PATCH', changes)),
+  patchKnowledge: (id: string, change: KnowledgeMark) =>
+    request<KnowledgeEntry>(`${knowledge}/${id}`, withJson<typeof knowledgePatchSchema>('PATCH', change)),
   batchKnowledge: (batch: InputOf<typeof knowledgeBatchSchema>) =>
     request<{ ok: true; entryId?: string }>(`${knowledge}/batch`, withJson('POST', batch)),
   searchKnowledge: (query: string, limit?: number) =>

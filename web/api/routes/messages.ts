@@ -11,6 +11,7 @@ import type {
   templateMessageSchema,
 } from '../../../shared/messages/message-inputs.ts';
 import type { MediaRetentionPolicy, Message } from '../../../shared/types.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { apiRoot, type InputOf, request, withJson } from '../request.ts';
 import { inTurn } from '../send-turns.ts';
 
@@ -46,7 +47,7 @@ export const messageRoutes = {
   recoverMessageMedia: (id: string) =>
     request<{ requested: true }>(`/v1/messages/${id}/media/retry`, { method: 'POST' }),
   mediaRetention: () => request<MediaRetentionPolicy>('/v1/media-retention'),
-  updateMediaRetention: (input: InputOf<typeof mediaRetentionSchema>) =>
+  updateMediaRetention: (input: Merged<InputOf<typeof mediaRetentionSchema>>) =>
     request<MediaRetentionPolicy>('/v1/media-retention', withJson('PUT', input)),
 
   /** Lets the user of a demo account play a customer. */

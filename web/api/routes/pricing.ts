@@ -55,6 +55,7 @@ import type {
   pricingSettingsSchema,
   WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 const workbench = '/v1/workbench';
@@ -63,11 +64,11 @@ const product = (id: string) => `${workbench}/products/${id}`;
 
 export const pricingRoutes = {
   pricingSettings: () => request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`),
-  savePricingSettings: (input: InputOf<typeof pricingSettingsSchema>) =>
+  savePricingSettings: (input: Merged<InputOf<typeof pricingSettingsSchema>>) =>
     request<WorkbenchSettings['pricing']>(`${workbench}/pricing-settings`, withJson('PUT', input)),
 
   feeTemplates: () => request<ShipmentFeeTemplate>(`${workbench}/fee-templates`),
-  saveFeeTemplates: (fees: ShipmentFees) =>
+  saveFeeTemplates: (fees: Merged<ShipmentFees>) =>
     request<ShipmentFeeTemplate>(
       `${workbench}/fee-templates`,
       withJson<typeof shipmentFeesInputSchema>('PUT', { fees }),
@@ -79,7 +80,7 @@ export const pricingRoutes = {
     }),
 
   freightSettings: () => request<FreightSettings>(`${workbench}/freight`),
-  saveFreight: (config: InputOf<typeof freightConfigSchema>) =>
+  saveFreight: (config: Merged<InputOf<typeof freightConfigSchema>>) =>
     request<FreightSettings>(`${workbench}/freight`, withJson('PUT', config)),
   freightEstimate: (input: InputOf<typeof freightInputSchema>) =>
     request<FreightEstimate>(`${workbench}/freight/estimate`, withJson('POST', input)),
@@ -100,7 +101,7 @@ export const pricingRoutes = {
     ),
 
   laneRates: () => request<LaneRate[]>(`${workbench}/lane-rates`),
-  saveLaneRate: (input: InputOf<typeof laneRateInputSchema>, id?: string) =>
+  saveLaneRate: (input: Merged<InputOf<typeof laneRateInputSchema>>, id?: string) =>
     request<LaneRate>(
       id ? `${workbench}/lane-rates/${id}` : `${workbench}/lane-rates`,
       withJson(id ? 'PUT' : 'POST', input),

@@ -1,4 +1,4 @@
-import type { Product, productInputSchema } from '../../../shared/products/product.ts';
+import type { newProductSchema, Product, productInputSchema } from '../../../shared/products/product.ts';
 import type {
   ColumnMapping,
   mappingSchema,
@@ -16,7 +16,7 @@ const workbench = '/v1/workbench';
 
 export const productRoutes = {
   products: () => request<Product[]>(`${workbench}/products`),
-  createProduct: (input: InputOf<typeof productInputSchema>) =>
+  createProduct: (input: InputOf<typeof newProductSchema>) =>
     request<Product>(`${workbench}/products`, withJson('POST', input)),
   /** Refused when somebody has changed it since it was read. */
   updateProduct: (

@@ -1,9 +1,5 @@
 import type { networkProxySchema, networkTestSchema } from '../../../shared/network/network-inputs.ts';
-import type {
-  NetworkMode,
-  NetworkStatus,
-  NetworkTestResult,
-} from '../../../shared/network/network-status.ts';
+import type { NetworkStatus, NetworkTestResult } from '../../../shared/network/network-status.ts';
 import type {
   OperationSettings,
   operationSettingsSchema,
@@ -13,6 +9,7 @@ import type { Capabilities, Health } from '../../../shared/runtime/health.ts';
 import type { RuntimeInformation } from '../../../shared/runtime/runtime-information.ts';
 import type { queuedSendSchema, withdrawalSchema } from '../../../shared/sending/queue-inputs.ts';
 import type { SendQueueStatus } from '../../../shared/sending/send-queue-status.ts';
+import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 /** The program itself: whether it runs, how it reaches the outside, what it still has to send. */
@@ -24,7 +21,7 @@ export const runtimeRoutes = {
   openLogDirectory: () => request('/v1/workbench/open-logs', { method: 'POST' }),
 
   operationStatus: () => request<SendQueueStatus>('/v1/workbench/operations'),
-  saveOperationSettings: (settings: InputOf<typeof operationSettingsSchema>) =>
+  saveOperationSettings: (settings: Merged<InputOf<typeof operationSettingsSchema>>) =>
     request<OperationSettings>('/v1/workbench/operations', withJson('PUT', settings)),
   retryQueuedSend: (id: string) =>
     request('/v1/workbench/send-queue/retry', withJson<typeof queuedSendSchema>('POST', { id })),
@@ -38,8 +35,8 @@ export const runtimeRoutes = {
   checkUpdate: () => request<UpdateStatus>('/v1/workbench/updates/check', { method: 'POST' }),
 
   networkSettings: () => request<NetworkStatus>('/v1/network'),
-  saveNetworkProxy: (proxyUrl: string, mode?: NetworkMode) =>
-    request<NetworkStatus>('/v1/network', withJson<typeof networkProxySchema>('PUT', { proxyUrl, mode })),
+  saveNetworkProxy: (route: Merged<InputOf<typeof networkProxySchema>>) =>
+    request<NetworkStatus>('/v1/network', withJson('PUT', route)),
   testNetworkProxy: (input: InputOf<typeof networkTestSchema> = {}) =>
     request<{ results: NetworkTestResult[] }>('/v1/network/test', withJson('POST', input)),
 };

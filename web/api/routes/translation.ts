@@ -4,8 +4,12 @@ import type {
   messageTranslationSchema,
   translationCorrectionSchema,
 } from '../../../shared/translation/translation-inputs.ts';
-import type { translationPreferencePatchSchema } from '../../../shared/translation/translation-preference.ts';
+import type {
+  TranslationPreferencePatch,
+  translationPreferencePatchSchema,
+} from '../../../shared/translation/translation-preference.ts';
 import type { Translation, TranslationPreference } from '../../../shared/types.ts';
+import type { Choice, Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
 export const translationRoutes = {
@@ -15,14 +19,17 @@ export const translationRoutes = {
       ...withJson('POST', input),
       signal,
     }),
-  editTranslation: (messageId: string, id: string, translatedText: string) =>
-    request<Translation>(
-      `/v1/messages/${messageId}/translations/${id}`,
-      withJson<typeof translationCorrectionSchema>('PATCH', { translatedText }),
-    ),
+  editTranslation: (
+    messageId: string,
+    id: string,
+    text: Merged<InputOf<typeof translationCorrectionSchema>>,
+  ) => request<Translation>(`/v1/messages/${messageId}/translations/${id}`, withJson('PATCH', text)),
   translateDraft: (input: InputOf<typeof draftTranslationSchema>, signal: AbortSignal) =>
     request<DraftTranslation>('/v1/translation/draft', { ...withJson('POST', input), signal }),
   translationPreference: () => request<TranslationPreference>('/v1/translation/preferences'),
-  updateTranslationPreference: (input: InputOf<typeof translationPreferencePatchSchema>) =>
-    request<TranslationPreference>('/v1/translation/preferences', withJson('PUT', input)),
+  updateTranslationPreference: (choice: Choice<TranslationPreferencePatch>) =>
+    request<TranslationPreference>(
+      '/v1/translation/preferences',
+      withJson<typeof translationPreferencePatchSchema>('PUT', choice),
+    ),
 };

@@ -136,7 +136,7 @@ export function Composer({
         onNewDocument={onNewDocument}
         onLanguage={(language) => {
           translation.chooseLanguage(language);
-          draft.savePreference({ language, bilingual: preference?.bilingual ?? false });
+          draft.savePreference({ language });
         }}
       />
       {aiDraftRunId && (

@@ -63,6 +63,13 @@ export function ConversationPane({
   const { data, isLoading, refetch } = conversations;
   const ordered = useMemo(() => sortConversations(data ?? [], now), [data, now]);
   const search = scope === 'conversations' ? query : '';
+  const presentOne = (known: Conversation) => ordered.find(({ id }) => id === known.id);
+
+  // A customer who writes while the question is open must not leave the list with the answer to it.
+  const asked = leaving && presentOne(leaving);
+  if (leaving && (asked?.lastInboundAt !== leaving.lastInboundAt || asked.hiddenAt !== leaving.hiddenAt)) {
+    setLeaving(undefined);
+  }
   const visible = useMemo(() => visibleConversations(ordered, filter, search), [ordered, filter, search]);
   const unreadCount = useMemo(() => visibleConversations(ordered, 'unread', '').length, [ordered]);
 
@@ -130,7 +137,7 @@ export function ConversationPane({
         <ConversationMenu
           {...menu}
           onAction={(action) => change.mutate({ id: menu.conversation.id, action })}
-          onRemove={() => setLeaving(menu.conversation)}
+          onRemove={() => setLeaving(presentOne(menu.conversation))}
           onClose={() => setMenu(undefined)}
         />
       )}
@@ -140,9 +147,10 @@ export function ConversationPane({
           pending={change.isPending}
           onClose={() => setLeaving(undefined)}
           onConfirm={() => {
-            const { id, hiddenAt } = leaving;
+            const { id, hiddenAt, lastInboundAt } = leaving;
             const close = () => setLeaving(undefined);
-            change.mutate({ id, action: hiddenAt ? 'forget' : 'hide' }, { onSettled: close });
+            const action = hiddenAt ? 'forget' : 'hide';
+            change.mutate({ id, action, lastInboundAt }, { onSettled: close });
           }}
         />
       )}

@@ -9,13 +9,15 @@ interface ListChange {
   id: string;
   /** "forget" removes the record of a conversation that has left the list. */
   action: ConversationListAction | 'forget';
+  /** The newest message of the customer that the user knew of. */
+  lastInboundAt?: string | null;
 }
 
 /** Changes where a conversation stands in the list. `onPutAway` closes it if it is open, and gives the way back. */
 export function useListChange(onPutAway: (conversationId: string) => () => void) {
   return useMutation({
-    mutationFn: async ({ id, action }: ListChange) => {
-      if (action !== 'forget') return apiClient.conversationListAction(id, action);
+    mutationFn: async ({ id, action, lastInboundAt }: ListChange) => {
+      if (action !== 'forget') return apiClient.conversationListAction(id, action, lastInboundAt);
       await apiClient.removeConversationRecord(id);
       return undefined;
     },

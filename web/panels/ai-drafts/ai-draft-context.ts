@@ -19,7 +19,7 @@ interface AiDraft {
   cancel: () => void;
   /** Puts a text of the draft into the composer. */
   adopt: (text: string) => void;
-  savePreference: (preference: DraftPreference) => void;
+  savePreference: (change: Partial<DraftPreference>) => void;
   /** Begins a new document for the customer; the user picks the products. */
   quote: () => void;
 }

@@ -7,6 +7,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
 import { usePolling } from '../../api/use-polling.ts';
+import { changeLatest } from '../../editing/merge-changes.ts';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
 import type { CaptureNotice } from '../knowledge/capture-notice.tsx';
@@ -59,7 +60,10 @@ export function AiDraftProvider({ conversation, onNewDocument, children }: AiDra
     onError: () => setError('取消未完成，请重试'),
   });
   const preference = useMutation({
-    mutationFn: (wanted: DraftPreference) => apiClient.saveDraftPreference(id, wanted),
+    async mutationFn(wanted: Partial<DraftPreference>) {
+      const latest = await apiClient.aiDraft(id);
+      return apiClient.saveDraftPreference(id, changeLatest(latest.preference, wanted));
+    },
     onSuccess: show,
     onError: fail,
   });

@@ -81,12 +81,11 @@ function Writing({ snapshot }: { snapshot: AiDraftSnapshot | undefined }) {
 
 function BilingualChoice() {
   const { snapshot, isBusy, savePreference } = useAiDraft();
-  const { language, bilingual } = snapshot?.preference ?? { language: 'en', bilingual: false };
   return (
     <Check
-      checked={bilingual}
+      checked={snapshot?.preference.bilingual ?? false}
       disabled={isBusy}
-      onChange={({ target }) => savePreference({ language, bilingual: target.checked })}
+      onChange={({ target }) => savePreference({ bilingual: target.checked })}
     >
       中文对照
     </Check>

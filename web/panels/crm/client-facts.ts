@@ -3,6 +3,7 @@ import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts'
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
+import type { TypedText } from '../../editing/merge-changes.ts';
 import { formatLocalClock, formatLocalDay } from '../../format/dates.ts';
 import { stageSources } from '../../workbench/crm/stage-source.ts';
 
@@ -23,8 +24,9 @@ export function lastContact(messages: readonly Message[]): Message | undefined {
 
 /** What is typed in the panel and not saved yet. */
 export interface UnsavedNotes {
-  newTask: string;
-  blocker: string | undefined;
+  /** Each change of the text names a new request: what is typed is added once, and the same words later are another task. */
+  newTask: { text: string; requestId: string };
+  blocker: TypedText | undefined;
 }
 
 /** Something to do, as the panel shows it: a task, or the conversation's own next step. */

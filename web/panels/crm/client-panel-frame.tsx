@@ -23,7 +23,10 @@ interface ClientPanelFrameProps {
 export function ClientPanelFrame({ layout, conversation, messages, onMessage }: ClientPanelFrameProps) {
   const { isNarrow, isOpen, toggle } = layout;
   // It outlives the panel, which is closed for a look at the chat.
-  const [notes, setNotes] = useState<UnsavedNotes>({ newTask: '', blocker: undefined });
+  const [notes, setNotes] = useState<UnsavedNotes>({
+    newTask: { text: '', requestId: '' },
+    blocker: undefined,
+  });
   const panel = conversation ? (
     <Suspense fallback={<StatusLine busy>正在打开客户档案…</StatusLine>}>
       <ClientPanel

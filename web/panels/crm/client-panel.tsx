@@ -9,12 +9,12 @@ import { Tabs } from '../../ui/tabs.tsx';
 import type { PanelTask, UnsavedNotes } from './client-facts.ts';
 import styles from './client-panel.module.css';
 import { OverviewTab } from './overview-tab.tsx';
-import { QuotesTab } from './quotes-tab.tsx';
-import { TaskDueDialog } from './task-due-dialog.tsx';
 import { TasksTab } from './tasks-tab.tsx';
-import { TimelineTab } from './timeline-tab.tsx';
 import { useClientPanel } from './use-client-panel.ts';
 
+const QuotesTab = onDemand(async () => (await import('./quotes-tab.tsx')).QuotesTab);
+const TimelineTab = onDemand(async () => (await import('./timeline-tab.tsx')).TimelineTab);
+const TaskDueDialog = onDemand(async () => (await import('./task-due-dialog.tsx')).TaskDueDialog);
 const CustomerDetailDrawer = onDemand(
   async () => (await import('../../workbench/crm/customer/customer-detail-drawer.tsx')).CustomerDetailDrawer,
 );
@@ -86,22 +86,26 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
             <TasksTab
               client={client}
               newTask={newTask}
-              onNewTask={(text) => onNotes({ newTask: text })}
+              onNewTask={(text) => onNotes({ newTask: { text, requestId: crypto.randomUUID() } })}
               onSchedule={setScheduled}
             />
           )}
-          {tab === 'quotes' && (
-            <QuotesTab
-              client={client}
-              onCustomer={fileOpener('whole')}
-              onNewTask={() => setScheduled(null)}
-            />
-          )}
-          {tab === 'timeline' && <TimelineTab client={client} onCustomer={fileOpener('requirements')} />}
+          <Suspense>
+            {tab === 'quotes' && (
+              <QuotesTab
+                client={client}
+                onCustomer={fileOpener('whole')}
+                onNewTask={() => setScheduled(null)}
+              />
+            )}
+            {tab === 'timeline' && <TimelineTab client={client} onCustomer={fileOpener('requirements')} />}
+          </Suspense>
         </div>
       </Tabs>
       {scheduled !== undefined && (
-        <TaskDueDialog client={client} task={scheduled} onClose={() => setScheduled(undefined)} />
+        <Suspense>
+          <TaskDueDialog client={client} task={scheduled} onClose={() => setScheduled(undefined)} />
+        </Suspense>
       )}
       {customerFile && snapshot?.customerId && (
         <Suspense>

@@ -7,6 +7,7 @@ import type { Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { usePolling } from '../../api/use-polling.ts';
+import { ChangedElsewhere, overLatest, type TypedText } from '../../editing/merge-changes.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button, TextButton } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
@@ -14,7 +15,7 @@ import { Fold } from '../../ui/fold.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { Select } from '../../ui/select.tsx';
 import { useNowTicker } from '../../ui/use-now-ticker.ts';
-import { isLate, lastContact, openTasks, progressText, timeText } from './client-facts.ts';
+import { isLate, lastContact, openTasks, progressText, timeText, type UnsavedNotes } from './client-facts.ts';
 import styles from './client-panel.module.css';
 import { ConversationFindings } from './conversation-findings.tsx';
 import type { Client } from './use-client-panel.ts';
@@ -24,8 +25,8 @@ interface OverviewTabProps {
   messages: readonly Message[];
   onMessage: (messageId: string) => void;
   /** What is typed and not saved yet. */
-  blocker: string | undefined;
-  onBlocker: (blocker: string | undefined) => void;
+  blocker: UnsavedNotes['blocker'];
+  onBlocker: (blocker: UnsavedNotes['blocker']) => void;
 }
 
 export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }: OverviewTabProps) {
@@ -80,6 +81,22 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
     ],
     ['沟通', `${whoseTurn(last)} · 历史覆盖未知，不计算客户沉默`],
   ];
+
+  async function saveBlocker({ text, before }: TypedText) {
+    const latest = await apiClient.clientPanel(id);
+    try {
+      const { whole } = overLatest(
+        { blocker: text.trim() },
+        { blocker: before },
+        { blocker: latest.blocker },
+      );
+      return await apiClient.saveClientOpportunity(id, whole);
+    } catch (error) {
+      if (error instanceof ChangedElsewhere) onBlocker({ text, before: latest.blocker });
+      throw error;
+    }
+  }
+
   return (
     <>
       {last?.direction === 'inbound' && (
@@ -121,7 +138,7 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
             event.preventDefault();
             if (blocker === undefined) return;
             save(
-              () => apiClient.saveClientOpportunity(id, { blocker }),
+              () => saveBlocker(blocker),
               () => onBlocker(undefined),
             );
           }}
@@ -131,8 +148,10 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
               aria-label="商机卡点"
               maxLength={300}
               placeholder="例如：等待确认包装"
-              value={blocker ?? snapshot?.blocker ?? ''}
-              onChange={({ target }) => onBlocker(target.value)}
+              value={blocker?.text ?? snapshot?.blocker ?? ''}
+              onChange={({ target }) =>
+                onBlocker({ text: target.value, before: blocker?.before ?? snapshot?.blocker ?? '' })
+              }
             />
           </Field>
           <div>

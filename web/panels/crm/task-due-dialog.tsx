@@ -1,10 +1,15 @@
 import { useState } from 'react';
 import { apiClient } from '../../api/api-client.ts';
-import { fromLocalDateTime, toLocalDateTime } from '../../format/time-fields.ts';
+import { refreshCustomerWork } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
+import type { ClientStep } from '../../api/routes/client-panel.ts';
+import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
+import { TimeInput } from '../../ui/time-input.tsx';
+import { readOpenStep } from '../../workbench/crm/open-step.ts';
 import type { PanelTask } from './client-facts.ts';
 import type { Client } from './use-client-panel.ts';
 
@@ -15,40 +20,47 @@ interface TaskDueDialogProps {
   onClose: () => void;
 }
 
+const newTask: ClientStep = { text: '跟进客户', dueAt: null };
+
 /** Says when something is to be done. */
 export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
-  const { conversation, saving, isSaving, save } = client;
-  const [text, setText] = useState(task?.text ?? '跟进客户');
-  const [due, setDue] = useState(toLocalDateTime(task?.dueAt));
-  const [isSent, setIsSent] = useState(false);
-
-  function submit() {
-    setIsSent(true);
-    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-    const input = { text: text.trim(), done: false, dueAt: fromLocalDateTime(due), timeZone };
-    save(
-      () =>
+  const { id: conversationId } = client.conversation;
+  const [request] = useState(() => new RepeatableRequest());
+  const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
+  const { data, edit, submit, busy, error } = useRecordForm({
+    stored: known ?? task ?? newTask,
+    fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),
+    read: async () =>
+      task
+        ? readOpenStep({ ...task, kind: task.isNextStep ? 'workflow' : 'client-task', conversationId })
+        : newTask,
+    async save(whole, _, changes) {
+      const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+      client.show(
         task
-          ? apiClient.updateClientTask(conversation.id, task.id, input)
-          : apiClient.createClientTask(conversation.id, input),
-      onClose,
-    );
-  }
+          ? await apiClient.updateClientTask(conversationId, task.id, changes, { timeZone })
+          : await apiClient.createClientTask(conversationId, request.named({ ...whole, timeZone })),
+      );
+    },
+    refresh: refreshCustomerWork,
+    onSaved: onClose,
+  });
+  const text = data.text.trim();
 
   return (
     <Modal
       title="设置待办到期时间"
       width="small"
-      locked={isSaving}
+      locked={busy}
       onClose={onClose}
-      onSubmit={submit}
+      onSubmit={() => submit({ ...data, text })}
       actions={
         <>
-          <Button disabled={isSaving} onClick={onClose}>
+          <Button disabled={busy} onClick={onClose}>
             取消
           </Button>
-          <Button type="submit" kind="primary" busy={isSaving} disabled={!text.trim() || !due}>
-            {isSaving ? '保存中…' : '保存到期时间'}
+          <Button type="submit" kind="primary" busy={busy} disabled={!text || !data.dueAt}>
+            {busy ? '保存中…' : '保存到期时间'}
           </Button>
         </>
       }
@@ -61,20 +73,19 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
           aria-label="提醒待办内容"
           required
           maxLength={300}
-          value={text}
-          onChange={({ target }) => setText(target.value)}
+          value={data.text}
+          onChange={({ target }) => edit({ text: target.value })}
         />
       </Field>
       <Field label="到期时间">
-        <Input
-          type="datetime-local"
+        <TimeInput
           aria-label="客户提醒时间"
           required
-          value={due}
-          onChange={({ target }) => setDue(target.value)}
+          value={data.dueAt}
+          onChange={(dueAt) => edit({ dueAt })}
         />
       </Field>
-      {isSent && saving.error && <AlertLine>{saving.error.message}</AlertLine>}
+      {error && <AlertLine>{error.message}</AlertLine>}
     </Modal>
   );
 }

@@ -9,7 +9,7 @@ import { Fold } from '../../ui/fold.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
 import { useNowTicker } from '../../ui/use-now-ticker.ts';
-import { isLate, openTasks, type PanelTask, timeText } from './client-facts.ts';
+import { isLate, openTasks, type PanelTask, timeText, type UnsavedNotes } from './client-facts.ts';
 import styles from './client-panel.module.css';
 import type { Client } from './use-client-panel.ts';
 
@@ -17,8 +17,7 @@ export const tasksAreFull = '未完成待办已满，请先完成或取消一条
 
 interface TasksTabProps {
   client: Client;
-  /** What is typed and not added yet. */
-  newTask: string;
+  newTask: UnsavedNotes['newTask'];
   onNewTask: (text: string) => void;
   onSchedule: (task: PanelTask) => void;
 }
@@ -52,10 +51,11 @@ export function TasksTab({ client, newTask, onNewTask, onSchedule }: TasksTabPro
         className={styles.addTask}
         onSubmit={(event) => {
           event.preventDefault();
-          const text = newTask.trim();
+          const { requestId } = newTask;
+          const text = newTask.text.trim();
           if (!text) return;
           save(
-            () => apiClient.createClientTask(id, { text, done: false, dueAt: null }),
+            () => apiClient.createClientTask(id, { text, done: false, dueAt: null, requestId }),
             () => onNewTask(''),
           );
         }}
@@ -65,7 +65,7 @@ export function TasksTab({ client, newTask, onNewTask, onSchedule }: TasksTabPro
           placeholder="添加待办"
           maxLength={300}
           disabled={isFull}
-          value={newTask}
+          value={newTask.text}
           onChange={({ target }) => onNewTask(target.value)}
         />
         <Button

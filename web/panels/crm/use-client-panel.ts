@@ -10,9 +10,10 @@ import { usePolling } from '../../api/use-polling.ts';
 export function useClientPanel(conversation: Conversation) {
   const options = queries.clientPanel(conversation.id);
   const panel = useQuery({ ...options, refetchInterval: usePolling(15_000) });
+  const show = (answer: ClientPanelSnapshot) => void queryClient.setQueryData(options.queryKey, answer);
   const saving = useMutation({
     mutationFn: (change: () => Promise<ClientPanelSnapshot>) => change(),
-    onSuccess: (answer) => queryClient.setQueryData(options.queryKey, answer),
+    onSuccess: show,
     // Also after a failure: what is shown may have been changed elsewhere.
     onSettled: () => void refreshCustomerWork(),
   });
@@ -21,6 +22,8 @@ export function useClientPanel(conversation: Conversation) {
     panel,
     /** Nothing until it has been read. */
     snapshot: panel.data,
+    /** What a change was answered with. */
+    show,
     saving,
     isSaving: saving.isPending,
     /** One change after the other; each is answered with all that the panel shows. */

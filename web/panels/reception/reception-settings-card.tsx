@@ -12,6 +12,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshReception } from '../../api/refresh.ts';
+import { changeLatest, type Merged } from '../../editing/merge-changes.ts';
 import { useSectionForm } from '../../settings/business/use-section-form.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -50,16 +51,7 @@ function inputOf({ revision: _, enabledAt: _at, ...input }: ReceptionSettings): 
   return input;
 }
 
-/** The same object for the same settings. */
-const inputs = new WeakMap<ReceptionSettings, ReceptionInput>();
-
-function typedOf({ settings }: ReceptionOverview): TypedReception {
-  const input = inputs.get(settings) ?? inputOf(settings);
-  inputs.set(settings, input);
-  return input;
-}
-
-async function save(input: ReceptionInput, latest: ReceptionOverview): Promise<ReceptionOverview> {
+async function save(input: Merged<ReceptionInput>, latest: ReceptionOverview): Promise<ReceptionOverview> {
   return { ...latest, settings: await apiClient.saveReception(input) };
 }
 
@@ -74,7 +66,7 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   const form = useSectionForm<ReceptionInput, ReceptionOverview, TypedReception>({
     settings: overview,
     queryKey: queryKeys.reception,
-    sectionOf: typedOf,
+    sectionOf: ({ settings }) => inputOf(settings),
     schema: receptionInput,
     read: apiClient.reception,
     save,
@@ -90,7 +82,7 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   const switchOff = useMutation({
     async mutationFn() {
       const latest = await apiClient.reception();
-      return save({ ...inputOf(latest.settings), enabled: false }, latest);
+      return save(changeLatest(inputOf(latest.settings), { enabled: false }), latest);
     },
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.reception, saved),
     onSettled: refreshReception,

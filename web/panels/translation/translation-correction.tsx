@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { type KeyboardEvent, type SubmitEvent, useState } from 'react';
 import type { Translation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { overLatest, type TypedText } from '../../editing/merge-changes.ts';
 import { Button } from '../../ui/button.tsx';
 import { TextArea } from '../../ui/field.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
@@ -9,7 +10,7 @@ import { AlertLine } from '../../ui/notes.tsx';
 import styles from './translation-correction.module.css';
 
 /** By the translation's id. A message that is scrolled out of sight is taken off the page, and its editor with it. */
-const unsavedTexts = new Map<string, string>();
+const unsavedTexts = new Map<string, TypedText>();
 
 interface TranslationCorrectionProps {
   /** Neither pending nor failed. */
@@ -21,28 +22,34 @@ interface TranslationCorrectionProps {
 /** A translation under its message; a click lets the user correct it. */
 export function TranslationCorrection({ translation, showSource, onSaved }: TranslationCorrectionProps) {
   const { id, messageId, translatedText, editedByUser } = translation;
-  const [text, setText] = useState(() => unsavedTexts.get(id));
+  const [typed, setTyped] = useState(() => unsavedTexts.get(id));
   const [wasOpen, setWasOpen] = useState(false);
   const save = useMutation({
-    mutationFn: (corrected: string) => apiClient.editTranslation(messageId, id, corrected),
+    async mutationFn({ text, before }: TypedText) {
+      const latest = { translatedText: translatedText ?? '' };
+      // Who saves again after that was told of the change, and means it.
+      type({ text, before: latest.translatedText });
+      const { whole } = overLatest({ translatedText: text.trim() }, { translatedText: before }, latest);
+      return apiClient.editTranslation(messageId, id, whole);
+    },
     onSuccess(saved) {
       onSaved(saved);
       close();
     },
   });
 
-  function type(typed: string) {
-    unsavedTexts.set(id, typed);
-    setText(typed);
+  function type(text: TypedText) {
+    unsavedTexts.set(id, text);
+    setTyped(text);
   }
 
   function close() {
     unsavedTexts.delete(id);
-    setText(undefined);
+    setTyped(undefined);
     setWasOpen(true);
   }
 
-  if (text === undefined) {
+  if (!typed) {
     return (
       <button
         type="button"
@@ -51,7 +58,7 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
         title={`${editedByUser ? '人工校对过' : '机器翻译'}，点击校对译文`}
         onClick={() => {
           save.reset();
-          type(translatedText ?? '');
+          type({ text: translatedText ?? '', before: translatedText ?? '' });
         }}
       >
         <LatinText text={translatedText ?? ''} />
@@ -60,11 +67,14 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
     );
   }
 
+  const { before } = typed;
+  // Until the user types, it is as others have corrected it.
+  const text = typed.text === before ? (translatedText ?? '') : typed.text;
   const isSavable = text.trim() !== '' && !save.isPending;
 
   function submit(event: SubmitEvent) {
     event.preventDefault();
-    if (isSavable) save.mutate(text?.trim() ?? '');
+    if (isSavable) save.mutate({ text, before });
   }
 
   function closeOnEscape(event: KeyboardEvent) {
@@ -82,7 +92,7 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
         maxLength={20_000}
         disabled={save.isPending}
         value={text}
-        onChange={({ target }) => type(target.value)}
+        onChange={({ target }) => type({ text: target.value, before })}
         onKeyDown={closeOnEscape}
       />
       <div className="row">

@@ -11,6 +11,7 @@ import {
 } from '../../api/queries.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { changeLatest } from '../../editing/merge-changes.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Button } from '../../ui/button.tsx';
 import { Choices } from '../../ui/check.tsx';
@@ -29,6 +30,13 @@ const strategies: { value: Strategy; label: string; note: string }[] = [
   { value: 'official_first', label: '官方优先', note: '默认新建 Meta 账号' },
   { value: 'hybrid', label: '混合共存', note: '按账号与线索分别路由' },
 ];
+
+/** Only the mixed strategy leaves the channel to the user. */
+const requiredProviders = {
+  free_first: { defaultProvider: 'whatsapp_web' },
+  official_first: { defaultProvider: 'meta' },
+  hybrid: {},
+} as const;
 
 /** Which channel new accounts take, and what Meta's official one needs. */
 export function ChannelAccessSettings() {
@@ -71,14 +79,17 @@ export function ChannelAccessSettings() {
 function StrategyChoice() {
   const { data: preference, error } = useIntegrationPreference();
   const save = useMutation({
-    mutationFn: apiClient.updateIntegrationPreference,
+    async mutationFn(choice: Partial<IntegrationPreferenceInput>) {
+      const { strategy, defaultProvider } = await apiClient.integrationPreference();
+      const wanted = { strategy, defaultProvider, ...choice };
+      const required = { ...wanted, ...requiredProviders[wanted.strategy] };
+      return apiClient.updateIntegrationPreference(changeLatest({ strategy, defaultProvider }, required));
+    },
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.integrationPreference, saved),
   });
 
-  function choose(strategy: Strategy, defaultProvider: IntegrationPreferenceInput['defaultProvider']) {
-    if (!preference || save.isPending) return;
-    const required = { free_first: 'whatsapp_web', official_first: 'meta', hybrid: defaultProvider } as const;
-    save.mutate({ strategy, defaultProvider: required[strategy] });
+  function choose(choice: Partial<IntegrationPreferenceInput>) {
+    if (preference && !save.isPending) save.mutate(choice);
   }
 
   const isHybrid = preference?.strategy === 'hybrid';
@@ -92,7 +103,7 @@ function StrategyChoice() {
             value={preference.strategy}
             options={strategies}
             disabled={save.isPending}
-            onChange={(strategy) => choose(strategy, preference.defaultProvider)}
+            onChange={(strategy) => choose({ strategy })}
           />
           <Field
             label="默认新建通道"
@@ -102,7 +113,10 @@ function StrategyChoice() {
               value={preference.defaultProvider}
               disabled={!isHybrid || save.isPending}
               onChange={(event) =>
-                choose('hybrid', event.target.value as IntegrationPreferenceInput['defaultProvider'])
+                choose({
+                  strategy: 'hybrid',
+                  defaultProvider: event.target.value as IntegrationPreferenceInput['defaultProvider'],
+                })
               }
             >
               <option value="whatsapp_web">WhatsApp Web</option>

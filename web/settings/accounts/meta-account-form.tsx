@@ -10,6 +10,7 @@ import { apiClient } from '../../api/api-client.ts';
 import { useAccounts, useMetaApps, useMetaConfigurations } from '../../api/queries.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
+import { overLatest } from '../../editing/merge-changes.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
@@ -93,7 +94,11 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
   const refreshAccounts = () => queryClient.invalidateQueries({ queryKey: queryKeys.accounts });
 
   const save = useMutation({
-    mutationFn: (input: MetaConfigurationInput) => apiClient.updateMetaAccountConfiguration(id, input),
+    async mutationFn(typed: MetaConfigurationInput) {
+      const known = (await apiClient.metaConfigurations()).find(({ accountId }) => accountId === id);
+      const { whole } = overLatest(typed, fieldsOf(configuration), fieldsOf(known));
+      return apiClient.updateMetaAccountConfiguration(id, whole);
+    },
     onSuccess(saved) {
       setSaves(saves + 1);
       queryClient.setQueryData<MetaConfiguration[]>(queryKeys.metaConfigurations, (all = []) => [
@@ -223,4 +228,10 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
       )}
     </>
   );
+}
+
+/** What is typed of it. The token is never read. */
+function fieldsOf(configuration?: MetaConfiguration): MetaConfigurationInput {
+  const { appConfigId = '', wabaId = '', phoneNumberId = '', graphApiVersion = '' } = configuration ?? {};
+  return { appConfigId, wabaId, phoneNumberId, graphApiVersion, accessToken: '' };
 }

@@ -80,9 +80,11 @@ export function ModelManagementPanel() {
             <Select
               value={defaultId ?? ''}
               disabled={isBusy || models.length === 0}
-              onChange={({ target }) =>
-                run('默认模型已更新', () => apiClient.setDefaultAiProvider(target.value))
-              }
+              onChange={({ target }) => {
+                // Read now: the field shows what is stored until the answer is there.
+                const id = target.value;
+                run('默认模型已更新', () => apiClient.setDefaultAiProvider(id));
+              }}
             >
               <option value="" disabled>
                 尚未配置
@@ -126,7 +128,10 @@ export function ModelManagementPanel() {
       </CardBody>
       {edited && (
         <Suspense>
-          <ModelSetupWizard profile={edited} onClose={() => setEdited(undefined)} />
+          <ModelSetupWizard
+            profile={models.find(({ id }) => id === edited.id) ?? edited}
+            onClose={() => setEdited(undefined)}
+          />
         </Suspense>
       )}
     </Card>

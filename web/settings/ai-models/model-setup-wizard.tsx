@@ -2,9 +2,12 @@ import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { configurableModelPresets } from '../../../shared/ai-models/model-presets.ts';
+import { isSameService } from '../../../shared/ai-models/model-service.ts';
 import { cutText } from '../../../shared/text.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshModels } from '../../api/refresh.ts';
+import { ChangedElsewhere } from '../../editing/merge-changes.ts';
+import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
@@ -32,9 +35,32 @@ interface ModelSetupWizardProps {
 export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
   const [step, setStep] = useState(1);
   const [presetId, setPresetId] = useState(configurableModelPresets[0]?.id ?? CUSTOM_PRESET);
-  const [entries, setEntries] = useState(() => (profile ? entriesOf(profile) : presetEntries(presetId)));
+  const [apiKey, setApiKey] = useState('');
+  const form = useRecordForm({
+    stored: profile,
+    fieldsOf: (read: AiProfile | undefined) =>
+      read ? fieldsOf(read) : presetFields(configurableModelPresets[0]?.id),
+    read: () => readModel(profile),
+    async save(fields) {
+      // A new key was typed for the address that the user saw; without one the stored key stays.
+      const key = apiKey.trim();
+      if (key && !isSameService(fields.baseUrl, form.data.baseUrl)) {
+        setApiKey('');
+        throw new ChangedElsewhere();
+      }
+      return apiClient.editAiProvider(profile?.id ?? '', fields, key);
+    },
+  });
+  const entries = { ...form.data, apiKey };
   const test = useMutation({
-    mutationFn: () => (profile ? storeAndTest(profile.id, entries) : testNew(entries)),
+    async mutationFn() {
+      if (!profile) return testNew(entries);
+      // A failed test leaves the changes stored, marked as failed.
+      const { apiKey: _, ...credentials } = credentialsOf(entries);
+      await form.submitted({ ...credentials, name: nameOf(entries) });
+      await apiClient.testAiProvider(profile.id);
+      return undefined;
+    },
     onSettled: refreshModels,
   });
   const save = useMutation({
@@ -49,7 +75,8 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
 
   function choosePreset(id: string) {
     setPresetId(id);
-    setEntries(presetEntries(id));
+    form.edit(presetFields(id));
+    setApiKey('');
     test.reset();
     save.reset();
   }
@@ -69,7 +96,14 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
       content: (
         <>
           {!profile && <PresetChoice value={presetId} onChange={choosePreset} />}
-          <EntryFields entries={entries} isNew={!profile} onChange={setEntries} />
+          <EntryFields
+            entries={entries}
+            needsKey={!profile?.baseUrl || !isSameService(profile.baseUrl, entries.baseUrl)}
+            onChange={({ apiKey: key = apiKey, ...fields }) => {
+              setApiKey(key);
+              form.edit(fields);
+            }}
+          />
         </>
       ),
     },
@@ -144,14 +178,15 @@ function nextLabel(step: number, isBusy: boolean, isEdit: boolean): string {
 
 interface EntryFieldsProps {
   entries: Entries;
-  isNew: boolean;
-  onChange: (entries: Entries) => void;
+  /** No stored key goes to another service. */
+  needsKey: boolean;
+  onChange: (changes: Partial<Entries>) => void;
 }
 
-function EntryFields({ entries, isNew, onChange }: EntryFieldsProps) {
+function EntryFields({ entries, needsKey, onChange }: EntryFieldsProps) {
   const field = (name: keyof Entries) => ({
     value: entries[name],
-    onChange: ({ target }: { target: HTMLInputElement }) => onChange({ ...entries, [name]: target.value }),
+    onChange: ({ target }: { target: HTMLInputElement }) => onChange({ [name]: target.value }),
   });
   return (
     <Fields size="wide">
@@ -172,9 +207,9 @@ function EntryFields({ entries, isNew, onChange }: EntryFieldsProps) {
           {...field('apiKey')}
           type="password"
           autoComplete="new-password"
-          required={isNew}
+          required={needsKey}
           maxLength={4096}
-          placeholder={isNew ? '填写服务商提供的密钥' : '留空保留已有密钥'}
+          placeholder={needsKey ? '填写服务商提供的密钥' : '留空保留已有密钥'}
         />
       </Field>
       <Field label="模型名">
@@ -184,13 +219,13 @@ function EntryFields({ entries, isNew, onChange }: EntryFieldsProps) {
   );
 }
 
-function entriesOf({ name, baseUrl, model }: AiProfile): Entries {
-  return { name, baseUrl: baseUrl ?? '', model, apiKey: '' };
+function fieldsOf({ name, baseUrl, model }: AiProfile): Omit<Entries, 'apiKey'> {
+  return { name, baseUrl: baseUrl ?? '', model };
 }
 
-function presetEntries(id: string): Entries {
+function presetFields(id: string | undefined): Omit<Entries, 'apiKey'> {
   const { name = '', baseUrl = '', model = '' } = configurableModelPresets.find((one) => one.id === id) ?? {};
-  return { name, baseUrl, model, apiKey: '' };
+  return { name, baseUrl, model };
 }
 
 function credentialsOf({ baseUrl, model, apiKey }: Entries) {
@@ -206,9 +241,10 @@ async function testNew(entries: Entries): Promise<string> {
   return (await apiClient.testAiCredentials(credentialsOf(entries))).receipt;
 }
 
-/** Without a new key the stored one stays. A failed test leaves the changes stored, marked as failed. */
-async function storeAndTest(id: string, entries: Entries): Promise<undefined> {
-  const { apiKey, ...rest } = credentialsOf(entries);
-  await apiClient.editAiProvider(id, { ...rest, name: nameOf(entries), ...(apiKey && { apiKey }) });
-  await apiClient.testAiProvider(id);
+/** As it is stored now: another window may have given it to another service. */
+async function readModel(profile: AiProfile | undefined): Promise<AiProfile | undefined> {
+  if (!profile) return undefined;
+  const stored = (await apiClient.aiProviders()).find(({ id }) => id === profile.id);
+  if (!stored) throw new Error('这个模型已在另一处删除');
+  return stored;
 }

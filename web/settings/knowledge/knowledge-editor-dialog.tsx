@@ -1,5 +1,3 @@
-import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
 import {
   type KnowledgeEntry,
   knowledgeCategories,
@@ -12,9 +10,11 @@ import {
   knowledgeFieldLabels,
   knowledgeFields,
 } from '../../../shared/knowledge/knowledge-import.ts';
-import { knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
+import { type KnowledgeInput, knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
+import { inForm } from '../../editing/merge-changes.ts';
+import { useRecordForm } from '../../editing/use-record-form.ts';
 import type { TypedFor } from '../../format/field-words.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../ui/field.tsx';
@@ -32,40 +32,33 @@ interface KnowledgeEditorDialogProps {
 }
 
 export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorDialogProps) {
-  const [form, setForm] = useState(() => formOf(kind, entry?.data));
-  const save = useMutation({
-    async mutationFn() {
-      const input = knowledgeInputSchema.safeParse({
-        data: dataOf(kind, form),
-        active: entry?.active ?? true,
-        favorite: entry?.favorite ?? false,
-        reviewStatus: entry?.review.status,
-        tags: entry?.review.tags,
-      } satisfies TypedFor<typeof knowledgeInputSchema>);
-      if (!input.success) {
-        throw new Error('请填写必填字段，并检查词条一句话≤40字、详细说明≤300字及来源链接。');
-      }
-      return apiClient.saveKnowledge(input.data, entry?.id);
-    },
-    async onSuccess() {
-      await refreshKnowledge();
-      onClose();
-    },
+  const { data, edit, submit, busy, error } = useRecordForm({
+    stored: entry,
+    fieldsOf: (read: KnowledgeEntry | undefined) => fieldsOf(kind, read),
+    read: async () => entry && apiClient.knowledgeEntry(entry.id),
+    save: (whole) =>
+      apiClient.saveKnowledge(
+        inForm(whole, (typed) => checked(kind, typed)),
+        entry?.id,
+      ),
+    refresh: refreshKnowledge,
+    onSaved: onClose,
   });
+
   return (
     <Modal
       title={`${entry ? '编辑' : '新增'}${kindLabels[kind]}`}
       width="large"
-      locked={save.isPending}
+      locked={busy}
       onClose={onClose}
-      onSubmit={save.mutate}
+      onSubmit={() => submit(data)}
       actions={
         <>
-          <Button disabled={save.isPending} onClick={onClose}>
+          <Button disabled={busy} onClick={onClose}>
             取消
           </Button>
-          <Button type="submit" kind="primary" busy={save.isPending}>
-            {save.isPending ? '保存中…' : '保存'}
+          <Button type="submit" kind="primary" busy={busy}>
+            {busy ? '保存中…' : '保存'}
           </Button>
         </>
       }
@@ -77,14 +70,33 @@ export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorD
         <Field key={field} label={knowledgeFieldLabels[field]}>
           <Control
             field={field}
-            value={form[field] ?? ''}
-            onChange={({ target }) => setForm({ ...form, [field]: target.value })}
+            value={data[field] ?? ''}
+            onChange={({ target }) => edit({ [field]: target.value })}
           />
         </Field>
       ))}
-      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+      {error && <AlertLine>{error.message}</AlertLine>}
     </Modal>
   );
+}
+
+/** The texts of the fields, with the marks that an entry keeps. */
+function fieldsOf(kind: KnowledgeKind, entry?: KnowledgeEntry) {
+  const { active = true, favorite = false, review } = entry ?? {};
+  return { ...formOf(kind, entry?.data), active, favorite, reviewStatus: review?.status, tags: review?.tags };
+}
+
+function checked(kind: KnowledgeKind, typed: ReturnType<typeof fieldsOf>): KnowledgeInput {
+  const { active, favorite, reviewStatus, tags, ...form } = typed;
+  const input = knowledgeInputSchema.safeParse({
+    data: dataOf(kind, form),
+    active,
+    favorite,
+    reviewStatus,
+    tags,
+  } satisfies TypedFor<typeof knowledgeInputSchema>);
+  if (input.success) return input.data;
+  throw new Error('请填写必填字段，并检查词条一句话≤40字、详细说明≤300字及来源链接。');
 }
 
 const choices: { readonly [Field in KnowledgeField]?: readonly string[] } = {

@@ -4,6 +4,7 @@ import { type KnowledgeEntry, knowledgeLabel } from '../../../shared/knowledge/k
 import type { KnowledgeData } from '../../../shared/knowledge/knowledge-schema.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
+import type { KnowledgeMark } from '../../api/routes/knowledge.ts';
 import { KnowledgeLines } from '../../panels/knowledge/knowledge-entry-detail.tsx';
 import { KnowledgeSources } from '../../panels/knowledge/knowledge-sources.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -22,8 +23,7 @@ interface KnowledgeListProps {
 export function KnowledgeList({ entries, onOpen, onEdit }: KnowledgeListProps) {
   const rows = useRowsInSight({ count: entries.length, height: 85 });
   const patch = useMutation({
-    mutationFn: ({ id, ...changes }: Pick<KnowledgeEntry, 'id'> & Flags) =>
-      apiClient.patchKnowledge(id, changes),
+    mutationFn: ({ id, mark }: { id: string; mark: KnowledgeMark }) => apiClient.patchKnowledge(id, mark),
     onSettled: refreshKnowledge,
   });
   return (
@@ -48,7 +48,7 @@ export function KnowledgeList({ entries, onOpen, onEdit }: KnowledgeListProps) {
                 <EntryRow
                   entry={entry}
                   busy={patch.isPending}
-                  onPatch={(changes) => patch.mutate({ id: entry.id, ...changes })}
+                  onMark={(mark) => patch.mutate({ id: entry.id, mark })}
                   onOpen={() => onOpen(entry)}
                   onEdit={() => onEdit(entry)}
                 />
@@ -61,17 +61,15 @@ export function KnowledgeList({ entries, onOpen, onEdit }: KnowledgeListProps) {
   );
 }
 
-type Flags = Partial<Pick<KnowledgeEntry, 'active' | 'favorite'>>;
-
 interface EntryRowProps {
   entry: KnowledgeEntry;
   busy: boolean;
-  onPatch: (changes: Flags) => void;
+  onMark: (mark: KnowledgeMark) => void;
   onOpen: () => void;
   onEdit: () => void;
 }
 
-function EntryRow({ entry, busy, onPatch, onOpen, onEdit }: EntryRowProps) {
+function EntryRow({ entry, busy, onMark, onOpen, onEdit }: EntryRowProps) {
   const { data, active, favorite } = entry;
   const label = knowledgeLabel(data);
   return (
@@ -81,7 +79,7 @@ function EntryRow({ entry, busy, onPatch, onOpen, onEdit }: EntryRowProps) {
         label={favorite ? '取消常用' : '设为常用'}
         size="small"
         disabled={busy}
-        onClick={() => onPatch({ favorite: !favorite })}
+        onClick={() => onMark({ favorite: !favorite })}
       >
         <Star fill={favorite ? 'currentColor' : 'none'} />
       </IconButton>
@@ -106,7 +104,7 @@ function EntryRow({ entry, busy, onPatch, onOpen, onEdit }: EntryRowProps) {
       <Button size="small" kind="plain" onClick={onEdit}>
         编辑
       </Button>
-      <Button size="small" kind="plain" disabled={busy} onClick={() => onPatch({ active: !active })}>
+      <Button size="small" kind="plain" disabled={busy} onClick={() => onMark({ active: !active })}>
         {active ? '停用' : '启用'}
       </Button>
     </div>

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { Download, Plus, Upload } from 'lucide-react';
 import { useState } from 'react';
 import {
@@ -8,7 +8,8 @@ import {
   knowledgeSays,
 } from '../../../shared/knowledge/knowledge.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { useKnowledge } from '../../api/queries.ts';
+import { queries } from '../../api/query-table.ts';
+import { usePolling } from '../../api/use-polling.ts';
 import { downloadJson } from '../../format/download.ts';
 import { KnowledgeEntryDetail } from '../../panels/knowledge/knowledge-entry-detail.tsx';
 import { KnowledgeReviewQueue } from '../../panels/knowledge/review-queue.tsx';
@@ -26,7 +27,8 @@ import { KnowledgeList } from './knowledge-list.tsx';
 
 /** All that the owner knows, to look up, correct and add to. */
 export function KnowledgePage() {
-  const { data: entries, error, refetch, isFetching } = useKnowledge();
+  const reading = { ...queries.knowledge, refetchInterval: usePolling(15_000) };
+  const { data: entries, error, refetch, isFetching } = useQuery(reading);
   const [kind, setKind] = useState<KnowledgeKind>('term');
   const [search, setSearch] = useState('');
   const [opened, setOpened] = useState<KnowledgeEntry>();
@@ -114,7 +116,7 @@ export function KnowledgePage() {
       {edited && (
         <KnowledgeEditorDialog
           kind={edited === 'new' ? kind : edited.data.kind}
-          entry={edited === 'new' ? undefined : edited}
+          entry={edited === 'new' ? undefined : (entries?.find(({ id }) => id === edited.id) ?? edited)}
           onClose={() => setEdited(undefined)}
         />
       )}

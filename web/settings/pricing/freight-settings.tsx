@@ -17,6 +17,7 @@ import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshPricing } from '../../api/refresh.ts';
+import { overLatest } from '../../editing/merge-changes.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
@@ -227,7 +228,8 @@ function RateAge({ config, today, busy }: { config: FreightConfig; today: string
     async mutationFn() {
       // Another window may have saved newer ones.
       const latest = await apiClient.freightSettings();
-      return apiClient.saveFreight({ ...(latest.config ?? config), updatedAt: today });
+      const reviewed = { ...config, updatedAt: today };
+      return apiClient.saveFreight(overLatest(reviewed, config, latest.config ?? config).whole);
     },
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.freightSettings, saved),
     onSettled: refreshPricing,

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
-import { type LanePasteRow, parseLanePaste } from '../../../shared/pricing/lane-paste.ts';
+import { parseLanePaste } from '../../../shared/pricing/lane-paste.ts';
 import type { LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshPricing } from '../../api/refresh.ts';
@@ -13,20 +13,25 @@ import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import { laneUnitLabel } from './lane-rate-row-editor.tsx';
 
-interface Pasted {
-  text: string;
-  currency: Currency;
+interface Validity {
   validFrom: string;
   validUntil: string;
 }
 
+/** Days that nobody chose are those of today. */
+interface Pasted extends Partial<Validity> {
+  text: string;
+  currency: Currency;
+}
+
 /** Takes over a forwarder's list; the user sees each line before anything is kept. */
-export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFrom' | 'validUntil'>) {
-  const [pasted, setPasted] = useState<Pasted>({ text: '', currency: 'USD', validFrom, validUntil });
-  const [preview, setPreview] = useState<LanePasteRow[]>([]);
-  const [fault, setFault] = useState('');
+export function LanePasteImport(usual: Validity) {
+  const [pasted, setPasted] = useState<Pasted>({ text: '', currency: 'USD' });
+  const [isShown, setIsShown] = useState(false);
+  const { text, ...terms } = { ...usual, ...pasted };
+  const { preview, fault } = isShown ? previewOf(text, terms) : nothing;
   const lanes = preview.flatMap(({ value }) => value ?? []);
-  const isBlank = pasted.text.trim() === '';
+  const isBlank = text.trim() === '';
 
   const importing = useMutation({
     mutationFn: ({ rows }: { rows: LaneRateInput[]; from: Pasted }) => apiClient.importLaneRates(rows),
@@ -41,17 +46,7 @@ export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFr
 
   function edit(changes: Partial<Pasted>) {
     setPasted({ ...pasted, ...changes });
-    setPreview([]);
-    setFault('');
-  }
-
-  function show() {
-    const { text, ...defaults } = pasted;
-    try {
-      setPreview(parseLanePaste(text, defaults));
-    } catch (error) {
-      setFault((error as Error).message);
-    }
+    setIsShown(false);
   }
 
   const refusal = fault || importing.error?.message;
@@ -62,23 +57,23 @@ export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFr
         3000」。有效期由你确认后再保存。
       </p>
       <Field label="货代运价表">
-        <TextArea rows={4} value={pasted.text} onChange={({ target }) => edit({ text: target.value })} />
+        <TextArea rows={4} value={text} onChange={({ target }) => edit({ text: target.value })} />
       </Field>
       <Fields>
         <Field label="默认币种">
-          <CurrencySelect value={pasted.currency} onChange={(currency) => edit({ currency })} />
+          <CurrencySelect value={terms.currency} onChange={(currency) => edit({ currency })} />
         </Field>
         <Field label="生效日期">
           <Input
             type="date"
-            value={pasted.validFrom}
+            value={terms.validFrom}
             onChange={({ target }) => edit({ validFrom: target.value })}
           />
         </Field>
         <Field label="截止日期">
           <Input
             type="date"
-            value={pasted.validUntil}
+            value={terms.validUntil}
             onChange={({ target }) => edit({ validUntil: target.value })}
           />
         </Field>
@@ -95,7 +90,7 @@ export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFr
       {refusal && <AlertLine>{refusal}</AlertLine>}
       {importing.isSuccess && <StatusLine tone="good">已导入 {importing.data.length} 条海运运价</StatusLine>}
       <div className="row wrap">
-        <Button disabled={isBlank} onClick={show}>
+        <Button disabled={isBlank} onClick={() => setIsShown(true)}>
           解析预览
         </Button>
         <Button
@@ -109,6 +104,16 @@ export function LanePasteImport({ validFrom, validUntil }: Pick<Pasted, 'validFr
       </div>
     </Fold>
   );
+}
+
+const nothing = { preview: [], fault: '' };
+
+function previewOf(text: string, terms: Validity & { currency: Currency }) {
+  try {
+    return { preview: parseLanePaste(text, terms), fault: '' };
+  } catch (error) {
+    return { preview: [], fault: (error as Error).message };
+  }
 }
 
 function laneText(lane: LaneRateInput): string {

@@ -1,6 +1,6 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { useIsMutating, useMutation, useQuery } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
-import { Fragment, useState } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import { freightToday } from '../../../shared/pricing/freight-validity.ts';
 import {
   type LaneRate,
@@ -12,6 +12,7 @@ import { formatGrouped } from '../../../shared/rounding.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshPricing } from '../../api/refresh.ts';
+import { useRecordForm } from '../../editing/use-record-form.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -19,6 +20,7 @@ import { CardPart } from '../../ui/card.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { Table } from '../../ui/lists/table.tsx';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { useNowTicker } from '../../ui/use-now-ticker.ts';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import { SectionSaveNote } from '../section-save-note.tsx';
 import { LanePasteImport } from './lane-paste-import.tsx';
@@ -28,70 +30,54 @@ const COLUMNS = 6;
 const DAYS_VALID = 7;
 const DAY_MS = 86_400_000;
 
-/** The row that is being typed. Each opening has a number: the answer to an earlier save leaves a later one alone. */
+const mutationKey = ['lane-rate-save'];
+const savedText = '已保存提交时的海运运价，后续修改请另行保存';
+
+/** The rate that is being typed; each opening has a number. */
 interface Opened {
   opening: number;
-  /** Absent for a new rate. */
-  id: string | undefined;
-  lane: TypedLane;
+  /** A new rate begins with what is mostly asked for. */
+  lane: TypedLane & { id?: string };
 }
 
 /** What forwarders ask from port to port. */
 export function LaneRateSettings() {
   const { data: lanes, error } = useQuery(queries.laneRates);
-  const today = freightToday();
+  // The settings may stay open for weeks.
+  const today = freightToday(new Date(useNowTicker()));
   const inAWeek = new Date(Date.parse(today) + DAYS_VALID * DAY_MS).toISOString().slice(0, 10);
   const [opened, setOpened] = useState<Opened>();
   const [openings, setOpenings] = useState(0);
-  const [fault, setFault] = useState('');
-
-  const saving = useMutation({
-    mutationFn: ({ input, from }: { input: LaneRateInput; from: Opened }) =>
-      apiClient.saveLaneRate(input, from.id),
-    onSuccess: (saved, { from }) =>
-      setOpened((now) => {
-        if (now?.opening !== from.opening) return now;
-        return now.lane === from.lane ? undefined : { ...now, id: saved.id };
-      }),
-    onSettled: refreshPricing,
-  });
+  const [isSaved, setIsSaved] = useState(false);
   const removing = useMutation({ mutationFn: apiClient.deleteLaneRate, onSettled: refreshPricing });
-  const busy = saving.isPending || removing.isPending;
-  useUnsavedChangesGuard(opened !== undefined, busy, '业务资料', () => setOpened(undefined));
+  const busy = useIsMutating({ mutationKey }) > 0 || removing.isPending;
 
   function forgetAnswers() {
-    setFault('');
-    if (!saving.isPending) saving.reset();
+    setIsSaved(false);
     if (!removing.isPending) removing.reset();
   }
 
-  function open(lane: TypedLane, id?: string) {
+  function open(lane: Opened['lane']) {
     forgetAnswers();
     setOpenings(openings + 1);
-    setOpened({ opening: openings, id, lane });
+    setOpened({ opening: openings, lane });
   }
 
-  function save(from: Opened) {
-    forgetAnswers();
-    const { data: input, error: faults } = laneRateInputSchema.safeParse(from.lane, { error: fieldWords });
-    if (input) saving.mutate({ input, from });
-    else setFault([...new Set(faults.issues.map(({ message }) => message))].join('；'));
-  }
-
-  const editor = opened && (
-    <tr>
+  const editor = opened && lanes && (
+    <tr key={opened.opening}>
       <td colSpan={COLUMNS}>
-        <LaneRateRowEditor
-          lane={opened.lane}
-          busy={saving.isPending}
-          onChange={(lane) => setOpened({ ...opened, lane })}
-          onSave={() => save(opened)}
-          onCancel={() => setOpened(undefined)}
+        <OpenLane
+          lane={lanes.find(({ id }) => id === opened.lane.id) ?? opened.lane}
+          onSaved={() => {
+            setOpened(undefined);
+            setIsSaved(true);
+          }}
+          onClose={() => setOpened(undefined)}
         />
       </td>
     </tr>
   );
-  const refusal = fault || error?.message || saving.error?.message || removing.error?.message;
+  const refusal = error?.message ?? removing.error?.message;
 
   return (
     <CardPart
@@ -116,9 +102,9 @@ export function LaneRateSettings() {
             </tr>
           </thead>
           <tbody>
-            {!opened?.id && editor}
+            {!opened?.lane.id && editor}
             {lanes?.map((lane) =>
-              lane.id === opened?.id ? (
+              lane.id === opened?.lane.id ? (
                 <Fragment key={lane.id}>{editor}</Fragment>
               ) : (
                 <LaneRow
@@ -126,7 +112,7 @@ export function LaneRateSettings() {
                   lane={lane}
                   today={today}
                   busy={removing.isPending}
-                  onEdit={() => open(inputOf(lane), lane.id)}
+                  onEdit={() => open(lane)}
                   onDelete={() => {
                     forgetAnswers();
                     removing.mutate(lane.id);
@@ -139,7 +125,7 @@ export function LaneRateSettings() {
       )}
       {lanes?.length === 0 && !opened && <p className="soft">尚无海运运价，请新增或粘贴导入。</p>}
       {refusal && <AlertLine>{refusal}</AlertLine>}
-      {saving.isSuccess && <StatusLine tone="good">已保存提交时的海运运价，后续修改请另行保存</StatusLine>}
+      {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
       {removing.isSuccess && <StatusLine tone="good">航线已删除</StatusLine>}
       <div>
         <Button
@@ -166,8 +152,60 @@ export function LaneRateSettings() {
   );
 }
 
-function inputOf({ id, updatedBy, updatedAt, ...input }: LaneRate): LaneRateInput {
-  return input;
+interface OpenLaneProps {
+  lane: Opened['lane'];
+  onSaved: () => void;
+  onClose: () => void;
+}
+
+function OpenLane({ lane, onSaved, onClose }: OpenLaneProps) {
+  // A new one that is typed on while it is being saved has been stored by then.
+  const [id, setId] = useState(lane.id);
+  const [fault, setFault] = useState('');
+  const form = useRecordForm<LaneRateInput, Opened['lane'], TypedLane>({
+    stored: lane,
+    fieldsOf,
+    read: async () => (id ? readLane(id) : lane),
+    async save(whole) {
+      const saved = await apiClient.saveLaneRate(whole, id);
+      setId(saved.id);
+      return saved;
+    },
+    refresh: refreshPricing,
+    mutationKey,
+  });
+  const { data, dirty, busy, isSaved, error } = form;
+  useUnsavedChangesGuard(true, busy, '业务资料', onClose);
+  const isDone = isSaved && !dirty;
+  useEffect(() => {
+    if (isDone) onSaved();
+  }, [isDone, onSaved]);
+
+  function save() {
+    const { data: input, error: faults } = laneRateInputSchema.safeParse(data, { error: fieldWords });
+    setFault([...new Set(faults?.issues.map(({ message }) => message))].join('；'));
+    if (input) form.submit(input);
+  }
+
+  const refusal = fault || error?.message;
+  return (
+    <>
+      <LaneRateRowEditor lane={data} busy={busy} onChange={form.edit} onSave={save} onCancel={onClose} />
+      {refusal && <AlertLine>{refusal}</AlertLine>}
+      {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
+    </>
+  );
+}
+
+async function readLane(id: string): Promise<LaneRate> {
+  const lane = (await apiClient.laneRates()).find((one) => one.id === id);
+  if (!lane) throw new Error('这条运价已在另一处删除');
+  return lane;
+}
+
+function fieldsOf(lane: TypedLane): TypedLane {
+  const { originPort, destinationPort, containerType, rate, currency, unit, validFrom, validUntil } = lane;
+  return { originPort, destinationPort, containerType, rate, currency, unit, validFrom, validUntil };
 }
 
 interface LaneRowProps {

@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import {
   type DocumentLine,
   type DocumentPayload,
@@ -16,6 +16,7 @@ import { queries } from '../../api/query-table.ts';
 import { refreshDocuments } from '../../api/refresh.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
 import { isRefusedAs } from '../../api/request.ts';
+import { mergeChanges } from '../../editing/merge-changes.ts';
 
 export interface DocumentEditingNeeds {
   /** Stays as it is: a save makes a new document or a new revision. */
@@ -115,6 +116,19 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     // The document may be another by now.
     onError: refreshDocuments,
   });
+  /** What the user left alone is as the server fills it in now: a new document may wait for days in its window. */
+  const filledFrom = useRef(initial);
+  const refill = useMutation({
+    mutationFn: (_: { edited: DocumentPayload; next: (current: DocumentPayload) => void }) =>
+      apiClient.documentConversion(source.id, type as ConvertedType),
+    onSuccess({ payload: latest }, { edited, next }) {
+      const current = normalizeDocument(mergeChanges(edited, filledFrom.current, latest).value);
+      filledFrom.current = latest;
+      setPayload(current);
+      next(current);
+    },
+    onError: refreshDocuments,
+  });
   const send = useMutation({
     mutationFn: () => apiClient.sendDocument(storedId),
     onSuccess: takeOver,
@@ -142,7 +156,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     },
     onSettled: refreshAfter,
   });
-  const actions = [save, review, send, copy, cancel, verify];
+  const actions = [refill, save, review, send, copy, cancel, verify];
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
@@ -151,6 +165,16 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     setQuestion(undefined);
     setFault('');
     for (const action of actions) action.reset();
+  }
+
+  function upToDate(edited: DocumentPayload, next: (current: DocumentPayload) => void) {
+    if (isNew) refill.mutate({ edited, next });
+    else next(edited);
+  }
+  function check(complete: DocumentPayload) {
+    const issues = documentMissingInfo({ ...complete, type });
+    if (issues.length > 0) setQuestion({ step: 'missing', edited: complete, issues });
+    else review.mutate(complete);
   }
 
   /** With the totals that follow from the lines; nothing while a field holds what no document can say. */
@@ -168,7 +192,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     ask: setQuestion,
     isHistoryOpen,
     setIsHistoryOpen,
-    fault: fault || [save, send, copy, cancel, review].find(({ error }) => error)?.error?.message,
+    fault: fault || [save, send, copy, cancel, review, refill].find(({ error }) => error)?.error?.message,
     /** Quantities, units and routes are priced in the workbench. */
     isToRecalculate: [save, review].some(({ error }) =>
       isRefusedAs(error, 'QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'),
@@ -196,13 +220,11 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     startSaving() {
       if (!edited) return setFault('请检查数量、金额和日期，所有数值须有效且非负。');
       setFault('');
-      const issues = documentMissingInfo({ ...edited, type });
-      if (issues.length > 0) setQuestion({ step: 'missing', edited, issues });
-      else review.mutate(edited);
+      upToDate(edited, check);
     },
     goOnWithout(checked: DocumentPayload) {
       setQuestion(undefined);
-      review.mutate(checked);
+      upToDate(checked, review.mutate);
     },
     retrySave: () => save.variables && save.mutate(save.variables),
   };

@@ -36,6 +36,7 @@ export function ProductDraftReview({ draft, edited, onConfirmed }: ProductDraftR
   const discard = useMutation({
     mutationKey: intakeMutationKey,
     mutationFn: () => apiClient.discardProductDraft(id),
+    onSuccess: () => void edited.delete(id),
     onSettled: refreshProducts,
   });
   const hasPrice = sourceType !== 'website' && data.exwPrice !== null;

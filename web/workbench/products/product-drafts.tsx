@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { Package } from 'lucide-react';
-import { useState } from 'react';
-import type { ProductIntake } from '../../../shared/products/product-import.ts';
+import { useRef, useState } from 'react';
+import type { ProductDraft, ProductIntake } from '../../../shared/products/product-import.ts';
 import { queries } from '../../api/query-table.ts';
 import { Table } from '../../ui/lists/table.tsx';
 import { Remark, StatusLine } from '../../ui/notes.tsx';
@@ -20,7 +20,11 @@ interface ProductDraftsProps {
 export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProps) {
   const { data = [], error, isPending, isFetching, refetch } = useQuery(queries.productDrafts);
   const [isConfirmed, setIsConfirmed] = useState(false);
-  const drafts = data.filter(({ intakeId }) => !intake || intakeId === intake.id);
+  // What was typed into a draft stays in sight, also when another window has dealt with it.
+  const shown = useRef<readonly ProductDraft[]>([]);
+  const kept = shown.current.filter(({ id }) => edited.has(id) && !data.some((draft) => draft.id === id));
+  shown.current = [...kept, ...data];
+  const drafts = shown.current.filter(({ intakeId }) => !intake || intakeId === intake.id);
   return (
     <>
       <div>

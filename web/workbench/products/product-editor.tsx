@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshProducts } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -75,11 +76,12 @@ export function ProductEditor({
     deliveryPlace: 'originPort',
   });
 
+  const [creation] = useState(() => new RepeatableRequest());
   const save = useMutation({
     mutationFn: (checked: ProductInput) =>
       product
         ? apiClient.updateProduct({ ...product, updatedAt: shownVersion ?? product.updatedAt }, checked)
-        : apiClient.createProduct(checked),
+        : apiClient.createProduct(creation.named(checked)),
     onSuccess(saved) {
       take(saved);
       onSaved(saved);

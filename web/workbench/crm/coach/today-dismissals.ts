@@ -10,6 +10,13 @@ export function readDismissals(ownerScope: string): Dismissals | null {
   return typeof day === 'string' && isList ? { day, ids } : null;
 }
 
+/** Tells when another tab has put something away. Gives the way to end that. */
+export function followDismissals(ownerScope: string, onChange: () => void): () => void {
+  const listen = ({ key }: StorageEvent) => key === storageKey(ownerScope) && onChange();
+  window.addEventListener('storage', listen);
+  return () => window.removeEventListener('storage', listen);
+}
+
 export function writeDismissals(ownerScope: string, dismissals: Dismissals): void {
   writeStored(storageKey(ownerScope), JSON.stringify(dismissals));
 }

@@ -14,7 +14,7 @@ import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Toast } from '../../../ui/toast.tsx';
 import { useNowTicker } from '../../../ui/use-now-ticker.ts';
-import { readDismissals, writeDismissals } from './today-dismissals.ts';
+import { followDismissals, readDismissals, writeDismissals } from './today-dismissals.ts';
 import { type TodayWork, TodayWorkContext } from './today-work-context.ts';
 
 const UNDO_MS = 12_000;
@@ -53,17 +53,23 @@ export function TodayWorkProvider({ children }: { children: ReactNode }) {
   }
 
   useEffect(() => {
+    if (scope === undefined) return;
+    return followDismissals(scope, () => setOwn({ scope, dismissals: readDismissals(scope) }));
+  }, [scope]);
+
+  useEffect(() => {
     if (!undo) return;
     const timer = setTimeout(() => setUndo(undefined), UNDO_MS);
     return () => clearTimeout(timer);
   }, [undo]);
 
   const day = board.data?.day ?? '';
-  const hiddenIds = own.dismissals?.day === day ? own.dismissals.ids : [];
 
-  function putAway(ids: string[]) {
+  /** A browser that forbids storage has only what this page knows. */
+  function putAway(change: (ids: readonly string[]) => readonly string[]) {
     if (scope === undefined) return;
-    const dismissals = { day, ids };
+    const known = readDismissals(scope) ?? own.dismissals;
+    const dismissals = { day, ids: change(known?.day === day ? known.ids : []) };
     setOwn({ scope, dismissals });
     writeDismissals(scope, dismissals);
   }
@@ -85,7 +91,7 @@ export function TodayWorkProvider({ children }: { children: ReactNode }) {
       if (board.data || work.data) setExpanded(!expanded);
     },
     hide(task) {
-      putAway([...new Set([...hiddenIds, task.id])]);
+      putAway((ids) => [...new Set([...ids, task.id])]);
       setUndo({ task, day, scope });
     },
     act({ action }) {
@@ -108,7 +114,7 @@ export function TodayWorkProvider({ children }: { children: ReactNode }) {
             <Button
               size="small"
               onClick={() => {
-                putAway(hiddenIds.filter((id) => id !== undo.task.id));
+                putAway((ids) => ids.filter((id) => id !== undo.task.id));
                 setUndo(undefined);
               }}
             >

@@ -130,14 +130,16 @@ export function CustomerDetail(props: CustomerDetailProps) {
           />
         )}
       </div>
-      <CustomerNoteEditor
-        contacts={contacts}
-        contactId={contactId}
-        onContact={(id) => {
-          setContactId(id);
-          setStage(undefined);
-        }}
-      />
+      {contact && (
+        <CustomerNoteEditor
+          contacts={contacts}
+          contact={contact}
+          onContact={(id) => {
+            setContactId(id);
+            setStage(undefined);
+          }}
+        />
+      )}
       {scope && (
         <>
           <SalesRecords {...scope} contexts={contexts} quotes={quotes} />

@@ -1,8 +1,5 @@
-import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
-import { apiClient } from '../../../api/api-client.ts';
-import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { useAliasForm } from '../../../contacts/use-alias-form.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields, Input } from '../../../ui/field.tsx';
 import { Fold } from '../../../ui/fold.tsx';
@@ -10,35 +7,30 @@ import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 
 interface CustomerNoteEditorProps extends Pick<CustomerProfile, 'contacts'> {
-  contactId: string;
+  contact: CustomerProfile['contacts'][number];
   onContact: (contactId: string) => void;
 }
 
 /** What the owner calls the customer, account by account. */
-export function CustomerNoteEditor({ contacts, contactId, onContact }: CustomerNoteEditorProps) {
-  const contact = contacts.find(({ id }) => id === contactId);
-  const [alias, setAlias] = useState(contact?.alias ?? '');
-  const save = useMutation({
-    mutationFn: () => apiClient.updateContactAlias(contactId, alias.trim()),
-    onSuccess: refreshCustomerWork,
-  });
+export function CustomerNoteEditor({ contacts, contact, onContact }: CustomerNoteEditorProps) {
+  const form = useAliasForm(contact);
   return (
-    <Fold title="修改备注" summary={contact?.alias}>
+    <Fold title="修改备注" summary={contact.alias}>
       <form
         className="stack"
         onSubmit={(event) => {
           event.preventDefault();
-          save.mutate();
+          form.save();
         }}
       >
         <Fields>
           <Field label="备注所属账号">
             <Select
-              value={contactId}
+              value={contact.id}
               onChange={({ target }) => {
+                // What was typed is the name of the other one.
+                form.giveUp();
                 onContact(target.value);
-                setAlias(contacts.find(({ id }) => id === target.value)?.alias ?? '');
-                save.reset();
               }}
             >
               {contacts.map(({ id, accountName, name }) => (
@@ -50,20 +42,20 @@ export function CustomerNoteEditor({ contacts, contactId, onContact }: CustomerN
           </Field>
           <Field label="客户备注">
             <Input
-              placeholder={contact?.name}
-              value={alias}
-              onChange={({ target }) => setAlias(target.value)}
+              placeholder={contact.name}
+              value={form.alias}
+              onChange={({ target }) => form.type(target.value)}
             />
           </Field>
         </Fields>
         <div>
-          <Button type="submit" busy={save.isPending}>
+          <Button type="submit" busy={form.busy}>
             保存备注
           </Button>
         </div>
       </form>
-      {save.isSuccess && <StatusLine tone="good">备注已保存</StatusLine>}
-      {save.error && <AlertLine>{save.error.message}</AlertLine>}
+      {form.isSaved && <StatusLine tone="good">备注已保存</StatusLine>}
+      {form.error && <AlertLine>{form.error.message}</AlertLine>}
     </Fold>
   );
 }

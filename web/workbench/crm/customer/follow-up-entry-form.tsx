@@ -4,6 +4,7 @@ import type { ManualFollowup } from '../../../../shared/crm/customer-inputs.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { fromShanghaiDateTime, toShanghaiDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../../ui/field.tsx';
@@ -25,20 +26,21 @@ export function FollowUpEntryForm({ profile, contactId: chosenId, onClose }: Fol
   const [time, setTime] = useState(() => toShanghaiDateTime(new Date().toISOString()));
   const [contactId, setContactId] = useState(chosenId);
   const [result, setResult] = useState('');
+  const [request] = useState(() => new RepeatableRequest());
   const save = useMutation({
-    mutationFn: () =>
-      apiClient.addCustomerFact({
+    mutationFn() {
+      const followup = {
         customerId: customer.id,
         accountId: contacts.find(({ id }) => id === contactId)?.accountId ?? '',
         conversationId: conversations.find((one) => one.contactId === contactId)?.id ?? null,
         kind,
         result: result.trim(),
         occurredAt: fromShanghaiDateTime(time) ?? undefined,
-      }),
-    onSuccess() {
-      refreshCustomerWork();
-      onClose();
+      };
+      return apiClient.addCustomerFact(request.named(followup));
     },
+    onSuccess: onClose,
+    onSettled: () => void refreshCustomerWork(),
   });
   return (
     <Modal

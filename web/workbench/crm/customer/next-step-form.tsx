@@ -1,4 +1,3 @@
-import { useMutation } from '@tanstack/react-query';
 import { type Ref, useState } from 'react';
 import { salesStages } from '../../../../shared/conversations/sales-stage.ts';
 import type { ClientOpportunity } from '../../../../shared/crm/client-panel-inputs.ts';
@@ -6,14 +5,20 @@ import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { RepeatableRequest } from '../../../api/repeatable-request.ts';
+import type { ClientStep } from '../../../api/routes/client-panel.ts';
+import { inForm, partOf } from '../../../editing/merge-changes.ts';
+import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
-import { fromShanghaiDateTime, toShanghaiDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields, Input } from '../../../ui/field.tsx';
 import { Fold } from '../../../ui/fold.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
+import { TimeInput } from '../../../ui/time-input.tsx';
+
+type Stage = NonNullable<ClientOpportunity['stageOverride']> | null;
 
 interface NextStepFormProps {
   profile: CustomerProfile;
@@ -29,34 +34,59 @@ interface NextStepFormProps {
 export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: NextStepFormProps) {
   const { customer, conversations } = profile;
   const conversation = conversations.find(({ contactId }) => contactId === contact.id);
-  const ownWork = customer.work.filter(({ conversationId }) => conversationId === conversation?.id);
-  const step = ownWork.find(isStep);
-  const [blocker, setBlocker] = useState(() => known(ownWork[0]?.blocker));
-  const [nextAction, setNextAction] = useState(step?.nextAction ?? '');
-  const [due, setDue] = useState(step?.dueAt ? toShanghaiDateTime(step.dueAt) : '');
-  const stored = contact.salesProgress.rawSources.contactStageOverride ?? '';
-  const isOlderValue = stored !== '' && !salesStages.some((one) => one === stored);
+  /** The step that something is typed for, or that it is to be a new one. Another may come first by the time it is saved. */
+  const [edited, setEdited] = useState<{ step: CrmWorkItem | undefined }>();
+  const workIn = ({ customer: { work } }: CustomerProfile) =>
+    work.filter(({ conversationId }) => conversationId === conversation?.id);
+  const stepIn = (work: readonly CrmWorkItem[]) =>
+    work.find((item) => (edited ? isSameStep(item, edited.step) : isStep(item)));
+  const step = stepIn(workIn(profile));
 
-  const save = useMutation({
-    async mutationFn() {
+  const [request] = useState(() => new RepeatableRequest());
+  const { data, edit, submit, busy, isSaved, error } = useRecordForm({
+    stored: profile,
+    fieldsOf(read: CustomerProfile) {
+      const work = workIn(read);
+      const { nextAction = '', dueAt = null } = stepIn(work) ?? {};
+      const { salesProgress } = read.contacts.find(({ id }) => id === contact.id) ?? contact;
+      const stageOverride = (salesProgress.rawSources.contactStageOverride || null) as Stage;
+      return { stageOverride, blocker: known(work[0]?.blocker), text: nextAction, dueAt };
+    },
+    read: () => apiClient.crmCustomer(customer.id),
+    async save(whole, latest, changes) {
       const id = conversation?.id ?? (await apiClient.createContactConversation(contact.id)).id;
-      const opportunity: ClientOpportunity = { blocker: blocker.trim() };
-      if (stage !== undefined) {
-        opportunity.stageOverride = (stage || null) as ClientOpportunity['stageOverride'] & (string | null);
-      }
-      await apiClient.saveClientOpportunity(id, opportunity);
-      const [text, dueAt] = [nextAction.trim(), fromShanghaiDateTime(due)];
-      if (step?.kind === 'client-task' && step.taskId) {
-        await apiClient.updateClientTask(id, step.taskId, { text, dueAt });
-      } else if (text || step) {
-        const next = { nextAction: text, dueAt, nextActionStatus: 'pending' } as const;
+      const opportunity = partOf(changes, 'stageOverride', 'blocker');
+      if (Object.keys(opportunity).length > 0) await apiClient.saveClientOpportunity(id, opportunity);
+      const change = partOf(changes, 'text', 'dueAt');
+      if (Object.keys(change).length === 0) return;
+      const work = workIn(latest);
+      const { text, dueAt } = whole;
+      const known = stepIn(work);
+      if (known && text) await apiClient.updateClientTask(id, known.taskId ?? id, change);
+      // What it was typed for is done by now, or was never there, and others are to be done beside it.
+      else if (!known && work.some(isStep)) {
+        await apiClient.createClientTask(id, request.named({ text, dueAt }));
+        // The form stays open: the same words later are another task.
+        request.forget();
+      } else {
+        const next = inForm(whole, () => ({ nextAction: text, dueAt, nextActionStatus: 'pending' as const }));
         await apiClient.updateConversationWorkflow(id, next);
       }
     },
-    onSuccess: () => onStage(undefined),
     // The first of the writes may have been taken where the second was refused.
-    onSettled: refreshCustomerWork,
+    refresh: refreshCustomerWork,
+    onSaved() {
+      onStage(undefined);
+      setEdited(undefined);
+    },
   });
+  const stored = data.stageOverride ?? '';
+  const isOlderValue = stored !== '' && !salesStages.some((one) => one === stored);
+
+  function editStep(change: Partial<ClientStep>) {
+    setEdited(edited ?? { step });
+    edit(change);
+  }
 
   return (
     <Fold
@@ -67,7 +97,12 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
         className="stack"
         onSubmit={(event) => {
           event.preventDefault();
-          save.mutate();
+          submit({
+            stageOverride: stage === undefined ? data.stageOverride : ((stage || null) as Stage),
+            blocker: data.blocker.trim(),
+            text: data.text.trim(),
+            dueAt: data.dueAt,
+          });
         }}
       >
         <p className="note">保存到 {contact.accountName} 的会话</p>
@@ -85,31 +120,33 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
             </Select>
           </Field>
           <Field label="到期时间（Asia/Shanghai）">
-            <Input type="datetime-local" value={due} onChange={({ target }) => setDue(target.value)} />
+            <TimeInput inShanghai value={data.dueAt} onChange={(dueAt) => editStep({ dueAt })} />
           </Field>
           <Field label="当前卡点" span="all">
-            <Input maxLength={300} value={blocker} onChange={({ target }) => setBlocker(target.value)} />
+            <Input
+              maxLength={300}
+              value={data.blocker}
+              onChange={({ target }) => edit({ blocker: target.value })}
+            />
           </Field>
           <Field label="下一步" span="all">
             <Input
               ref={nextStepRef}
               maxLength={300}
-              value={nextAction}
-              onChange={({ target }) => setNextAction(target.value)}
+              // A time alone says nothing of what is to be done.
+              required={!step && data.dueAt !== null}
+              value={data.text}
+              onChange={({ target }) => editStep({ text: target.value })}
             />
           </Field>
         </Fields>
         <div>
-          <Button
-            type="submit"
-            busy={save.isPending}
-            disabled={step?.kind === 'client-task' && !nextAction.trim()}
-          >
+          <Button type="submit" busy={busy} disabled={step?.kind === 'client-task' && !data.text.trim()}>
             保存卡点与下一步
           </Button>
         </div>
-        {save.isSuccess && <StatusLine tone="good">卡点与下一步已保存</StatusLine>}
-        {save.error && <AlertLine>{save.error.message}</AlertLine>}
+        {isSaved && <StatusLine tone="good">卡点与下一步已保存</StatusLine>}
+        {error && <AlertLine>{error.message}</AlertLine>}
       </form>
     </Fold>
   );
@@ -117,6 +154,11 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
 
 export function isStep({ kind }: CrmWorkItem): boolean {
   return kind === 'client-task' || kind === 'workflow';
+}
+
+/** A conversation has one step of its own at a time: with other words it is another one. */
+function isSameStep(one: CrmWorkItem, other: CrmWorkItem | undefined): boolean {
+  return one.id === other?.id && (one.kind !== 'workflow' || one.nextAction === other.nextAction);
 }
 
 /** The server writes a dash for nothing. */

@@ -85,18 +85,16 @@ export function SalesRecordForm({
           reason,
           ...(action === 'correct' && { value }),
         };
-        const input = { ...revision, requestId: request.idFor(revision) };
-        return apiClient.reviseCustomerSale(customerId, record.id, checked(salesRevisionSchema, input));
+        const input = checked(salesRevisionSchema, request.named(revision));
+        return apiClient.reviseCustomerSale(customerId, record.id, input);
       }
       const accountId = contexts.find((one) => one.conversationId === conversationId)?.accountId ?? '';
       const creation = { ...value, accountId, conversationId, quoteId: quoteId || null, kind };
-      const input = { ...creation, requestId: request.idFor(creation) };
-      return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, input));
+      return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, request.named(creation)));
     },
-    onSuccess() {
-      refreshCustomerWork();
-      onSaved();
-    },
+    onSuccess: onSaved,
+    // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
+    onSettled: () => void refreshCustomerWork(),
   });
 
   const offered = quotes.filter(({ conversationId }) => conversationId === typed.conversationId);

@@ -232,6 +232,7 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
       {planned && (
         <NextActionForm
           {...planned}
+          row={latestOf(planned.row, work.data?.rows)}
           onClose={() => setPlanned(undefined)}
           onSaved={() => {
             setPlanned(undefined);
@@ -241,6 +242,11 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
       )}
     </Page>
   );
+}
+
+/** A task has an id of its own. In the row of a conversation's next step another one may stand by now. */
+function latestOf(row: CrmWorkItem, rows: readonly CrmWorkItem[] = []): CrmWorkItem {
+  return rows.find(({ id, kind }) => kind === 'client-task' && id === row.id) ?? row;
 }
 
 type ActivityFilter = Omit<Parameters<typeof queries.overviewActivity>[0] & object, 'metric'>;

@@ -13,8 +13,8 @@ export function checkedDraft(input: QuotationDraftInput): QuotationDraftInput | 
 }
 
 /**
- * Tells apart what the user would call another draft. Costs come and go with the confirmed price: a draft that was only
- * opened has not changed.
+ * Tells apart what the user would call another draft. Costs come and go with the confirmed price, and what values were
+ * typed for follows them: a draft that was only opened has not changed.
  */
 export function quotationDraftFingerprint(draft: QuotationDraftInput): string {
   const { id, revision, quotationNumber, createdAt, updatedAt, ...input } = plain(draft) as QuotationDraft;
@@ -23,13 +23,16 @@ export function quotationDraftFingerprint(draft: QuotationDraftInput): string {
 }
 
 const plain = (draft: QuotationDraftInput): QuotationDraftInput => JSON.parse(JSON.stringify(draft));
-const withoutCosts = (key: string, value: unknown) => (key === 'costItems' ? undefined : value);
+const withoutCosts = (key: string, value: unknown) =>
+  key === 'costItems' || key === 'typedFor' ? undefined : value;
 
 /** One draft on the server, as one window saves it. */
 export class DraftKeeper {
   stored: QuotationDraft | undefined;
   /** Of what is stored. */
   fingerprint: string | undefined;
+  /** Whether the window still works on it. */
+  isOpen = true;
   readonly #creationId = crypto.randomUUID();
   /** What the server may have stored, though it never said so. */
   readonly #unanswered = new Set<string>();
@@ -60,6 +63,12 @@ export class DraftKeeper {
     try {
       return await apiClient.saveQuotationDraft(input, stored);
     } catch (error) {
+      if (this.isOpen && isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
+        // Deleted in another window: what is typed here goes on as a new one. Who deletes it here has left it by now.
+        this.stored = undefined;
+        this.fingerprint = undefined;
+        return this.#send(input);
+      }
       if (!isDraftConflict(error) || this.#unanswered.size === 0) throw error;
       // The other window may be this one: an earlier save arrived, and only its answer was lost.
       const latest = await apiClient.quotationDraft(stored.id);

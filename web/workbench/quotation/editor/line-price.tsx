@@ -13,6 +13,7 @@ interface LinePriceProps
     | 'qty'
     | 'currency'
     | 'shipmentQty'
+    | 'otherGoods'
     | 'freightTotals'
     | 'deliveryPlace'
     | 'deliveryAddress'

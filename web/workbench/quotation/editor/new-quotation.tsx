@@ -90,13 +90,13 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
   if (!start && isRead && isThere) {
     const reopened = requote.data && applyRequoteEdits(requote.data.input, sourceEdits);
     const stored = draft.error ? undefined : draft.data;
-    const input = stored ?? reopened;
+    const input = stored ?? reopened?.input;
     setStart({
       work: input
         ? workOf(input, conversationId)
         : emptyWork(conversationId, isFirst && !sourceId ? preselectedProductIds : []),
       draft: stored,
-      notice: requote.data?.notice,
+      notice: reopened && requote.data.notice + reopened.notice,
       fault: draft.error?.message ?? requote.error?.message,
     });
   }

@@ -22,7 +22,15 @@ import { ShipmentVolume } from './shipment-volume.tsx';
 import { TradeTerms } from './trade-terms.tsx';
 import { useDraftSaving } from './use-draft-saving.ts';
 import { useQuotationCreation } from './use-quotation-creation.ts';
-import { dealOf, draftInputOf, emptyWork, type Known, type Work, withDestination } from './working-state.ts';
+import {
+  dealOf,
+  draftInputOf,
+  emptyWork,
+  goodsBeside,
+  type Known,
+  type Work,
+  withDestination,
+} from './working-state.ts';
 
 export interface QuotationStart {
   work: Work;
@@ -171,6 +179,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
                   pricing={pricing}
                   currency={deal.currency}
                   shipmentQty={deal.shipmentQty}
+                  otherGoods={goodsBeside(work, productId)}
                   freightTotals={freightTotals}
                   deliveryPlace={work.deliveryPlace}
                   deliveryAddress={deal.destination}

@@ -6,6 +6,7 @@ import { applyRequoteEdits } from './requote-edits.ts';
 
 const pricing = {
   ...emptyPricingWorkbenchState('Hamburg'),
+  freight: { origin: '', destination: 'Hamburg', mode: 'ltl' as const, distanceKm: 200 },
   incoterm: 'CIF' as const,
   overrides: { inlandPerOrder: '500', customsPerOrder: '80' },
   ocean: {
@@ -36,7 +37,7 @@ function edited(changes: Partial<DocumentPayload>, line: Partial<DocumentLine> =
 }
 
 test('what was changed in the document comes along, and fees of the same way stay', () => {
-  const { documentTerms, lines } = edited({ destination: ' hamburg ' });
+  const { documentTerms, lines } = edited({ destination: ' hamburg ' }).input;
   expect(documentTerms).toEqual({
     loadingPort: 'Ningbo',
     leadTime: '35 days',
@@ -48,19 +49,34 @@ test('what was changed in the document comes along, and fees of the same way sta
 });
 
 test('another way takes none of the old freight along, on the lines that were edited', () => {
-  const { deliveryPlace, lines } = edited(
+  const { input, notice } = edited(
     { loadingPort: 'Shenzhen', destination: 'Berlin' },
-    { incoterm: 'DAP' },
+    { incoterm: 'DAP', model: 'A-1' },
   );
+  const { deliveryPlace, lines } = input;
+  expect(notice).toContain('A-1 按原路线填写的里程、内陆运费、海运费');
   expect(deliveryPlace).toBe('door');
   expect(lines[0]?.pricing).toMatchObject({
     freight: { destination: 'Berlin' },
     overrides: { customsPerOrder: '80' },
-    ocean: { originPort: 'Shenzhen', destinationPort: '', containerType: 'LCL', useManual: false },
+    ocean: { originPort: 'Shenzhen', destinationPort: '', containerType: 'LCL' },
   });
   expect(lines[0]?.pricing.overrides).not.toHaveProperty('inlandPerOrder');
-  expect(lines[0]?.pricing.ocean).not.toHaveProperty('manualAmount');
+  expect(lines[0]?.pricing.freight).not.toHaveProperty('distanceKm');
+  for (const field of ['manualAmount', 'useManual']) {
+    expect(lines[0]?.pricing.ocean).not.toHaveProperty(field);
+  }
   expect(lines[1]).toEqual(reopened.lines[1]);
+});
+
+test('the price of one quantity is none for another, unless it was typed with it', () => {
+  const offered = {
+    ...reopened,
+    lines: reopened.lines.map((line) => ({ ...line, pricing: { ...pricing, quotedPrice: '4.2' } })),
+  };
+  const priceAt = (quantity: number, unitPrice: number) =>
+    edited({}, { quantity, unitPrice }, offered).input.lines[0]?.pricing.quotedPrice;
+  expect([priceAt(100, 4.2), priceAt(200, 4.2), priceAt(200, 4)]).toEqual(['4.2', '', '4']);
 });
 
 const onBoard: QuotationDraftInput = {
@@ -77,6 +93,6 @@ test.each<[string, QuotationDraftInput, Partial<DocumentPayload>, DocumentLine['
   ['delivery at a door instead of a port', reopened, {}, 'DAP', ''],
   ['sale at the factory instead', reopened, {}, 'EXW', ''],
 ])('goods are priced for the port where they are delivered: %s', (_, from, changes, incoterm, port) => {
-  const { destination, lines } = edited(changes, { incoterm }, from);
+  const { destination, lines } = edited(changes, { incoterm }, from).input;
   expect([destination, lines[0]?.pricing.incoterm]).toEqual([port, incoterm]);
 });

@@ -6,11 +6,17 @@ import {
   type QuotationDraftInput,
   quotationTermsSchema,
 } from '../../../../shared/quotation/quotation-draft.ts';
-import { emptyOcean } from '../landed/pricing-state.ts';
+import { emptyOcean, typedForAll, valuesFor } from '../../../../shared/quotation/typed-values.ts';
 
-/** A document priced again, with what was changed in its editor since: figures that rested on the old way are gone. */
-export function applyRequoteEdits(input: QuotationDraftInput, edits?: DocumentPayload): QuotationDraftInput {
-  if (!edits) return input;
+/**
+ * A document priced again, with what was changed in its editor since. What was typed for another way is left out here, and
+ * the notice names it; for another quantity the line's own panel does so.
+ */
+export function applyRequoteEdits(
+  input: QuotationDraftInput,
+  edits?: DocumentPayload,
+): { input: QuotationDraftInput; notice: string } {
+  if (!edits) return { input, notice: '' };
   const { currency, language, loadingPort, showQuantityPrices } = edits;
   const term = edits.lines[0]?.incoterm;
   const isOtherTerm = term !== undefined && term !== input.lines[0]?.pricing.incoterm;
@@ -18,41 +24,49 @@ export function applyRequoteEdits(input: QuotationDraftInput, edits?: DocumentPa
   const destination = destinationOf(input, edits, deliveryPlace);
   const isOtherRoute = !isSame(input.destination, destination) || isOtherPort(input, edits);
   const rebateSource = input.documentTerms?.rebateSourceDocumentId;
+  const notices: string[] = [];
 
   function priced(line: QuotationDraftInput['lines'][number]): QuotationDraftInput['lines'][number] {
     const edited = edits?.lines.find(({ productId }) => productId === line.productId);
     if (!edited) return line;
-    const { costItems, freight, ...pricing } = line.pricing;
-    const { totalCbm, totalKg, ...way } = freight;
-    const state = {
-      ...pricing,
-      freight: way,
-      incoterm: edited.incoterm,
-      quotedPrice: String(edited.unitPrice),
+    const { quantity, unitPrice, incoterm } = edited;
+    const { costItems, ...pricing } = line.pricing;
+    const isSameDeal =
+      quantity === line.qty && incoterm === pricing.incoterm && currency === input.currency && !isOtherRoute;
+    const isNewPrice = String(unitPrice) !== pricing.quotedPrice;
+    return {
+      ...line,
+      qty: quantity,
+      pricing: {
+        ...(isOtherRoute ? rerouted(pricing, edited.model) : pricing),
+        incoterm,
+        // The price of another deal is none for this one.
+        quotedPrice: isSameDeal || isNewPrice ? String(unitPrice) : '',
+      },
     };
-    return { ...line, qty: edited.quantity, pricing: isOtherRoute ? rerouted(state) : state };
   }
 
-  function rerouted(state: PricingWorkbenchState): PricingWorkbenchState {
-    const { inlandPerOrder, freightPerUnit, ...overrides } = state.overrides;
-    const { manualAmount, deliveryDestination, ...ocean } = state.ocean ?? emptyOcean;
-    return {
-      ...state,
-      freight: { ...state.freight, destination },
-      overrides,
-      ocean: {
-        ...ocean,
-        originPort: loadingPort || ocean.originPort,
-        destinationPort: deliveryPlace === 'destinationPort' ? destination : '',
-        useManual: false,
-      },
-      destinationPerOrder: '',
-      lastMilePerOrder: '',
+  function rerouted(pricing: PricingWorkbenchState, model: string): PricingWorkbenchState {
+    const { ocean = emptyOcean } = pricing;
+    const source = {
+      qty: 0,
+      goods: '',
+      deliveryPlace: input.deliveryPlace,
+      deliveryAddress: input.destination,
+      costCurrency: undefined,
     };
+    const { values, leftOut } = valuesFor(
+      { ...pricing, ocean: { ...ocean, originPort: loadingPort || ocean.originPort } },
+      typedForAll(pricing, source),
+      { ...source, deliveryPlace, deliveryAddress: destination },
+    );
+    if (leftOut.way) notices.push(`${model} 按原路线填写的${leftOut.way.join('、')}`);
+    return values;
   }
 
   const terms = Object.entries(edits).filter(([field]) => field in quotationTermsSchema.shape);
-  return {
+  const lines = input.lines.map(priced);
+  const edited = {
     ...input,
     currency,
     language,
@@ -64,8 +78,9 @@ export function applyRequoteEdits(input: QuotationDraftInput, edits?: DocumentPa
       ...(input.conversationId && { buyerSourceConversationId: input.conversationId }),
       ...(rebateSource && { rebateSourceDocumentId: rebateSource }),
     },
-    lines: input.lines.map(priced),
+    lines,
   };
+  return { input: edited, notice: notices.length > 0 ? ` 路线已变，未带入：${notices.join('；')}。` : '' };
 }
 
 const isSame = (place: string, other: string) => portKey(place) === portKey(other);

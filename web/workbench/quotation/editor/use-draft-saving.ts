@@ -22,6 +22,12 @@ interface DraftSavingNeeds {
 /** Saves what is typed once the keys rest, until a save fails: from then on the user decides. */
 export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }: DraftSavingNeeds) {
   const [keeper] = useState(() => new DraftKeeper(draft));
+  useEffect(() => {
+    keeper.isOpen = true;
+    return () => {
+      keeper.isOpen = false;
+    };
+  }, [keeper]);
   const save = useMutation({
     mutationFn: (typed: QuotationDraftInput) => keeper.save(typed),
     onError: readAfterRefusal,

@@ -116,6 +116,12 @@ export function distinct(texts: readonly (string | undefined)[]): string[] {
   return [...new Set(texts.map((text) => text?.trim() ?? ''))].filter(Boolean);
 }
 
+/** What travels with a line: volume and weight of a shipment are typed for all of it. */
+export function goodsBeside({ lines }: Work, productId: string): string {
+  const others = lines.filter((line) => line.productId !== productId);
+  return others.map((line) => `${line.productId} ${line.qty}`).join();
+}
+
 /** As it is saved. A quantity that is still missing makes it refused. */
 export function draftInputOf(work: Work, deal: Deal): QuotationDraftInput {
   const { conversationId, deliveryPlace, addressSource, terms, showQuantityPrices } = work;

@@ -60,12 +60,10 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
     onChange(route);
   }
 
-  /** A distance belongs to its two ends. */
   function move(changes: Partial<Pick<FreightInput, 'origin' | 'destination'>>) {
-    const { distanceKm, ...route } = value;
     looking.reset();
     remembering.reset();
-    onChange({ ...route, ...changes });
+    onChange({ ...value, ...changes });
   }
 
   function setAmount(field: 'distanceKm' | 'totalCbm' | 'totalKg', amount: number | null) {

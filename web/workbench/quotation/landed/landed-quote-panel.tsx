@@ -1,5 +1,6 @@
 import { memo, useRef, useState } from 'react';
 import type { Product } from '../../../../shared/products/product.ts';
+import { isSeaLeg } from '../../../../shared/quotation/typed-values.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button } from '../../../ui/button.tsx';
@@ -14,11 +15,13 @@ import { ConcessionNotes } from './concession-notes.tsx';
 import { CostBreakdown } from './cost-breakdown.tsx';
 import { ExchangeRateRow } from './exchange-rate-row.tsx';
 import styles from './landed-quote-panel.module.css';
+import { LeftOutValues } from './left-out-values.tsx';
 import { NegotiationPlanPanel } from './negotiation-plan-panel.tsx';
 import { PriceCheck } from './price-check.tsx';
 import { PriceTiers } from './price-tiers.tsx';
-import { amountText, isSeaLeg, overrideFields, typedAmount } from './pricing-state.ts';
+import { amountText, overrideFields, typedAmount } from './pricing-state.ts';
 import { QuantityTierPanel } from './quantity-tier-panel.tsx';
+import { costsOf } from './quoted-price.ts';
 import { SeaLeg } from './sea-leg.tsx';
 import { type LinePricingNeeds, useLinePricing } from './use-line-pricing.ts';
 
@@ -88,6 +91,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
             )}
           </div>
         )}
+        <LeftOutValues pricing={pricing} />
         {quote && !isFactory && <FreightBanners pricing={pricing} isSeaLeg={isSeaLeg(deliveryPlace)} />}
         {quote && <PriceTiers pricing={pricing} />}
         <PriceCheck pricing={pricing} qty={qty} currency={currency} onLeadTo={leadToField} />
@@ -165,6 +169,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
                   places.includes(deliveryPlace) && (
                     <Field key={field} label={label}>
                       <AmountInput
+                        unit={field !== 'insuranceRatePercent' && (pricing.costCurrency ?? '成本币种')}
                         placeholder="使用费用模板 / 自动运价"
                         value={typedAmount(state.overrides[field as keyof typeof overrideFields])}
                         onChange={(amount) =>
@@ -181,6 +186,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               <QuantityTierPanel
                 productId={productId}
                 request={shownRequest}
+                costs={costsOf(quote)}
                 disabled={!canUseSaved}
                 floorMargin={quote.tiers.floor.marginPercent}
                 onSaved={props.onTiersSaved}
@@ -189,6 +195,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               <NegotiationPlanPanel
                 productId={productId}
                 request={shownRequest}
+                costs={costsOf(quote)}
                 currentPrice={pricing.quotedPrice}
                 discount={typedAmount(state.discountPercent)}
                 disabled={!canUseSaved}

@@ -14,6 +14,8 @@ import { AlertLine } from '../../../ui/notes.tsx';
 interface NegotiationPlanPanelProps {
   productId: string | undefined;
   request: LandedQuoteRequest;
+  /** What the line costs now: plans that rested on other costs are gone. */
+  costs: string;
   currentPrice: number | null;
   /** In percent, as the customer asks for it. */
   discount: number | null;
@@ -23,7 +25,7 @@ interface NegotiationPlanPanelProps {
 
 /** The customer asks for less: what the seller could ask for in return. */
 export function NegotiationPlanPanel(props: NegotiationPlanPanelProps) {
-  const { productId, request, currentPrice, discount, disabled, onApply } = props;
+  const { productId, request, costs, currentPrice, discount, disabled, onApply } = props;
   const [packaging, setPackaging] = useState({ description: '', perUnit: null as number | null });
   const [production, setProduction] = useState({ leadTime: '', invoicedUnitPrice: null as number | null });
 
@@ -39,7 +41,7 @@ export function NegotiationPlanPanel(props: NegotiationPlanPanelProps) {
     ...(description && perUnit !== null && { packaging: { description, perUnit } }),
     ...(leadTime && invoicedUnitPrice !== null && { production: { leadTime, invoicedUnitPrice } }),
   };
-  const asked = JSON.stringify(input);
+  const asked = JSON.stringify([input, costs]);
   const planning = useMutation({
     mutationFn: (from: { id: string; input: typeof input; asked: string }) =>
       apiClient.negotiationPlans(from.id, from.input),

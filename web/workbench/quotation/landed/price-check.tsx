@@ -18,7 +18,18 @@ interface PriceCheckProps {
 
 /** What still keeps the user from answering for the price, and the button with which they do. */
 export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps) {
-  const { edit, quote, quotedPrice, blockers, isConfirmed, wasConfirmed, isWaiting, fault, retry } = pricing;
+  const {
+    edit,
+    quote,
+    formerCost,
+    quotedPrice,
+    blockers,
+    isConfirmed,
+    wasConfirmed,
+    isWaiting,
+    fault,
+    retry,
+  } = pricing;
   const floor = quote?.tiers.floor.unitPrice ?? 0;
   // A fault names its field: before that is put right, there is nothing to ask.
   const canRetry = !fault;
@@ -40,7 +51,7 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
       )}
       <div className={styles.confirm}>
         <div>
-          {blockers.length === 0 && (
+          {(blockers.length === 0 || isConfirmed) && (
             <StatusLine tone={isConfirmed || !wasConfirmed ? 'good' : 'attention'}>
               {isConfirmed
                 ? `已确认 ${qty} 件 · ${currency} ${formatUnitPrice(quotedPrice ?? 0)} / 件`
@@ -65,6 +76,12 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
           {isConfirmed ? '此价格已确认' : '确认此价格'}
         </Button>
       </div>
+      {quote && formerCost !== undefined && (
+        <Remark tone="attention">
+          草稿中的价格确认时，保本价为 {formatUnitPrice(formerCost)}；按当前成本和汇率为{' '}
+          {formatUnitPrice(quote.costPerUnit)}，请重新核对单价。
+        </Remark>
+      )}
       {quote?.exchange.warning && <Remark tone="attention">{quote.exchange.warning}</Remark>}
       {quote && quotedPrice !== null && quotedPrice < floor && (
         <Remark tone="attention">

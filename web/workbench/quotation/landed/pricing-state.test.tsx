@@ -4,14 +4,8 @@ import {
   emptyPricingWorkbenchState,
   pricingWorkbenchStateSchema,
 } from '../../../../shared/quotation/pricing-state.ts';
-import {
-  emptyOcean,
-  movedTo,
-  reportedState,
-  requestOf,
-  routeField,
-  type TypedPricing,
-} from './pricing-state.ts';
+import { emptyOcean } from '../../../../shared/quotation/typed-values.ts';
+import { reportedState, requestOf, routeField, type TypedPricing } from './pricing-state.ts';
 
 const state: TypedPricing = {
   ...emptyPricingWorkbenchState('宁波'),
@@ -52,16 +46,9 @@ test('a request leaves out what nobody filled in, keeps a 0, and names the field
   expect(requestOf(state, { ...line, qty: 0 }).fault).toMatch(/^数量：/);
 });
 
-test('another address takes the charges of the old way with it, and a draft can keep what is left', () => {
-  const moved = movedTo(state, { deliveryPlace: 'destinationPort', deliveryAddress: 'Hamburg' });
-  expect(moved).toMatchObject({
-    freight: { destination: 'Hamburg' },
-    overrides: { customsPerOrder: '0' },
-    ocean: { destinationPort: 'Hamburg' },
-    destinationPerOrder: '',
-  });
-  expect(moved.overrides).not.toHaveProperty('inlandPerOrder');
-  const kept = reportedState({ ...moved, capitalDays: null, concession: undefined }, 'CIF', undefined);
+test('a draft can keep what is only half typed', () => {
+  const typed = { ...state, capitalDays: null, concession: undefined, priceLevel: undefined };
+  const kept = reportedState(typed, 'CIF', undefined, { qty: 100, shipmentQty: 100, costCurrency: 'CNY' });
   expect(pricingWorkbenchStateSchema.parse(kept)).toEqual(kept);
 });
 

@@ -2,7 +2,6 @@ import type { Currency } from '../../../../shared/currencies.ts';
 import { type DeliveryPlace, termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
 import type { CostItem } from '../../../../shared/pricing/landed-cost.ts';
-import type { OceanInput } from '../../../../shared/pricing/ocean-input.ts';
 import {
   type LandedQuoteRequest,
   landedQuoteRequestSchema,
@@ -12,11 +11,20 @@ import {
   type PriceLevel,
   type PricingWorkbenchState,
 } from '../../../../shared/quotation/pricing-state.ts';
+import {
+  emptyOcean,
+  hasTypedCosts,
+  hasTypedValues,
+  isSeaLeg,
+} from '../../../../shared/quotation/typed-values.ts';
 import { fieldWords, type TypedFor } from '../../../format/field-words.ts';
 
 /** While it is typed. */
 export interface TypedPricing
-  extends Omit<PricingWorkbenchState, 'capitalDays' | 'capitalRatePercent' | 'concession' | 'priceLevel'> {
+  extends Omit<
+    PricingWorkbenchState,
+    'capitalDays' | 'capitalRatePercent' | 'concession' | 'priceLevel' | 'typedFor'
+  > {
   capitalDays: number | null;
   capitalRatePercent: number | null;
   priceLevel?: PriceLevel | undefined;
@@ -38,16 +46,6 @@ export interface FreightTotals {
   totalCbm?: number | undefined;
   totalKg?: number | undefined;
 }
-
-export const isSeaLeg = (place: DeliveryPlace) => place === 'destinationPort' || place === 'door';
-
-export const emptyOcean: OceanInput = {
-  originPort: '',
-  destinationPort: '',
-  containerType: '40HQ',
-  containerCount: 1,
-  currency: 'USD',
-};
 
 /** Fees that can be typed for this quotation alone, with the places where they are charged. */
 export const overrideFields = {
@@ -76,16 +74,24 @@ type Asked = { request: LandedQuoteRequest; fault?: never } | { request?: never;
 /** What to ask the server, or which field it would refuse. */
 export function requestOf(
   state: TypedPricing,
-  line: PricedLine & { incoterm: Incoterm; totals: FreightTotals; allowsCustomMargin: boolean },
+  line: PricedLine & {
+    incoterm: Incoterm;
+    totals: FreightTotals;
+    allowsCustomMargin: boolean;
+    costCurrency?: Currency | null | undefined;
+  },
 ): Asked {
   const { deliveryPlace, deliveryAddress, qty, currency, shipmentQty } = line;
   const { freight, overrides, concession, capitalDays, capitalRatePercent } = state;
-  const { totalCbm, totalKg } = state.freightTotalsMode === 'manual' ? freight : line.totals;
+  const { freightTotalsMode = 'automatic' } = state;
+  const { totalCbm, totalKg } = freightTotalsMode === 'manual' ? freight : line.totals;
   const { data, error } = landedQuoteRequestSchema.safeParse(
     known({
       qty,
       currency,
       shipmentQty,
+      freightTotalsMode,
+      costCurrency: hasTypedCosts(state) ? line.costCurrency : undefined,
       deliveryPlace,
       incoterm: termForDelivery(deliveryPlace, line.incoterm),
       capitalDays,
@@ -131,29 +137,12 @@ export const typedAmount = (text: string | undefined) => (text?.trim() ? Number(
 export const amountText = (amount: number | null) => (amount === null ? '' : String(amount));
 const amountOf = (text: string | undefined) => typedAmount(text) ?? undefined;
 
-/** Another place has other ways to it, and other charges: those that were typed for the old one are gone. */
-export function movedTo(
-  state: TypedPricing,
-  { deliveryPlace, deliveryAddress }: Pick<PricedLine, 'deliveryPlace' | 'deliveryAddress'>,
-): TypedPricing {
-  const { inlandPerOrder, freightPerUnit, ...overrides } = state.overrides;
-  const { originPort, containerType, containerCount, currency } = state.ocean ?? emptyOcean;
-  const destinationPort = deliveryPlace === 'destinationPort' ? deliveryAddress : '';
-  return {
-    ...state,
-    freight: { ...state.freight, destination: deliveryAddress },
-    overrides,
-    destinationPerOrder: '',
-    lastMilePerOrder: '',
-    ocean: { originPort, destinationPort, containerType, containerCount, currency },
-  };
-}
-
 /** As drafts keep it. Once the price is confirmed it is the user's own, and the costs come with it. */
 export function reportedState(
   state: TypedPricing,
   incoterm: Incoterm,
   costItems: CostItem[] | undefined,
+  typedFor?: PricingWorkbenchState['typedFor'],
 ): PricingWorkbenchState {
   const { capitalDays, capitalRatePercent, freightTotalsMode = 'automatic' } = state;
   const { capitalDays: noDays, capitalRatePercent: usualRate } = emptyPricingWorkbenchState();
@@ -165,5 +154,6 @@ export function reportedState(
     capitalRatePercent: capitalRatePercent ?? usualRate,
     priceLevel: costItems ? undefined : state.priceLevel,
     costItems,
+    typedFor: typedFor && hasTypedValues(state) ? known(typedFor) : undefined,
   }) as PricingWorkbenchState;
 }

@@ -28,6 +28,8 @@ const usualRows: Row[] = [
 interface QuantityTierPanelProps {
   productId: string | undefined;
   request: LandedQuoteRequest;
+  /** What the line costs now: answers that rested on other costs are gone. */
+  costs: string;
   disabled: boolean;
   floorMargin: number;
   onSaved: ((product: Product) => void) | undefined;
@@ -36,13 +38,13 @@ interface QuantityTierPanelProps {
 
 /** Three quantities with a price each, which the product is then sold at. */
 export function QuantityTierPanel(props: QuantityTierPanelProps) {
-  const { productId, request, disabled, floorMargin, onSaved, onApply } = props;
+  const { productId, request, costs, disabled, floorMargin, onSaved, onApply } = props;
   const [rows, setRows] = useState(usualRows);
   const { data: saved } = useQuery(queries.quantityPricing(productId));
   const bands = quantityBandsSchema.safeParse(rows).data;
 
   // An answer counts only for what it was asked for.
-  const asked = JSON.stringify({ request, rows });
+  const asked = JSON.stringify({ request, rows, costs });
   const pricing = useMutation({
     mutationFn: async ({ save }: { save: boolean; asked: string }) => {
       if (!productId || !bands) throw new Error('请先保存产品');

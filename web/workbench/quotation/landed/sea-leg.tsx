@@ -1,13 +1,14 @@
 import { deliveryTerms } from '../../../../shared/pricing/delivery-places.ts';
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
 import type { OceanInput } from '../../../../shared/pricing/ocean-input.ts';
+import { emptyOcean } from '../../../../shared/quotation/typed-values.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields } from '../../../ui/field.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { OceanLanePanel } from '../freight/ocean-lane-panel.tsx';
-import { amountText, emptyOcean, type PricedLine, typedAmount } from './pricing-state.ts';
+import { amountText, type PricedLine, typedAmount } from './pricing-state.ts';
 import type { LinePricing } from './use-line-pricing.ts';
 
 interface SeaLegProps extends Pick<PricedLine, 'deliveryPlace' | 'deliveryAddress'> {
@@ -23,19 +24,13 @@ const doorFees = [
 
 /** From port to port, and on to the customer's door. */
 export function SeaLeg({ pricing, deliveryPlace, deliveryAddress, onDeliveryAddressChange }: SeaLegProps) {
-  const { state, edit, quote, term, routeIssue } = pricing;
+  const { state, edit, quote, costCurrency, term, routeIssue } = pricing;
   const ocean = state.ocean ?? emptyOcean;
   const { originPort, destinationPort } = ocean;
   const isAgreed = deliveryAddress.trim() !== '' && ocean.deliveryDestination === deliveryAddress;
 
   function change(next: OceanInput) {
-    const isOtherLane =
-      next.originPort !== originPort ||
-      next.destinationPort !== destinationPort ||
-      next.containerType !== ocean.containerType;
-    // An amount belongs to the lane that it was asked for.
-    const { manualAmount, useManual, deliveryDestination, ...lane } = next;
-    edit({ ocean: isOtherLane ? lane : next });
+    edit({ ocean: next });
     if (deliveryPlace === 'destinationPort' && next.destinationPort !== destinationPort) {
       onDeliveryAddressChange?.(next.destinationPort);
     }
@@ -55,7 +50,7 @@ export function SeaLeg({ pricing, deliveryPlace, deliveryAddress, onDeliveryAddr
           doorFees.map(({ field, label, hint }) => (
             <Field key={field} label={label}>
               <AmountInput
-                unit={field === 'dutyRatePercent' ? '%' : (quote?.exchange.base ?? '成本币种')}
+                unit={field === 'dutyRatePercent' ? '%' : (costCurrency ?? '成本币种')}
                 placeholder={hint}
                 value={typedAmount(state[field])}
                 onChange={(amount) => edit({ [field]: amountText(amount) })}

@@ -3,21 +3,23 @@ import { useLayoutEffect, useState } from 'react';
 import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
 import { missingCostsOf } from '../../../../shared/pricing/missing-costs.ts';
-import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
 import { packingForQuantity } from '../../../../shared/pricing/packing.ts';
 import { type PriceBlocker, priceBlockers } from '../../../../shared/pricing/price-blockers.ts';
 import type { PriceConfirmation } from '../../../../shared/pricing/price-decision.ts';
 import type { LandedQuoteRequest } from '../../../../shared/pricing/quote-request.ts';
 import { quoteRouteIssue } from '../../../../shared/pricing/quote-route.ts';
 import type { ProductInput } from '../../../../shared/products/product.ts';
+import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
 import {
-  emptyPricingWorkbenchState,
-  type PricingWorkbenchState,
-} from '../../../../shared/quotation/pricing-state.ts';
+  typedForAll,
+  typedForQuantity,
+  valuesFor,
+  withTyped,
+} from '../../../../shared/quotation/typed-values.ts';
 import { queries } from '../../../api/query-table.ts';
+import { ApiError } from '../../../api/request.ts';
 import {
   type FreightTotals,
-  movedTo,
   type PricedLine,
   reportedState,
   requestOf,
@@ -25,7 +27,9 @@ import {
   type TypedPricing,
   typedAmount,
 } from './pricing-state.ts';
-import { isPricedAnew, type PriceSubject, priceAt, priceSubject } from './quoted-price.ts';
+import { costsOf, type Priced, priceSubject, priceText } from './quoted-price.ts';
+import { answeredLine, openedLine, type TypedLine } from './typed-line.ts';
+import { useAgreedPrice } from './use-agreed-price.ts';
 import { useLandedQuote } from './use-landed-quote.ts';
 
 /** The price that the user answers for, with what it was worked out from. */
@@ -41,6 +45,8 @@ export interface LinePricingNeeds extends PricedLine {
   productId?: string | undefined;
   /** As it stands in a form: priced instead of the saved one. */
   product?: ProductInput | undefined;
+  /** Products and quantities of the other lines of the shipment. */
+  otherGoods?: string | undefined;
   freightTotals?: FreightTotals | undefined;
   incoterm?: Incoterm | undefined;
   paymentTerms?: string | undefined;
@@ -61,54 +67,69 @@ export interface Scenario {
   calculation?: LandedQuoteRequest;
 }
 
-/** One line of a quotation while its price is found. */
+/**
+ * One line of a quotation while its price is found. Kept are what the user typed (typed-line.ts) and what they agreed to;
+ * request, price and all that is missing follow from that, from the quotation around it and from the last answer.
+ */
 export function useLinePricing(needs: LinePricingNeeds) {
   const { productId, product, qty, currency, deliveryPlace, deliveryAddress, incoterm = 'FOB' } = needs;
-  const { initialState } = needs;
+  const { shipmentQty = qty, otherGoods = '' } = needs;
   const { data: settings, isError } = useQuery(queries.workbenchSettings);
-  const [state, setState] = useState<TypedPricing>(() => startOf(initialState, deliveryAddress));
+  const allowsCustomMargin = settings?.business.marginTiers.allowCustom ?? false;
+  const totals = needs.freightTotals ?? packingForQuantity(product, qty);
+
+  const goodsAt = (quantity: number) => ({ qty: quantity, goods: `${quantity} ${otherGoods}` });
+  const occasionOf = ({ costCurrency }: Pick<TypedLine, 'costCurrency'>, quantity = qty) => ({
+    ...goodsAt(quantity),
+    deliveryPlace,
+    deliveryAddress,
+    costCurrency,
+  });
+  const askedWith = (values: TypedPricing, { costCurrency }: TypedLine, quantity = qty) =>
+    requestOf(values, {
+      ...needs,
+      qty: quantity,
+      incoterm: termForDelivery(deliveryPlace, values.incoterm ?? incoterm),
+      totals,
+      allowsCustomMargin,
+      costCurrency,
+    });
+  /** The user has this price in mind for what is asked with it. */
+  const pricedFor = (request: LandedQuoteRequest | undefined, last?: Priced) =>
+    request ? { ...last, subject: priceSubject(request, product) } : last;
+
+  const [line, setLine] = useState((): TypedLine => {
+    const now = { ...goodsAt(qty), shipmentQty, currency, deliveryPlace, deliveryAddress };
+    const opened = openedLine(needs.initialState, now);
+    const { values } = valuesFor(opened.values, opened.typedFor, occasionOf(opened));
+    return { ...opened, priced: pricedFor(askedWith(values, opened).request) };
+  });
   const [exchangePending, setExchangePending] = useState(false);
 
-  const [place, setPlace] = useState({ deliveryPlace, deliveryAddress });
-  if (place.deliveryPlace !== deliveryPlace || place.deliveryAddress !== deliveryAddress) {
-    setPlace({ deliveryPlace, deliveryAddress });
-    setState((typed) => movedTo(typed, needs));
-  }
-  const [pricedIn, setPricedIn] = useState(currency);
-  if (pricedIn !== currency) {
-    setPricedIn(currency);
-    // The same figure in another currency is another price, and would be taken for this one when no rate is known.
-    setState((typed) => ({ ...typed, quotedPrice: '' }));
-  }
-
-  const totals = needs.freightTotals ?? packingForQuantity(product, qty);
-  const allowsCustomMargin = settings?.business.marginTiers.allowCustom ?? false;
-  const term = termForDelivery(deliveryPlace, state.incoterm ?? incoterm);
-  const askedWith = (typed: TypedPricing, quantity = qty) =>
-    requestOf(typed, { ...needs, qty: quantity, incoterm: term, totals, allowsCustomMargin });
-  const { request, fault } = askedWith(state);
+  const occasion = occasionOf(line);
+  const { values, leftOut } = valuesFor(line.values, line.typedFor, occasion);
+  const term = termForDelivery(deliveryPlace, values.incoterm ?? incoterm);
+  const { request, fault } = askedWith(values, line);
   const calculation = useLandedQuote({
     productId,
     product,
     request: settings || isError ? request : undefined,
     paymentTerms: needs.paymentTerms,
   });
-  const { quote, isCurrent, isWaiting, error } = calculation;
+  const { asked, isCurrent, isWaiting, error } = calculation;
+  // What the server said last stays until it has answered again.
+  const quote = calculation.quote ?? line.priced?.quote;
+  const state = { ...values, quotedPrice: priceText({ ...line, ...values }, quote, currency) };
 
-  const subjectOf = (asked: LandedQuoteRequest) =>
-    priceSubject(asked, product, state.freightTotalsMode === 'manual');
-  const [priced, setPriced] = useState<{ subject: PriceSubject; quote?: ReceiptedQuote | undefined }>();
-  if (!priced && request && (settings || isError)) setPriced({ subject: subjectOf(request) });
-  // A new result: quoted-price.ts says whether it brings another price.
-  if (priced && request && isCurrent && quote && priced.quote !== quote) {
-    const next = { subject: subjectOf(request), quote };
-    // One that the user has just set or asked for: rates that move by themselves change no agreed price.
-    const isOtherRate = exchangePending && priced.quote?.exchangeRate?.rate !== quote.exchangeRate?.rate;
-    const isOpen = !state.quotedPrice || isOtherRate || isPricedAnew(priced, next);
-    const level = isOpen ? 'suggested' : state.priceLevel;
-    setPriced(next);
-    if (level) setState({ ...state, quotedPrice: String(priceAt(quote, level)), priceLevel: level });
-  }
+  const otherCurrency = error instanceof ApiError ? error.costCurrency : undefined;
+  useLayoutEffect(() => {
+    if (otherCurrency) setLine((last) => ({ ...last, costCurrency: otherCurrency }));
+  }, [otherCurrency]);
+  useLayoutEffect(() => {
+    if (!request || !isCurrent || !quote) return;
+    const answer = { subject: priceSubject(request, product), quote };
+    setLine((last) => answeredLine(last, answer, exchangePending));
+  }, [isCurrent, quote]);
 
   const missingCosts = quote ? missingCostsOf(quote) : [];
   const routeIssue = request && quoteRouteIssue(request, deliveryAddress);
@@ -129,22 +150,11 @@ export function useLinePricing(needs: LinePricingNeeds) {
     ...(deliveryPlace === 'factory' || qty === 0 ? [] : packingBlockers(state, totals)),
   ];
 
-  const [agreed, setAgreed] = useState<{
-    quote: ReceiptedQuote;
-    price: string;
-    customerId: string | undefined;
-  }>();
-  const { customerId } = needs;
-  const [wasConfirmed, setWasConfirmed] = useState(false);
-  const canConfirm = isCurrent && blockers.length === 0;
-  const isConfirmed =
-    canConfirm &&
-    agreed?.quote === quote &&
-    agreed?.price === state.quotedPrice &&
-    agreed?.customerId === customerId;
-  // For good: the same price typed again is another decision.
-  if (agreed && !isConfirmed) setAgreed(undefined);
-
+  const { isConfirmed, wasConfirmed, agree } = useAgreedPrice({
+    offer: quote && JSON.stringify([asked, costsOf(quote), state.quotedPrice, needs.customerId]),
+    // While the same is asked once more, it holds until the answer says otherwise.
+    isWhole: blockers.every(({ key }) => key === 'loading'),
+  });
   const quotedPrice = typedAmount(state.quotedPrice);
   useLayoutEffect(() => {
     if (!isConfirmed || !quote || !request || quotedPrice === null) {
@@ -163,20 +173,39 @@ export function useLinePricing(needs: LinePricingNeeds) {
       },
       belowFloor: quotedPrice < floor.unitPrice,
     });
-  }, [isConfirmed]);
+  }, [isConfirmed, quote?.exchangeToken]);
 
-  const reported = reportedState(state, term, isConfirmed ? quote?.costItems : undefined);
+  const { costCurrency } = line;
+  const reported = reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
+    qty,
+    shipmentQty,
+    ...(costCurrency !== undefined && { costCurrency }),
+  });
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
 
   function edit(changes: Partial<TypedPricing>) {
-    const isOwnPrice = changes.quotedPrice !== undefined;
-    setState((typed) => ({ ...typed, ...(isOwnPrice && { priceLevel: undefined }), ...changes }));
+    const ownPrice = changes.quotedPrice !== undefined && { priceLevel: undefined };
+    setLine((last) => ({
+      ...last,
+      ...withTyped(last.values, last.typedFor, { ...ownPrice, ...changes }, occasion),
+      ...(ownPrice && { currency, costThen: undefined, priced: pricedFor(request, last.priced) }),
+    }));
   }
 
   return {
     ...calculation,
+    quote,
     state,
     edit,
+    /** That typed costs are in, as far as anybody has said. */
+    costCurrency,
+    /** What a unit cost when the price was confirmed, if that is another cost by now. */
+    formerCost: quote && isOtherCost(line.costThen, quote.costPerUnit) ? line.costThen : undefined,
+    /** The names of what was typed for something else, by what that was. */
+    leftOut,
+    /** Takes what was typed for another quantity for this one too. */
+    keepForQuantity: () =>
+      setLine((last) => ({ ...last, typedFor: typedForQuantity(last.typedFor, occasion) })),
     settings,
     term,
     totals,
@@ -192,9 +221,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
     isConfirmed,
     wasConfirmed,
     confirm() {
-      if (!canConfirm || !quote) return;
-      setAgreed({ quote, price: state.quotedPrice, customerId });
-      setWasConfirmed(true);
+      if (isCurrent && blockers.length === 0) agree();
     },
     apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
       const next = {
@@ -209,10 +236,15 @@ export function useLinePricing(needs: LinePricingNeeds) {
           ...(state.freightTotalsMode === 'manual' && taken.freight && { freight: taken.freight }),
         }),
       };
-      setState(next);
-      // It was worked out for what is asked next.
-      const asked = askedWith(next, quantity).request;
-      if (asked) setPriced({ subject: subjectOf(asked), quote: priced?.quote });
+      setLine((last) => ({
+        ...last,
+        values: next,
+        currency,
+        costThen: undefined,
+        // It was worked out for what is asked next, with all that stands there.
+        typedFor: typedForAll(next, occasionOf(last, quantity)),
+        priced: pricedFor(askedWith(next, last, quantity).request, last.priced),
+      }));
       if (quantity !== qty) needs.onQtyChange?.(quantity);
     },
   };
@@ -220,14 +252,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
 
 export type LinePricing = ReturnType<typeof useLinePricing>;
 
-function startOf(saved: PricingWorkbenchState | undefined, deliveryAddress: string): TypedPricing {
-  if (!saved) return emptyPricingWorkbenchState(deliveryAddress);
-  const { costItems, ...state } = saved;
-  const { totalCbm, totalKg, ...freight } = saved.freight;
-  const isTyped = totalCbm !== undefined || totalKg !== undefined;
-  const freightTotalsMode = saved.freightTotalsMode ?? (isTyped ? 'manual' : 'automatic');
-  return { ...state, freightTotalsMode, freight: freightTotalsMode === 'manual' ? saved.freight : freight };
-}
+/** Costs were kept item by item, each rounded. */
+const isOtherCost = (then: number | undefined, now: number) =>
+  then !== undefined && Math.abs(then - now) > 0.001;
 
 function packingBlockers(
   { freightTotalsMode, freight }: TypedPricing,

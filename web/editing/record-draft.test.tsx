@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeChanges } from './merge-changes.ts';
+import { changeLatest, type Merged, mergeChanges, overLatest } from './merge-changes.ts';
 import {
   acknowledgeSaved,
   editDraft,
@@ -9,14 +9,14 @@ import {
   startDraft,
   submissionOf,
   takeStored,
-} from './settings-draft.ts';
+} from './record-draft.ts';
 
 const stored = { company: 'A', markets: ['北美'] };
 const start = startDraft(stored);
 
 /** Begins to save the draft as it is. */
-function save(draft: typeof start, force = false) {
-  const submission = submissionOf(draft, draft.data, force);
+function save(draft: typeof start) {
+  const submission = submissionOf(draft);
   return { submission, saving: { ...draft, pending: submission } };
 }
 
@@ -25,18 +25,16 @@ test('a change elsewhere shows in the fields that nobody edits, and the next sav
   const draft = takeStored(typed, { company: 'C', markets: ['欧洲'] });
   expect(draft.data).toEqual({ company: 'B', markets: ['欧洲'] });
   expect(save(draft).submission).toMatchObject({
-    value: { company: 'B', markets: ['欧洲'] },
+    submitted: { company: 'B', markets: ['欧洲'] },
     expected: { company: 'A', markets: ['欧洲'] },
-    writeKeys: ['company'],
   });
   expect(isUnsaved(editDraft(draft, { ...draft.data, company: 'A' }))).toBe(false);
 
   // Refused for that, and saved again.
   const rebased = rebaseDraft(draft, { company: 'C', markets: ['南美'] });
   expect(save(rebased).submission).toMatchObject({
-    value: { company: 'B', markets: ['南美'] },
+    submitted: { company: 'B', markets: ['南美'] },
     expected: { company: 'C' },
-    writeKeys: ['company'],
   });
 });
 
@@ -50,8 +48,7 @@ test('what is typed during a save stays, and stays unsaved', () => {
 });
 
 test('what the server changed during a save is newer than its answer', () => {
-  const { submission, saving } = save(start, true);
-  expect(submission.writeKeys).toEqual(['company', 'markets']);
+  const { submission, saving } = save(start);
   const draft = acknowledgeSaved(takeStored(saving, { ...stored, company: 'C' }), stored, submission);
   expect(draft.data).toEqual({ company: 'C', markets: ['北美'] });
   expect(isUnsaved(draft)).toBe(false);
@@ -64,7 +61,6 @@ test('typed back to the old value during a save, a field is unsaved; a failed sa
   const failed = forgetSubmission(saving, submission);
   expect(failed).toMatchObject({ data: { company: 'B' }, pending: undefined });
   expect(isUnsaved(failed)).toBe(true);
-  expect(save(start).submission.writeKeys).toEqual([]);
 });
 
 const [near, far] = [{ km: 300 }, { km: 800 }];
@@ -111,4 +107,20 @@ test('what is typed during a save takes in what others had added', () => {
   const typed = editDraft(saving, { ...saving.data, markets: ['北美', '南亚', '中东'] });
   const saved = { ...stored, markets: ['北美', '非洲', '南亚'] };
   expect(acknowledgeSaved(typed, saved, submission).data.markets).toEqual(['北美', '非洲', '南亚', '中东']);
+});
+
+test('a record takes only what was merged into it', () => {
+  const write = (fields: Merged<typeof stored>) => fields;
+  const latest = { company: 'A', markets: ['欧洲'] };
+  const { whole, changes } = overLatest({ ...stored, company: 'B' }, stored, latest);
+  expect(write(whole)).toEqual({ company: 'B', markets: ['欧洲'] });
+  expect(changes).toEqual({ company: 'B' });
+  expect(write(changeLatest(latest, { markets: [] }))).toEqual({ company: 'A', markets: [] });
+  expect(() => overLatest({ ...stored, company: 'B' }, stored, { ...stored, company: 'C' })).toThrow(
+    '设置已在另一处修改',
+  );
+  // @ts-expect-error Read a while ago, and sent back.
+  write(stored);
+  // @ts-expect-error Merged, and then laid over with something else.
+  write({ ...whole, company: 'A' });
 });

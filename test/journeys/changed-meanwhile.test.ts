@@ -1,0 +1,114 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+import { loseAnswer, press } from '../builders/page-steps.ts';
+import { storedChats } from '../builders/stored-chats.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+// A screen stays open while another window, or a customer, changes what it rests on.
+
+async function openChat(page: Page, name: string) {
+  await page.getByRole('button', { name, exact: true }).click();
+  await page.getByRole('region', { name: `${name} 的聊天` }).waitFor();
+}
+
+/** Has a customer of the demo write. */
+async function write({ repository, demo }: AppRuntime, name: string, body: string) {
+  const [chat] = (await storedChats(repository)).filter(({ contactName }) => contactName === name);
+  const { accountId = '', contactPhone: phone = '' } = chat ?? {};
+  await demo.simulateInbound({ accountId, phone, displayName: name, body });
+}
+
+test('a chat whose customer writes while its removal is asked about stays in the list', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open();
+  const question = page.getByRole('dialog', { name: '从聊天列表移除这条会话？' });
+  async function askToRemove() {
+    await page.getByRole('button', { name: 'Oliver Bennett', exact: true }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '删除会话' }).click();
+    await question.waitFor();
+  }
+  await askToRemove();
+  await write(runtime, 'Oliver Bennett', 'Wait, we take 500');
+  await question.waitFor({ state: 'hidden' });
+  await page.getByRole('list', { name: '会话列表' }).getByText('Wait, we take 500').waitFor();
+  // What comes while the answer is on its way has been seen by nobody either.
+  await askToRemove();
+  await page.route(
+    '**/list',
+    async (route) => {
+      await write(runtime, 'Oliver Bennett', 'Or even 800');
+      await route.continue();
+    },
+    { times: 1 },
+  );
+  await press(page, '移除会话');
+  await question.waitFor({ state: 'hidden' });
+  await page.getByRole('list', { name: '会话列表' }).getByText('Or even 800').waitFor();
+  // Who still means it after that is not held up.
+  await askToRemove();
+  await press(page, '移除会话');
+  await page.getByRole('button', { name: 'Oliver Bennett', exact: true }).waitFor({ state: 'hidden' });
+});
+
+test('a new next step takes over the time of an open one, and none of a step that is finished', async () => {
+  const { open } = await openWorkbench();
+  const [here, elsewhere] = [await open(), await open()];
+  const due = here.getByLabel('从消息设置提醒时间');
+  async function chooseMessage() {
+    const message = here.getByRole('article').filter({ hasText: '¿Podrían compartir el precio FOB?' });
+    await message.hover();
+    await message.getByRole('button', { name: '打开消息操作' }).click();
+    await here.getByRole('menuitem', { name: '设为下一步' }).click();
+  }
+  await openChat(here, 'Carmen Ruiz');
+  await chooseMessage();
+  await here.getByLabel('从消息设置下一步').fill('寄样品');
+  await due.fill('2026-01-05T09:00');
+  await press(here, '保存下一步');
+
+  await openChat(elsewhere, 'Carmen Ruiz');
+  await elsewhere.getByRole('tab', { name: '待办' }).click();
+  const finish = elsewhere.getByLabel('完成待办 寄样品');
+  await finish.waitFor();
+  await chooseMessage();
+  expect(await due.inputValue()).toBe('2026-01-05T09:00');
+  await finish.click();
+  await expect.poll(() => due.inputValue()).toBe('');
+});
+
+test('what is typed by hand is there once, though the answer to its first save was lost', async () => {
+  const { open } = await openWorkbench();
+  const page = await open();
+  const lostWords = page.getByText('未能确认操作结果').last();
+  async function saveTwice(button: string, address: string) {
+    await loseAnswer(page, address);
+    await press(page, button);
+    await lostWords.waitFor();
+    await press(page, button);
+  }
+  await openChat(page, 'Carmen Ruiz');
+  await page.getByRole('tab', { name: '待办' }).click();
+  await page.getByText('0/5').waitFor();
+  const newTask = page.getByLabel('新增客户待办');
+  await newTask.fill('问颜色');
+  await saveTwice('添加待办', '**/client-tasks');
+  await expect.poll(() => newTask.inputValue()).toBe('');
+  await page.getByText('1/5').waitFor();
+  await page.getByLabel('完成待办 问颜色').click();
+  await page.getByText('0/5').waitFor();
+  // Later the same is to be done again.
+  await newTask.fill('问颜色');
+  await press(page, '添加待办');
+  await page.getByText('1/5').waitFor();
+
+  await page.goto(page.url().replace(/\?.*/, '?view=quotes&tab=products'));
+  await press(page, '手动填写');
+  await page.getByLabel('型号').fill('HT-900');
+  await page.getByLabel('品名').fill('保温瓶');
+  await page.getByLabel('含税成本').fill('26.5');
+  await saveTwice('保存产品', '**/products');
+  await page.getByText('已保存').waitFor();
+  const library = page.getByRole('region', { name: '产品库' });
+  expect(await library.getByText('HT-900', { exact: true }).count()).toBe(1);
+});

@@ -1,0 +1,159 @@
+import type { Page } from 'playwright';
+import { expect, test } from 'vitest';
+import type { LandedQuoteRequest } from '../../shared/pricing/quote-request.ts';
+import type { Product, ProductInput } from '../../shared/products/product.ts';
+import { emptyPricingWorkbenchState } from '../../shared/quotation/pricing-state.ts';
+import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
+import { draftInput } from '../builders/quotation-draft.ts';
+import { openWorkbench } from '../builders/workbench.ts';
+
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+
+async function changeProduct(page: Page, { id }: Product, changes: Partial<ProductInput>) {
+  const products = await api<Product[]>(page, 'GET', 'products');
+  const found = products.find((product) => product.id === id);
+  if (!found) throw new Error('The product is gone');
+  const { id: _, createdAt, updatedAt, ...input } = found;
+  await api(page, 'PUT', `products/${id}`, { ...input, ...changes });
+}
+
+/** 100 pieces to a customer in Bremen, by sea from Ningbo. */
+async function openDoorQuotation(page: Page) {
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  const product = await addProduct(page, `T-${Date.now()}`);
+  await api(page, 'PUT', '../exchange-rates/override', { base: 'USD', quote: 'CNY', rate: 7.2 });
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
+  await page.getByLabel('送到哪里').selectOption('door');
+  await field(page, '报价目的地').fill('Bremen');
+  await page.getByLabel(`选择 ${product.model}`).check();
+  const asked: LandedQuoteRequest[] = [];
+  page.on('request', (request) => {
+    if (request.url().endsWith('/quote-calculation')) asked.push(JSON.parse(request.postData() ?? ''));
+  });
+  return { product, lastAsked: () => asked.at(-1) };
+}
+
+test('each typed value counts for what it was typed for, and its owner is told', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const { product, lastAsked } = await openDoorQuotation(page);
+  const quantity = `${product.model} 报价数量`;
+  for (const fold of ['内陆运费', '海运航线', '调整本单费用（不修改产品）']) {
+    await page.getByText(fold, { exact: true }).click();
+  }
+  const typed = {
+    起运港: 'Ningbo',
+    目的港: 'Hamburg',
+    手动填写里程: '200',
+    '内陆运费 / 单': '500',
+    '报关 / 单': '80',
+    '港杂 / 单': '90',
+    '手填海运费 / 本票': '1200',
+    目的港费用: '300',
+    进口关税率: '4',
+    末端派送费用: '150',
+  };
+  for (const [name, value] of Object.entries(typed)) await field(page, name).fill(value);
+  await page.getByLabel('手动修正本票运量').check();
+  await field(page, '本票总体积').fill('3');
+
+  const counted = {
+    volume: 3,
+    distance: 200,
+    inland: 500,
+    customs: 80,
+    port: 90,
+    sea: 1200,
+    destination: 300,
+    duty: 4,
+    lastMile: 150,
+  };
+  const countsNow = () => {
+    const request = lastAsked();
+    return {
+      volume: request?.freight?.totalCbm,
+      distance: request?.freight?.distanceKm,
+      inland: request?.inlandPerOrder,
+      customs: request?.customsPerOrder,
+      port: request?.portChargesPerOrder,
+      sea: request?.ocean?.manualAmount,
+      destination: request?.destinationPerOrder,
+      duty: request?.dutyRatePercent,
+      lastMile: request?.lastMilePerOrder,
+    };
+  };
+  await expect.poll(countsNow).toEqual(counted);
+
+  const none = undefined;
+  const changes: [string, string, string, string, Partial<Record<keyof typeof counted, unknown>>][] = [
+    [quantity, '1000', '100', '数量已变', { volume: 2.1, inland: none, sea: none, lastMile: none }],
+    [
+      '报价目的地',
+      'Almaty',
+      'Bremen',
+      '路线已变',
+      { distance: none, inland: none, sea: none, destination: none, duty: none, lastMile: none },
+    ],
+    ['起运港', 'Shenzhen', 'Ningbo', '路线已变', { distance: none, inland: none, sea: none }],
+  ];
+  for (const [name, other, former, told, left] of changes) {
+    await field(page, name)
+      .or(page.getByLabel(name, { exact: true }))
+      .fill(other);
+    await expect.poll(countsNow).toEqual({ ...counted, ...left });
+    await page.getByText(told).waitFor();
+    // Nobody has to type it again after a slip of the hand.
+    await field(page, name)
+      .or(page.getByLabel(name, { exact: true }))
+      .fill(former);
+    await expect.poll(countsNow).toEqual(counted);
+    expect(await page.getByText(told).count()).toBe(0);
+  }
+
+  // Another window turns the costs into dollars: 500 yuan are no 500 dollars.
+  await changeProduct(page, product, { costCurrency: 'USD', exwPrice: 3.7 });
+  await page.getByText('产品的成本币种已变').waitFor();
+  const inYuan = { inland: none, customs: none, port: none, destination: none, lastMile: none };
+  await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
+  await field(page, '目的港费用').fill('40');
+  await expect.poll(() => lastAsked()?.destinationPerOrder).toBe(40);
+  expect(lastAsked()?.costCurrency).toBe('USD');
+
+  // And back, while the quotation rests.
+  await press(page, '收起并继续聊天');
+  await changeProduct(page, product, { costCurrency: 'CNY', exwPrice: 26.5 });
+  await page.reload();
+  await press(page, '继续修改');
+  await page.getByText('产品的成本币种已变，原来填写的目的港费用未计入').waitFor();
+  await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
+});
+
+test('a draft of an earlier version says which of its values nobody can vouch for', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  const [kept, changed] = [await addProduct(page, 'O-1'), await addProduct(page, 'O-2')];
+  const pricing = {
+    ...emptyPricingWorkbenchState('Ningbo'),
+    freight: { origin: '', destination: 'Ningbo', mode: 'ltl' as const, distanceKm: 200, totalCbm: 9 },
+    overrides: { customsPerOrder: '80' },
+  };
+  const lines = [kept, changed].map(({ id }) => ({ productId: id, qty: 100, pricing }));
+  const draft = draftInput({ title: '旧草稿', currency: 'CNY', destination: 'Ningbo', lines });
+  await api(page, 'POST', 'quotation-drafts', draft);
+  await changeProduct(page, changed, { exwPrice: 30 });
+  await page.reload();
+  await page.getByRole('button', { name: '新建单据' }).click();
+  await press(page, '报价单');
+  await page.getByText('内部核算草稿与展示选项').click();
+  await page.getByLabel('打开已保存的报价').selectOption({ label: '旧草稿' });
+  const told = page.getByText(/^这份草稿由旧版本保存/);
+  await expect
+    .poll(() => told.allInnerTexts())
+    .toEqual([
+      expect.stringContaining('其中的本票体积与毛重、里程是否'),
+      expect.stringContaining('其中的本票体积与毛重、里程、报关费是否'),
+    ]);
+});

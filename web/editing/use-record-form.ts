@@ -1,0 +1,101 @@
+import { type MutationKey, useMutation } from '@tanstack/react-query';
+import { ChangedElsewhere, type Merged, overLatest } from './merge-changes.ts';
+import type { DraftSubmission } from './record-draft.ts';
+import { useRecordDraft } from './use-record-draft.ts';
+
+interface RecordFormNeeds<Typed extends object, Fields extends Typed, Stored> {
+  /** The record as it was last read. */
+  stored: Stored;
+  /** What of it the form shows and writes. */
+  fieldsOf: (stored: Stored) => Typed;
+  /** The record as it is now: another window may have changed it. */
+  read: () => Promise<Stored>;
+  /**
+   * `latest` is what was read right before, `changes` nothing but what the user changed. Without an answer the record is
+   * taken to be as it was written.
+   */
+  save: (
+    whole: Merged<Fields>,
+    latest: Stored,
+    changes: Merged<Partial<Fields>>,
+  ) => Promise<Stored | undefined>;
+  /** Has all that shows the record show this one. */
+  show?: (stored: Stored) => void;
+  /** Also after a refusal: reads again what else rests on the record. */
+  refresh?: () => Promise<void>;
+  /** Once that was read. */
+  onSaved?: (() => void) | undefined;
+  /** By which others see that it saves. */
+  mutationKey?: MutationKey;
+}
+
+/**
+ * A form that edits a record: it saves what was typed, and nothing else. Fields that nobody touched follow what is read,
+ * and where two windows changed the same one, the second is told before it saves again.
+ */
+export function useRecordForm<Fields extends Typed, Stored, Typed extends object = Fields>({
+  stored,
+  fieldsOf,
+  read,
+  save,
+  show = () => {},
+  onSaved,
+  refresh = async () => {},
+  mutationKey = [],
+}: RecordFormNeeds<Typed, Fields, Stored>) {
+  const draft = useRecordDraft<Typed>(fieldsOf(stored));
+
+  const saving = useMutation({
+    mutationKey,
+    async mutationFn({ fields, submission }: { fields: Fields; submission: DraftSubmission<Typed> }) {
+      const latest = await read();
+      const known = fieldsOf(latest);
+      try {
+        const { whole, changes } = overLatest<Typed>(fields, submission.expected, known);
+        const saved = await save(whole as Merged<Fields>, latest, changes as Merged<Partial<Fields>>);
+        return { saved, fields: saved ? fieldsOf(saved) : whole };
+      } catch (error) {
+        if (error instanceof ChangedElsewhere) {
+          show(latest);
+          // Who saves again after that was told of the change, and means it.
+          draft.rebase(known);
+        }
+        throw error;
+      }
+    },
+    onSuccess({ saved, fields }, { submission }) {
+      draft.acknowledge(fields, submission);
+      if (saved) show(saved);
+    },
+    onError: (_, { submission }) => draft.reject(submission),
+    async onSettled(_, error) {
+      await refresh();
+      if (!error) onSaved?.();
+    },
+  });
+  const busy = saving.isPending;
+  const submission = (fields: Fields) => ({ fields, submission: draft.submission() });
+
+  return {
+    data: draft.data,
+    dirty: draft.dirty,
+    busy,
+    isSaved: saving.isSuccess,
+    error: saving.error,
+    edit(changes: Partial<Typed>) {
+      if (!busy) saving.reset();
+      draft.setData((typed) => ({ ...typed, ...changes }));
+    },
+    /** Saves the fields as they were checked. */
+    submit(fields: Fields) {
+      if (!busy) saving.mutate(submission(fields));
+    },
+    /** The same as one step of several. */
+    submitted: (fields: Fields) => saving.mutateAsync(submission(fields)),
+    /** Forgets what was typed, and how its saving went. */
+    giveUp() {
+      draft.giveUp();
+      saving.reset();
+    },
+  };
+}

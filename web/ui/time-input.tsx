@@ -1,0 +1,35 @@
+import { type ComponentProps, useState } from 'react';
+import {
+  fromLocalDateTime,
+  fromShanghaiDateTime,
+  toLocalDateTime,
+  toShanghaiDateTime,
+} from '../format/time-fields.ts';
+import { Input } from './field.tsx';
+
+interface TimeInputProps extends Omit<ComponentProps<typeof Input>, 'type' | 'value' | 'onChange'> {
+  /** An instant; `null` is a field left empty. */
+  value: string | null;
+  onChange: (value: string | null) => void;
+  /** The field means the time in China, wherever this computer stands. */
+  inShanghai?: boolean;
+}
+
+/** A date with its time. */
+export function TimeInput({ value, onChange, inShanghai = false, ...rest }: TimeInputProps) {
+  const read = inShanghai ? fromShanghaiDateTime : fromLocalDateTime;
+  const write = inShanghai ? toShanghaiDateTime : toLocalDateTime;
+  // What was typed stays as it is for as long as it means the value: a year is typed digit by digit.
+  const [typed, setTyped] = useState('');
+  return (
+    <Input
+      {...rest}
+      type="datetime-local"
+      value={read(typed) === value ? typed : value ? write(value) : ''}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(read(target.value));
+      }}
+    />
+  );
+}

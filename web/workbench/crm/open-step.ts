@@ -1,0 +1,32 @@
+import { apiClient } from '../../api/api-client.ts';
+import type { ClientStep } from '../../api/routes/client-panel.ts';
+
+/** Something to do for a customer, as a row or a task showed it. */
+export interface ShownStep {
+  kind: 'client-task' | 'workflow' | 'followup';
+  conversationId: string;
+  /** Of a conversation's own next step the conversation's id. */
+  id: string;
+  text: string;
+}
+
+/** The same step as it is now. One that was done or replaced elsewhere is refused: another may stand in its place. */
+export async function readOpenStep(shown: ShownStep): Promise<ClientStep> {
+  const step = await findOpenStep(shown);
+  if (!step) throw new Error(`「${shown.text}」已在另一处完成或更换，请核对现在的下一步`);
+  return step;
+}
+
+async function findOpenStep({ kind, conversationId, id, text }: ShownStep): Promise<ClientStep | undefined> {
+  if (kind === 'client-task') {
+    const { tasks } = await apiClient.clientPanel(conversationId);
+    return tasks.find((task) => task.id === id && !task.done);
+  }
+  const { workflow, followups } = await apiClient.conversationIntelligence(conversationId);
+  if (kind === 'followup') {
+    const suggested = followups.find((one) => one.id === id && one.status === 'pending');
+    return suggested && { text: suggested.reason, dueAt: suggested.dueAt };
+  }
+  const { nextAction, dueAt, nextActionStatus } = workflow;
+  return nextActionStatus === 'pending' && nextAction === text ? { text, dueAt } : undefined;
+}
