@@ -308,20 +308,27 @@ test('a person is the same under their id, else under their present number, and 
   });
 });
 
-test('a number that has passed to another person in a later backup is corrected before it is merged', async () => {
-  const { id, accountId, phone, source } = chat.contact;
-  const details = { phone: randomPhone(), company: '' };
-  await contacts.updateContactDetails(backup, id, 'owner', details);
-  const ben = { accountId, phone, source, displayName: 'Ben', origin: 'manual' } as const;
-  const { id: bensId } = await contacts.upsertContact(backup, ben);
-  await expect(mergeBackup()).rejects.toThrow(`备份中 ${phone} 已经属于另一位联系人`);
-  await contacts.updateContactDetails(live, id, 'owner', details);
-  await mergeBackup();
-  expect(await contacts.getContactByAccountPhone(live, accountId, phone)).toMatchObject({
-    id: bensId,
-    displayName: 'Ben',
-  });
-});
+test.each(['first', 'second'])(
+  'a person’s %s number that has passed to another one in a later backup is corrected before it is merged',
+  async (which) => {
+    const { id, accountId, source } = chat.contact;
+    const correct = (database: Database, phone: string) =>
+      contacts.updateContactDetails(database, id, 'owner', { phone, company: '' });
+    const phone = which === 'first' ? chat.contact.phone : randomPhone();
+    if (which === 'second') for (const database of [live, backup]) await correct(database, phone);
+    const present = randomPhone();
+    await correct(backup, present);
+    const ben = { accountId, phone, source, displayName: 'Ben', origin: 'manual' } as const;
+    const { id: bensId } = await contacts.upsertContact(backup, ben);
+    await expect(mergeBackup()).rejects.toThrow(`备份中 ${phone} 已经属于另一位联系人`);
+    await correct(live, present);
+    await mergeBackup();
+    expect(await contacts.getContactByAccountPhone(live, accountId, phone)).toMatchObject({
+      id: bensId,
+      displayName: 'Ben',
+    });
+  },
+);
 
 test('a removed chat comes back to its person, also when the number is somebody else’s now', async () => {
   const { contact, conversation, message } = chat;

@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
+import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
@@ -81,6 +82,16 @@ test('an expired quotation and an unfinished invoice stay here, but can be read'
   await expect(send(withdrawn.id)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
   expect(await messages()).toEqual([]);
   expect((await documents.get(owner, expired.id)).status).toBe('draft');
+});
+
+test('one for a customer whose old number is somebody else’s now stays a draft', async () => {
+  const { owner, create, send, documents, repository, conversation } = await buildSending();
+  const { id } = await create();
+  const { accountId, contactId, contactPhone: phone } = conversation;
+  await repository.updateContactDetails(contactId, owner, { phone: randomPhone(), company: '' });
+  await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
+  await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'draft' });
 });
 
 test('one that may have arrived is not sent again, and a late receipt settles it once', async () => {
