@@ -4,6 +4,7 @@ import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { deleteAccountRecords } from '../accounts/account-removal-rows.ts';
 import { Repository } from '../repository.ts';
+import { findCrmEntries } from './crm-entries.ts';
 
 const database = await testDatabase();
 const repository = new Repository(database);
@@ -34,6 +35,14 @@ test('a phone is one entry of each owner, who calls the person what they like', 
   expect(await repository.upsertExternalCrmContact(first.id, external)).toEqual(taken);
   expect(await repository.listCrmContacts('anna')).toEqual([taken]);
   expect(await repository.listCrmContacts('ben')).toEqual([bens]);
+});
+
+test('the entries of more numbers are found than one statement can name', async () => {
+  const phone = '+551187654321';
+  const { id } = await repository.createCrmContact((await contactOf('emma', phone, 'Ana')).id);
+  const others = Array.from({ length: 40_000 }, (_, index) => `+55219${80_000_000 + index}`);
+  const found = await findCrmEntries(database, 'emma', [...others, '+5511987654321']);
+  expect([...found]).toEqual([['+5511987654321', { id, phone }]]);
 });
 
 test('an entry follows the corrected number of its contact, and leaves one that others still have', async () => {
