@@ -12,6 +12,7 @@ import { formatGrouped } from '../../../shared/rounding.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshPricing } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { Badge } from '../../ui/badge.tsx';
@@ -161,13 +162,14 @@ interface OpenLaneProps {
 function OpenLane({ lane, onSaved, onClose }: OpenLaneProps) {
   // A new one that is typed on while it is being saved has been stored by then.
   const [id, setId] = useState(lane.id);
+  const [creation] = useState(() => new RepeatableRequest());
   const [fault, setFault] = useState('');
   const form = useRecordForm<LaneRateInput, Opened['lane'], TypedLane>({
     stored: lane,
     fieldsOf,
     read: async () => (id ? readLane(id) : lane),
     async save(whole) {
-      const saved = await apiClient.saveLaneRate(whole, id);
+      const saved = await apiClient.saveLaneRate(whole, id, creation.idFor(whole));
       setId(saved.id);
       return saved;
     },
