@@ -41,12 +41,18 @@ export function LanePasteImport(usual: Validity) {
     onSuccess(_, { from }) {
       request.forget();
       // What was pasted meanwhile is another list.
-      if (pasted === from) edit({ text: '' });
+      if (pasted === from) startAnew();
     },
     onSettled: refreshPricing,
   });
   const busy = importing.isPending;
-  useUnsavedChangesGuard(!isBlank, busy, '业务资料', () => edit({ text: '' }));
+  useUnsavedChangesGuard(!isBlank, busy, '业务资料', startAnew);
+
+  /** The days that were chosen belong to the list that was pasted. */
+  function startAnew() {
+    setPasted({ text: '', currency: pasted.currency });
+    setIsShown(false);
+  }
 
   function edit(changes: Partial<Pasted>) {
     setPasted({ ...pasted, ...changes });

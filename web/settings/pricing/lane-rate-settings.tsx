@@ -37,7 +37,6 @@ const savedText = '已保存提交时的海运运价，后续修改请另行保�
 /** The rate that is being typed; each opening has a number. */
 interface Opened {
   opening: number;
-  /** A new rate begins with what is mostly asked for. */
   lane: TypedLane & { id?: string };
 }
 
@@ -64,11 +63,22 @@ export function LaneRateSettings() {
     setOpened({ opening: openings, lane });
   }
 
+  /** Begins with what is mostly asked for. Its days follow the clock until somebody chooses others. */
+  const newLane: TypedLane = {
+    originPort: '',
+    destinationPort: '',
+    containerType: '40HQ',
+    rate: null,
+    currency: 'USD',
+    unit: 'container',
+    validFrom: today,
+    validUntil: inAWeek,
+  };
   const editor = opened && lanes && (
     <tr key={opened.opening}>
       <td colSpan={COLUMNS}>
         <OpenLane
-          lane={lanes.find(({ id }) => id === opened.lane.id) ?? opened.lane}
+          lane={opened.lane.id ? (lanes.find(({ id }) => id === opened.lane.id) ?? opened.lane) : newLane}
           onSaved={() => {
             setOpened(undefined);
             setIsSaved(true);
@@ -129,21 +139,7 @@ export function LaneRateSettings() {
       {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
       {removing.isSuccess && <StatusLine tone="good">航线已删除</StatusLine>}
       <div>
-        <Button
-          size="small"
-          onClick={() =>
-            open({
-              originPort: '',
-              destinationPort: '',
-              containerType: '40HQ',
-              rate: null,
-              currency: 'USD',
-              unit: 'container',
-              validFrom: today,
-              validUntil: inAWeek,
-            })
-          }
-        >
+        <Button size="small" onClick={() => open(newLane)}>
           <Plus />
           新增航线
         </Button>
