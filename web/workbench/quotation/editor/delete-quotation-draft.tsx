@@ -22,11 +22,11 @@ export function DeleteQuotationDraftDialog({
   const [isAsking, setIsAsking] = useState(false);
   const remove = useMutation({
     mutationFn: draft.remove,
-    onSuccess() {
+    onSuccess: () => onDeleted?.(),
+    onSettled() {
+      setIsAsking(false);
       void refreshQuotationDrafts();
-      onDeleted?.();
     },
-    onSettled: () => setIsAsking(false),
   });
   return (
     <>

@@ -62,6 +62,8 @@ export class DraftKeeper {
     try {
       await apiClient.deleteQuotationDraft(this.stored?.id ?? '');
     } catch (error) {
+      // Another window was faster, or an earlier answer was lost.
+      if (isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) return;
       this.#isRemoved = false;
       throw error;
     }
