@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { DomainError } from '../../../shared/domain-error.ts';
 import type { ConversationTraitFeedback } from '../../../shared/intelligence/conversation-analysis.ts';
 import { conversations } from '../conversations/conversations.ts';
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
@@ -43,7 +44,7 @@ async function saveConversationTraitFeedback(
 ): Promise<ConversationTraitFeedback> {
   const { conversationId, traitKey } = input;
   if (!(await conversations.getConversation(handle, conversationId, owner))) {
-    throw new Error('Conversation not found');
+    throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
   }
   const time = dbTime(now());
   const verdict = {
