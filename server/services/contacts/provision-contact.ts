@@ -55,8 +55,8 @@ export async function provisionContact(
   let crmContact = input.existingCrmContact ?? null;
   if (input.externalContact || (input.createCrmContact && !contact.crmContactId)) {
     crmContact = input.externalContact
-      ? await repository.upsertExternalCrmContact(contact.id, input.externalContact)
-      : await repository.createCrmContact(contact.id);
+      ? await repository.upsertExternalCrmContact(account.ownerUserId, contact.id, input.externalContact)
+      : await repository.createCrmContact(account.ownerUserId, contact.id);
     publish('crm.contact.created', accountId, crmContact);
     contact = { ...contact, crmContactId: crmContact.id };
   }
