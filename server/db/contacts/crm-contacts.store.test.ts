@@ -39,7 +39,7 @@ test('a phone is one entry of each owner, who calls the person what they like', 
 
 test('the entries of more numbers are found than one statement can name', async () => {
   const phone = '+551187654321';
-  const { id } = await repository.createCrmContact((await contactOf('emma', phone, 'Ana')).id);
+  const { id } = await repository.createCrmContact('emma', (await contactOf('emma', phone, 'Ana')).id);
   const others = Array.from({ length: 40_000 }, (_, index) => `+55219${80_000_000 + index}`);
   const found = await findCrmEntries(database, 'emma', [...others, '+5511987654321']);
   expect([...found]).toEqual([['+5511987654321', { id, phone }]]);
