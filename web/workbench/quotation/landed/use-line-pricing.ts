@@ -11,8 +11,9 @@ import { quoteRouteIssue } from '../../../../shared/pricing/quote-route.ts';
 import type { ProductInput } from '../../../../shared/products/product.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
 import {
+  typedForAgreed,
   typedForAll,
-  typedForQuantity,
+  typedForThisToo,
   valuesFor,
   withTyped,
 } from '../../../../shared/quotation/typed-values.ts';
@@ -104,6 +105,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
     const { values } = valuesFor(opened.values, opened.typedFor, occasionOf(opened));
     return { ...opened, priced: pricedFor(askedWith(values, opened).request) };
   });
+  const [opened] = useState(line.values);
   const [exchangePending, setExchangePending] = useState(false);
 
   const occasion = occasionOf(line);
@@ -176,11 +178,16 @@ export function useLinePricing(needs: LinePricingNeeds) {
   }, [isConfirmed, quote?.exchangeToken]);
 
   const { costCurrency } = line;
-  const reported = reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
-    qty,
-    shipmentQty,
-    ...(costCurrency !== undefined && { costCurrency }),
-  });
+  // To look at a draft takes nothing out of it: what doesn't count today is told again when it is opened next.
+  const isOnlySeen = line.values === opened && line.currency === currency && !isConfirmed;
+  const kept = isOnlySeen && Object.keys(leftOut).length > 0 ? needs.initialState : undefined;
+  const reported =
+    kept ??
+    reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
+      qty,
+      shipmentQty,
+      ...(costCurrency !== undefined && { costCurrency }),
+    });
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
 
   function edit(changes: Partial<TypedPricing>) {
@@ -201,11 +208,11 @@ export function useLinePricing(needs: LinePricingNeeds) {
     costCurrency,
     /** What a unit cost when the price was confirmed, if that is another cost by now. */
     formerCost: quote && isOtherCost(line.costThen, quote.costPerUnit) ? line.costThen : undefined,
-    /** The names of what was typed for something else, by what that was. */
+    /** What was typed for something else, by what that was. */
     leftOut,
-    /** Takes what was typed for another quantity for this one too. */
-    keepForQuantity: () =>
-      setLine((last) => ({ ...last, typedFor: typedForQuantity(last.typedFor, occasion) })),
+    /** Takes it for this occasion too. */
+    keep: (reason: 'quantity' | 'unsure') =>
+      setLine((last) => ({ ...last, typedFor: typedForThisToo(values, last.typedFor, occasion, reason) })),
     settings,
     term,
     totals,
@@ -221,7 +228,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
     isConfirmed,
     wasConfirmed,
     confirm() {
-      if (isCurrent && blockers.length === 0) agree();
+      if (!isCurrent || blockers.length > 0) return;
+      agree();
+      setLine((last) => ({ ...last, typedFor: typedForAgreed(values, last.typedFor, occasion) }));
     },
     apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
       const next = {
