@@ -12,7 +12,6 @@ import type { ProductInput } from '../../../../shared/products/product.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
 import {
   typedForAgreed,
-  typedForAll,
   typedForThisToo,
   valuesFor,
   withTyped,
@@ -95,6 +94,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
       allowsCustomMargin,
       costCurrency,
     });
+  const askedAt = (next: TypedLine, quantity = qty) =>
+    askedWith(valuesFor(next.values, next.typedFor, occasionOf(next, quantity)).values, next, quantity)
+      .request;
   /** The user has this price in mind for what is asked with it. */
   const pricedFor = (request: LandedQuoteRequest | undefined, last?: Priced) =>
     request ? { ...last, subject: priceSubject(request, product) } : last;
@@ -102,8 +104,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
   const [line, setLine] = useState((): TypedLine => {
     const now = { ...goodsAt(qty), shipmentQty, currency, deliveryPlace, deliveryAddress };
     const opened = openedLine(needs.initialState, now);
-    const { values } = valuesFor(opened.values, opened.typedFor, occasionOf(opened));
-    return { ...opened, priced: pricedFor(askedWith(values, opened).request) };
+    return { ...opened, priced: pricedFor(askedAt(opened)) };
   });
   const [opened] = useState(line.values);
   const [exchangePending, setExchangePending] = useState(false);
@@ -210,9 +211,13 @@ export function useLinePricing(needs: LinePricingNeeds) {
     formerCost: quote && isOtherCost(line.costThen, quote.costPerUnit) ? line.costThen : undefined,
     /** What was typed for something else, by what that was. */
     leftOut,
-    /** Takes it for this occasion too. */
-    keep: (reason: 'quantity' | 'unsure') =>
-      setLine((last) => ({ ...last, typedFor: typedForThisToo(values, last.typedFor, occasion, reason) })),
+    /** Takes it for this occasion too. A price that was agreed on for this quantity stays. */
+    keep(reason: 'quantity' | 'unsure') {
+      setLine((last) => {
+        const next = { ...last, typedFor: typedForThisToo(values, last.typedFor, occasion, reason) };
+        return { ...next, priced: pricedFor(askedAt(next), last.priced) };
+      });
+    },
     settings,
     term,
     totals,
@@ -233,27 +238,19 @@ export function useLinePricing(needs: LinePricingNeeds) {
       setLine((last) => ({ ...last, typedFor: typedForAgreed(values, last.typedFor, occasion) }));
     },
     apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
-      const next = {
-        ...state,
+      const changes: Partial<TypedPricing> = {
         quotedPrice: String(unitPrice),
         priceLevel: undefined,
         discountPercent: '',
-        ...(taken && {
-          concession: taken.concession,
-          capitalDays: taken.capitalDays,
-          capitalRatePercent: taken.capitalRatePercent,
-          ...(state.freightTotalsMode === 'manual' && taken.freight && { freight: taken.freight }),
-        }),
+        // What is given way in belongs to the quantity that it was offered for.
+        ...(taken && quantity === qty && { concession: taken.concession }),
+        ...(state.freightTotalsMode === 'manual' && taken?.freight && { freight: taken.freight }),
       };
-      setLine((last) => ({
-        ...last,
-        values: next,
-        currency,
-        costThen: undefined,
-        // It was worked out for what is asked next, with all that stands there.
-        typedFor: typedForAll(next, occasionOf(last, quantity)),
-        priced: pricedFor(askedWith(next, last, quantity).request, last.priced),
-      }));
+      setLine((last) => {
+        const typed = withTyped(last.values, last.typedFor, changes, occasionOf(last, quantity));
+        const next = { ...last, ...typed, currency, costThen: undefined };
+        return { ...next, priced: pricedFor(askedAt(next, quantity), last.priced) };
+      });
       if (quantity !== qty) needs.onQtyChange?.(quantity);
     },
   };
