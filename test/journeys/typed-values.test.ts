@@ -165,7 +165,7 @@ test('a draft of an earlier version says which of its values nobody can vouch fo
   await press(page, '收起并继续聊天');
   await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
   expect((await stored()).lines[0]?.pricing.freight).toMatchObject({ distanceKm: 200, totalCbm: 9 });
-  await press(page, '继续修改');
+  await page.getByRole('button', { name: '继续修改' }).first().click();
   await page.getByRole('button', { name: '仍按原值计入' }).first().click();
   await expect.poll(() => told.count()).toBe(1);
   await expect.poll(async () => (await stored()).lines[0]?.pricing.typedFor?.shipmentQty).toBe(200);
