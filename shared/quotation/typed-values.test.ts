@@ -80,3 +80,14 @@ test('a distance that was typed before its port belongs to that port', () => {
   );
   expect(valuesFor(line.values, line.typedFor, toHamburg).leftOut).toEqual({ way: ['里程（200）'] });
 });
+
+test('who compares terms finds on the way back what was typed for each', () => {
+  const values: TypedValues = emptyPricingWorkbenchState('Hamburg');
+  const byShip = { ...emptyOcean, originPort: 'Ningbo', destinationPort: 'Hamburg', manualAmount: 800 };
+  const line = withTyped(values, {}, { ocean: byShip }, toHamburg);
+  const countingFor = (occasion: PriceOccasion) =>
+    valuesFor(line.values, line.typedFor, occasion).values.ocean;
+  expect(countingFor(onBoard)).not.toHaveProperty('manualAmount');
+  expect(countingFor({ ...toHamburg, deliveryPlace: 'door' })).toMatchObject({ destinationPort: '' });
+  expect(countingFor(toHamburg)).toEqual(byShip);
+});

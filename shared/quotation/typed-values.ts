@@ -224,7 +224,9 @@ function hasAny(values: TypedValues, isMeant: (field: TypedField) => boolean): b
   return typedFields.some((field) => field.label && isMeant(field) && isTyped(valueAt(values, field.path)));
 }
 
-function subjectOf({ freight, ocean = emptyOcean }: TypedValues, occasion: PriceOccasion): Subject {
+function subjectOf({ freight, ...values }: TypedValues, occasion: PriceOccasion): Subject {
+  // Of a port that follows the delivery address none is kept.
+  const ocean = { ...emptyOcean, ...values.ocean };
   const { qty, goods, deliveryPlace, deliveryAddress, costCurrency } = occasion;
   const address = portKey(deliveryAddress);
   const loadingPort = isSeaLeg(deliveryPlace) ? portKey(ocean.originPort) : '';
