@@ -134,7 +134,7 @@ test('a price is confirmed once its costs are known, and any change of an input 
   expect(asked).toEqual([]);
   await page.clock.resume();
   // 500 yuan brought 100 pieces to the port.
-  await page.getByText('数量已变，原来填写的内陆运费未计入本次核算').waitFor();
+  await page.getByText('数量已变，原来填写的内陆运费（500）未计入本次核算').waitFor();
   await page.getByRole('button', { name: '仍按原值计入' }).click();
   await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
   const requests = asked.map((body) => JSON.parse(body).request);

@@ -1,4 +1,4 @@
-import type { FreightInput } from '../../../shared/pricing/freight-input.ts';
+import { type FreightInput, MOST_FREIGHT } from '../../../shared/pricing/freight-input.ts';
 import { containersNeeded } from '../../../shared/pricing/lane-rates.ts';
 import type { OceanInput } from '../../../shared/pricing/ocean-input.ts';
 import type { OceanQuote, OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
@@ -120,9 +120,15 @@ function meetsTarget({ current, offeredPrice, targetMargin }: Position, quote: P
   );
   return (
     !lacksFreight &&
+    !outgrowsRequest(quote) &&
     !outgrowsTypedFreight(current, quote) &&
     priceFromMargin(quote.costPerUnit, targetMargin + quote.commissionRate) <= offeredPrice
   );
+}
+
+/** Totals end at what a request can hold: what larger loads pay is not worked out for all of them. */
+function outgrowsRequest({ resolvedCalculation: { freight } }: PlanQuote): boolean {
+  return Math.max(freight?.totalCbm ?? 0, freight?.totalKg ?? 0) >= MOST_FREIGHT;
 }
 
 /** What the user typed for the sea pays for the containers of this order, not for more of them. */
