@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import type { AnyMessageContent, WAMessage } from 'baileys';
+import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
-import type { Message } from '../../../shared/types.ts';
+import type { Conversation, Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
+import { resolveContactAddress } from './contacts.ts';
 import { whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import type { Session } from './sessions.ts';
@@ -49,7 +51,7 @@ async function send(
 ): Promise<Message> {
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
-  const { providerConversationId: address } = await targetConversation(needs.repository, command);
+  const address = await knownAddress(session, await targetConversation(needs.repository, command));
   const messageId = whatsAppMessageId(command);
   return sendOnce({
     services: needs,
@@ -63,6 +65,19 @@ async function send(
       return answer === 'taken' ? messageId : undefined;
     },
   });
+}
+
+/**
+ * In some countries, WhatsApp knows a number in another form than people dial it. Chats from earlier times may have been begun at
+ * that one, where nobody is. What somebody wrote from is their address.
+ */
+async function knownAddress(
+  session: Session,
+  { providerConversationId: address, lastInboundAt }: Conversation,
+): Promise<string> {
+  const phone = phoneOfAddress(address);
+  if (lastInboundAt || phoneForms(phone).length === 1) return address;
+  return (await resolveContactAddress(session, phone).catch(() => null)) ?? address;
 }
 
 /** Takes a message back from the customer's phone. */

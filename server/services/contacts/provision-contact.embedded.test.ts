@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
-import { startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { openContactChat } from './provision-contact.ts';
 
@@ -67,3 +67,12 @@ test.each(['has no chat yet', 'has written', 'has written in a chat that came to
     expect((await open(customer.id)).id).toBe(chat.id);
   },
 );
+
+test('what is written in a chat from earlier times with a number as people dial it reaches the customer', async () => {
+  const { dialled } = brazilian();
+  const typed = await buildContact(database, { accountId, phone: dialled, origin: 'manual' });
+  const { id } = await buildConversation(database, typed);
+  const count = server.received.length;
+  await send(id);
+  await soon(() => server.received.length).toBe(count + 1);
+});
