@@ -68,16 +68,24 @@ async function send(
 }
 
 /**
- * In some countries, WhatsApp knows a number in another form than people dial it. Chats from earlier times may have been begun at
- * that one, where nobody is. What somebody wrote from is their address.
+ * WhatsApp is asked again until it is certain that the customer is at the chat's address. That may have been made of a typed number
+ * while the account was offline, or in earlier times; and in some countries, people dial a number in another form.
  */
 async function knownAddress(
   session: Session,
-  { providerConversationId: address, lastInboundAt }: Conversation,
+  { contactId, providerConversationId: address, lastInboundAt }: Conversation,
 ): Promise<string> {
+  if (lastInboundAt) return address;
   const phone = phoneOfAddress(address);
-  if (lastInboundAt || phoneForms(phone).length === 1) return address;
-  return (await resolveContactAddress(session, phone).catch(() => null)) ?? address;
+  const contact = await session.needs.repository.contactOfAnyOwner(contactId);
+  const isTold = contact?.providerContactId === address;
+  if (isTold && phoneForms(phone).length === 1) return address;
+  const found = await resolveContactAddress(session, phone).catch(() => address);
+  if (!found && !isTold) {
+    const message = '这个号码没有注册 WhatsApp，请核对国家区号和号码';
+    throw new DomainError('WHATSAPP_NUMBER_UNKNOWN', 422, message);
+  }
+  return found ?? address;
 }
 
 /** Takes a message back from the customer's phone. */
