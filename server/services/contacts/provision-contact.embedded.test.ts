@@ -1,10 +1,11 @@
 import { randomInt } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
-import { startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { openContactChat } from './provision-contact.ts';
+import { notConnected } from '../../providers/send-once.ts';
+import { openContactChat, type ProvisionNeeds } from './provision-contact.ts';
 
 const database = await testDatabase();
 const whatsApp = await startWhatsApp(database);
@@ -22,10 +23,10 @@ function brazilian() {
 
 const enter = (phone: string) => repository.upsertContact({ accountId, phone, source, origin: 'manual' });
 
-async function open(id: string) {
+async function open(id: string, channels: ProvisionNeeds['channels'] = whatsAppWeb) {
   const contact = await repository.contactOfAnyOwner(id);
   if (!contact) throw new Error('No such contact');
-  return openContactChat({ repository, whatsAppWeb, channels: whatsAppWeb, publish: () => {} }, contact);
+  return openContactChat({ repository, whatsAppWeb, channels, publish: () => {} }, contact);
 }
 
 const send = (conversationId: string, clientMessageId = conversationId) =>
@@ -41,8 +42,22 @@ test('the first chat with a number that was typed begins at the address by which
     providerContactId: address,
   });
   expect(await send(chat.id)).toMatchObject({ status: 'accepted' });
-  const { id: unknown } = await enter('+5511900000000');
-  await expect(open(unknown)).rejects.toThrow('Phone number is not registered on WhatsApp');
+});
+
+test('a customer who only takes calls has a chat for what is noted of them, in which nothing can be sent', async () => {
+  const { id } = await open((await enter(randomPhone())).id);
+  await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_NUMBER_UNKNOWN', httpStatus: 422 });
+});
+
+test('a chat that was begun while the account was offline reaches the customer once it is online', async () => {
+  const { dialled, known } = brazilian();
+  const { id: contactId } = await enter(dialled);
+  const offline = { resolveContactAddress: () => Promise.reject(notConnected()) };
+  const { id } = await open(contactId, offline);
+  const count = server.received.length;
+  await send(id);
+  await soon(() => server.received.length).toBe(count + 1);
+  await soon(() => repository.conversationOfAnyOwner(id)).toMatchObject({ contactId, contactPhone: known });
 });
 
 test.each(['has no chat yet', 'has written', 'has written in a chat that came to the other contact'])(
@@ -67,3 +82,12 @@ test.each(['has no chat yet', 'has written', 'has written in a chat that came to
     expect((await open(customer.id)).id).toBe(chat.id);
   },
 );
+
+test('what is written in a chat from earlier times with a number as people dial it reaches the customer', async () => {
+  const { dialled } = brazilian();
+  const typed = await buildContact(database, { accountId, phone: dialled, origin: 'manual' });
+  const { id } = await buildConversation(database, typed);
+  const count = server.received.length;
+  await send(id);
+  await soon(() => server.received.length).toBe(count + 1);
+});
