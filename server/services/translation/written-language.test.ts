@@ -31,6 +31,9 @@ test.each([
   // Names, and languages that nobody is answered in.
   [['Carlos Mendoza', 'Nairobi'], undefined],
   [['Selamat pagi, saya mau pesan 500 pcs'], undefined],
+  [['قیمت چنده؟'], undefined],
+  [['Яка ціна?'], undefined],
+  [['كم السعر؟'], 'ar'],
   [['Hello', '500 pcs', 'https://quorvel.example/de'], undefined],
   [[], undefined],
   // A text without a space holds nobody up.

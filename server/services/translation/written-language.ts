@@ -7,6 +7,9 @@ const latinLanguages = ['en', 'es', 'pt', 'fr', 'de', 'it', 'tr', 'vi'];
 /** Nobody is answered in these; without them an Indonesian would count as a Turk. */
 const otherLanguages = ['id', 'nl', 'pl', 'ro'];
 
+/** Persian, Urdu and Ukrainian share their letters with Arabic and Russian, but for these. */
+const lettersOfOthers = /[\u06a9\u06ccіїєґ]/iu;
+
 /** Customers of several languages write these words, and addresses, links, models and amounts. */
 const everybodysWords =
   /\S*(?:@|:\/\/|www\.|\d)\S*|(?<!\p{L})(?:hi|hello|hey|ok|okay|pls|moq|oem|pcs|fob|cif|exw|ddp|dap|po|pi|usd|eur|dhl|ups|whatsapp|e-?mail|catalog|invoice|price|samples?|logo|pedido|你好|您好|谢谢)(?!\p{L})/giu;
@@ -17,7 +20,7 @@ const everydayWords = Object.entries({
   es: 'y el los sí buenos buenas necesito tienen tiene',
   pt: 'bom boa sim oi obrigada não uma qual',
   fr: 'et je vous combien salut svp',
-  de: 'und ich guten bitte das ist alles',
+  de: 'und ich guten bitte ist alles',
   it: 'grazie ciao buongiorno bene sono',
   tr: 'merhaba selam tamam var bir kadar',
   vi: 'khong nhieu muon mua',
@@ -60,7 +63,8 @@ function heard(text: string, detectAll: DetectAll): { language?: string | undefi
   const latin = own.length - withoutLatin.length;
   const others = (withoutLatin.match(/\p{L}/gu)?.length ?? 0) * WEIGHT_OF_OTHER_LETTERS;
   if (others > 0 && others >= latin) {
-    return { language: languageOfScript(withoutLatin), weight: sizeOf(others) };
+    const isOther = lettersOfOthers.test(withoutLatin);
+    return { language: isOther ? 'other' : languageOfScript(withoutLatin), weight: sizeOf(others) };
   }
   const { language, accuracy } = latinLanguage(own, detectAll);
   return { language, weight: sizeOf(latin) * accuracy * (language === 'en' ? WEIGHT_OF_ENGLISH : 1) };
