@@ -20,7 +20,7 @@ const everydayWords = Object.entries({
   es: 'y el los sí buenos buenas necesito tienen tiene',
   pt: 'bom boa sim oi obrigada não uma qual',
   fr: 'et je vous combien salut svp',
-  de: 'und ich guten bitte ist alles',
+  de: 'und ich guten bitte ist alles kostet',
   it: 'grazie ciao buongiorno bene sono',
   tr: 'merhaba selam tamam var bir kadar',
   vi: 'khong nhieu muon mua',
