@@ -91,15 +91,15 @@ test('other features ask the same models, and the demo has one of its own', asyn
     'Can you send the latest catalog?',
   );
   models.answer({ content: { intent: 'buy' }, usage: { total_tokens: 2 ** 40 } }, { key: owner });
-  const answer = await translation.completeStructuredJson(provider.id, owner, 'Answer in JSON.', 'Hello');
+  const answer = await translation.completeStructuredJson(owner, provider.id, 'Answer in JSON.', 'Hello');
   expect(answer).toEqual({ content: '{"intent":"buy"}', tokenUsage: 0, model: 'm-1' });
 
   const demo = { name: 'Demo', kind: 'mock', model: 'demo', ownerUserId: owner } as const;
   const { id: providerId } = await repository.createAiProfile(demo);
   const { body } = await ask('POST', path, { providerId });
   expect(body).toMatchObject({ translatedText: '可以发送最新的产品目录吗？', tokenUsage: 15 });
-  const question = [owner, 'Answer in JSON.', 'Hello'] as const;
-  await expect(translation.completeStructuredJson(providerId, ...question)).rejects.toThrow('Mock Provider');
+  const answerOf = translation.completeStructuredJson(owner, providerId, 'Answer in JSON.', 'Hello');
+  await expect(answerOf).rejects.toThrow('Mock Provider');
   expect(calls()).toBe(1);
 });
 
