@@ -311,6 +311,11 @@ test('a model that is renamed stays with the service that another window gave it
   await page.getByLabel('API Key').fill('mine');
   const back = { ...moved, baseUrl: 'http://127.0.0.1:9', apiKey: 'old' };
   await ask(other, 'PUT', `ai/providers/${id}`, back);
+  // Who comes back to the window finds the other address in the field.
+  const lookBack = "window.dispatchEvent(new Event('visibilitychange'))";
+  await expect
+    .poll(async () => [await page.evaluate(lookBack), await page.getByLabel('Base URL').inputValue()][1])
+    .toContain(back.baseUrl);
   await press(page, '下一步');
   await press(page, '测试连接');
   await page.getByRole('alert').getByText('设置已在另一处修改').waitFor();
