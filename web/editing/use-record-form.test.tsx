@@ -13,7 +13,7 @@ const before: Contact = { phone: '1', company: 'A' };
 
 /** What is stored, and each write of it. */
 function startStore() {
-  const store = { contact: before, writes: 0, fault: '', answer: Promise.resolve() };
+  const store = { contact: before, writes: 0, told: 0, fault: '', answer: Promise.resolve() };
   async function read() {
     await store.answer;
     if (store.fault) throw new Error(store.fault);
@@ -24,7 +24,7 @@ function startStore() {
     store.contact = contact;
     return contact;
   }
-  return { store, read, save };
+  return { store, read, save, onSaved: () => void store.told++ };
 }
 
 function Form(needs: Omit<ReturnType<typeof startStore>, 'store'>) {
@@ -78,4 +78,13 @@ test('a form writes once, over what is stored by then; what cannot be compared i
   await expect.element(page.getByText(/^设置已在另一处修改/)).toBeVisible();
   await save.click();
   await expect.poll(() => store).toMatchObject({ contact: { phone: '3', company: 'C' }, writes: 2 });
+
+  await expect.poll(() => store.told).toBe(2);
+  const closing = Promise.withResolvers<void>();
+  store.answer = closing.promise;
+  await save.click();
+  await page.unmount();
+  closing.resolve();
+  await expect.poll(() => [store.writes, queryClient.isMutating()]).toEqual([3, 0]);
+  expect(store.told).toBe(2);
 });

@@ -33,7 +33,7 @@ interface RecordFormNeeds<Typed extends object, Fields extends Typed, Stored> {
   show?: (stored: Stored) => void;
   /** Also after a refusal: reads again what else rests on the record. */
   refresh?: () => Promise<void>;
-  /** Once that was read. */
+  /** Once that was read, unless the form was closed meanwhile: another may stand in its place. */
   onSaved?: (() => void) | undefined;
   /** By which others see that it saves. */
   mutationKey?: MutationKey;
@@ -84,12 +84,10 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
       if (saved) show(saved);
     },
     onError: (_, { submission }) => setDraft((last) => forgetSubmission(last, submission)),
-    async onSettled(_, error) {
-      await refresh();
-      if (!error) onSaved?.();
-    },
+    onSettled: refresh,
   });
   const busy = saving.isPending;
+  const telling = { onSuccess: () => onSaved?.() };
 
   function submissionWith(fields: Fields) {
     const submission = submissionOf(draft);
@@ -109,10 +107,10 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
     },
     /** Saves the fields as they were checked. */
     submit(fields: Fields) {
-      if (!busy) saving.mutate(submissionWith(fields));
+      if (!busy) saving.mutate(submissionWith(fields), telling);
     },
     /** The same as one step of several. */
-    submitted: (fields: Fields) => saving.mutateAsync(submissionWith(fields)),
+    submitted: (fields: Fields) => saving.mutateAsync(submissionWith(fields), telling),
     /** Forgets what was typed, and how its saving went. */
     giveUp() {
       setDraft(startDraft(known));
