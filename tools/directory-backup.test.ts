@@ -35,6 +35,12 @@ test('copies database and attachments once a minute and keeps the seven newest',
     '2024-03-05-0800',
     ...[1, 2, 3, 4, 5, 6, 7].map((minute) => `2024-03-05-090${minute}`),
   ]);
+  // The clock was set back: it is the newest all the same.
+  expect(await runAt(root, 0)).toMatchObject({ status: 'complete' });
+  expect(readdirSync(join(root, 'backup'))).toEqual([
+    '2024-03-05-0800',
+    ...[0, 2, 3, 4, 5, 6, 7].map((minute) => `2024-03-05-090${minute}`),
+  ]);
   expect(logOf(root)).toMatch(/^\S+Z \[INFO\] 备份完成：2024-03-05-0900；保留最近 7 份。\n/);
 });
 

@@ -9,8 +9,8 @@ import { hasErrorCode } from './error-code.ts';
 import { readEnvFile } from './files/env-file.ts';
 import { applicationRoot } from './runtime/roots.ts';
 
-// Copies database and attachments into a folder of their own, at a time when no server uses them. Whatever happens, it
-// reports and ends normally, so that whoever started it can go on.
+// Copies database and attachments into a folder of their own, at a time when no server uses them. Nothing of ours starts
+// it, only a person who runs it. Whatever happens, it reports and ends normally, so that a script around it can go on.
 
 const KEPT_BACKUPS = 7;
 
@@ -104,7 +104,7 @@ async function backUp(run: Run): Promise<BackupOutcome> {
   await writeFile(join(target, 'backup.json'), content, { flag: 'wx' });
   delete run.unfinished;
   run.stage = 'prune_backups';
-  await prune(backups);
+  await prune(backups, target);
   await report(run, 'INFO', `备份完成：${name}；保留最近 ${KEPT_BACKUPS} 份。`);
   return { status: 'complete', name, bytes: String(bytes) };
 }
@@ -132,15 +132,20 @@ async function isComplete(folder: string): Promise<boolean> {
   }
 }
 
-async function prune(backups: string): Promise<void> {
+/** Whatever the others are called: after the clock was set back, the copy just made would seem to be the oldest. */
+async function prune(backups: string, justMade: string): Promise<void> {
   const complete: string[] = [];
   for (const entry of await readdir(backups, { withFileTypes: true })) {
     const path = join(backups, entry.name);
+    if (path === justMade) continue;
     if (entry.isDirectory() && directoryBackupName.test(entry.name) && (await isComplete(path))) {
       complete.push(path);
     }
   }
-  const surplus = complete.sort().reverse().slice(KEPT_BACKUPS);
+  const surplus = complete
+    .sort()
+    .reverse()
+    .slice(KEPT_BACKUPS - 1);
   for (const path of surplus) await removeBackupDirectory(backups, path);
 }
 

@@ -8,6 +8,8 @@ export interface ChannelProvider {
   disconnect(accountId: string, logout: boolean): Promise<void>;
   sendMessage(command: TextCommand): Promise<Message>;
   sendMedia(command: MediaCommand): Promise<Message>;
+  /** Refuses a chat in which the channel takes nothing but approved templates now. */
+  requireFreeWords?(conversationId: string): Promise<void>;
   sendTemplateMessage?(command: TemplateCommand): Promise<Message>;
   revokeMessage?(accountId: string, messageId: string): Promise<Message>;
   /** The message as the channel confirms it, for a send whose answer was lost. */

@@ -8,7 +8,7 @@ import type {
 } from './channel-provider.ts';
 import { MetaChannel, type MetaNeeds } from './meta/channel.ts';
 import { connect, disconnect } from './meta/connect.ts';
-import { sendMedia, sendMessage, sendTemplateMessage } from './meta/outgoing.ts';
+import { requireServiceWindow, sendMedia, sendMessage, sendTemplateMessage } from './meta/outgoing.ts';
 import {
   handleWebhook,
   lookAgain,
@@ -34,6 +34,10 @@ export class MetaProvider implements ChannelProvider {
 
   sendMessage(command: TextCommand): Promise<Message> {
     return sendMessage(this.#channel, command);
+  }
+
+  requireFreeWords(conversationId: string): Promise<void> {
+    return requireServiceWindow(this.#channel, conversationId);
   }
 
   sendTemplateMessage(command: TemplateCommand): Promise<Message> {

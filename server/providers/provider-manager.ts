@@ -91,6 +91,12 @@ export class ProviderManager {
     await this.forProvider(provider).disconnect(accountId, logout);
   }
 
+  /** For a send that takes work to prepare: what its channel would refuse for sure is refused before that. */
+  async requireFreeWords(accountId: string, conversationId: string): Promise<void> {
+    const provider = await this.forAccount(accountId);
+    await provider.requireFreeWords?.(conversationId);
+  }
+
   sendMessage(command: TextContent): Promise<Message> {
     return this.#send({ kind: 'text', command });
   }

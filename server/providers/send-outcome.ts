@@ -1,6 +1,7 @@
 import { DomainError } from '../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../shared/messages/send-state.ts';
 import type { Message, MessageStatus } from '../../shared/types.ts';
+import { chatNow } from '../db/chat-time.ts';
 import type { ProviderReceipt, SendHooks } from './channel-provider.ts';
 import type { ChannelServices } from './channel-services.ts';
 
@@ -33,6 +34,19 @@ export function wasRefused(message: Message | null | undefined): boolean {
   return message?.status === 'failed' && Boolean(message.providerMessageId);
 }
 
+/** Moves a sent message up by what its channel reports, and tells so. */
+export async function noteReport(
+  { repository, publish, onRefusal }: Pick<ChannelServices, 'repository' | 'publish' | 'onRefusal'>,
+  { id, accountId }: Message,
+  status: MessageStatus,
+  facts: { providerOccurredAt?: string | null } = {},
+): Promise<void> {
+  const message = await repository.updateMessageStatusMonotonic(id, status);
+  // Before pages hear of it, which ask the queue then.
+  if (status === 'failed' && wasRefused(message)) await onRefusal?.(message);
+  publish('message.status.changed', accountId, { ...message, ...facts });
+}
+
 /** Notes the channel's answer: first where the send queue keeps it, then in the message's row. */
 export async function recordProviderSuccess(
   { repository, publish }: Records,
@@ -43,7 +57,7 @@ export async function recordProviderSuccess(
   const receipt: ProviderReceipt = {
     message: { ...message, providerMessageId, status: 'accepted' },
     providerMessageId,
-    acknowledgedAt: new Date().toISOString(),
+    acknowledgedAt: chatNow(),
   };
   try {
     await onReceipt?.(receipt);

@@ -1,4 +1,5 @@
 import { auditOnce } from '../db/audit-log.ts';
+import { chatTime } from '../db/chat-time.ts';
 import type { Database } from '../db/engine/database.ts';
 import { SHARED_PREFERENCES } from '../db/records.ts';
 import type { Repository } from '../db/repository.ts';
@@ -27,7 +28,7 @@ function keepAttachment({ repository, media, now }: AfterSendNeeds): AfterSendSt
     const { mode, days } = await repository.getMediaRetentionPolicy(owner ?? SHARED_PREFERENCES);
     if (mode !== 'days') return message;
 
-    const expiresAt = new Date(now() + days * DAY_MS).toISOString();
+    const expiresAt = new Date(chatTime(now()) + days * DAY_MS).toISOString();
     let kept = message;
     await media.keep(send.command.buffer, send.command.fileName, async (storageKey) => {
       kept = await repository.updateMessageMediaStorage(message.id, storageKey, expiresAt, owner);

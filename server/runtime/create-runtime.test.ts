@@ -13,14 +13,16 @@ import { buildMetaNumber } from '../../test/builders/meta-channel.ts';
 import { sessionToken } from '../../test/builders/session-token.ts';
 import { storedChats } from '../../test/builders/stored-chats.ts';
 import { GraphApi } from '../../test/stand-ins/graph-api.ts';
+import { ManualClock } from '../../test/stand-ins/manual-clock.ts';
 import { WhatsAppServer } from '../../test/stand-ins/whatsapp/whatsapp-server.ts';
 import { loadConfig } from '../config.ts';
+import { tellChatTime } from '../db/chat-time.ts';
 import { openDatabase } from '../db/open-database.ts';
 import type { MediaContent } from '../providers/channel-provider.ts';
 import { afterSendSteps } from './after-send.ts';
 import { closeRuntime, endConnections } from './close-runtime.ts';
 import { buildServer, createAppRuntime } from './create-runtime.ts';
-import { sweepExpiredMedia } from './expired-media.ts';
+import { keepSweeping } from './expired-media.ts';
 import { reconnectLinkedAccounts } from './returning-accounts.ts';
 
 /** The data root of this file. Modules read it when they are loaded. */
@@ -96,7 +98,7 @@ test('keeps sent attachments as long as their owner wants', async () => {
   });
   const send = (clientMessageId: string) => channels.sendMedia(upload(clientMessageId));
   const copyOf = async (id: string) => {
-    const copy = await repository.getMessageMediaStorage(id);
+    const copy = await repository.getMessageMediaStorage(ownerUserId, id);
     return copy && media.resolve(copy.storageKey);
   };
 
@@ -122,9 +124,20 @@ test('keeps sent attachments as long as their owner wants', async () => {
   if (!stuck || !gone) throw new Error('The copies are missing');
   rmSync(stuck);
   mkdirSync(stuck);
-  await sweepExpiredMedia(runtime);
+  // Until a channel has told its time, the date may be wrong.
+  const clock = new ManualClock();
+  onTestFinished(keepSweeping(runtime, clock));
+  await clock.pass(3_599_000);
+  expect(existsSync(gone)).toBe(true);
+  await clock.pass(1000);
+  const copies = () => Promise.all(messages.map(({ id }) => copyOf(id)));
+  await expect.poll(copies).toEqual([stuck, null]);
   expect([existsSync(stuck), existsSync(gone)]).toEqual([true, false]);
-  expect(await Promise.all(messages.map(({ id }) => copyOf(id)))).toEqual([stuck, null]);
+
+  rmSync(stuck, { recursive: true });
+  writeFileSync(stuck, '');
+  tellChatTime(Date.now());
+  await expect.poll(copies).toEqual([null, null]);
 });
 
 test('what was being read of a picture when the last run was killed is gone', async () => {

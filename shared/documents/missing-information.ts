@@ -1,4 +1,4 @@
-import type { Incoterm } from '../pricing/incoterm-fees.ts';
+import { deliveryForTerm, mayNameAddress } from '../pricing/delivery-places.ts';
 import type { DocumentLine, DocumentPayload } from './document-payload.ts';
 import type { DocumentType } from './document-types.ts';
 import { isSoldAtFactory } from './printed-destination.ts';
@@ -19,9 +19,6 @@ const sellerItems = [
   { field: 'contact', missing: '联系方式', english: 'seller contact' },
 ] as const;
 
-const toDestination: Incoterm[] = ['CIF', 'CFR', 'CPT', 'CIP', 'DAP', 'DPU', 'DDP'];
-const fromLoadingPort: Incoterm[] = ['FAS', 'FOB'];
-
 const isBlank = (text: string) => !text.trim();
 
 /** Also of a document that is still being written. */
@@ -40,7 +37,9 @@ type Checked = { type: DocumentType; lines: readonly Pick<DocumentLine, 'incoter
 
 export function documentMissingInfo(payload: Checked): DocumentIssue[] {
   const { type, seller, lines } = payload;
-  const isSoldOn = (terms: Incoterm[]) => lines.some(({ incoterm }) => terms.includes(incoterm));
+  const goesAbroad = lines.some(({ incoterm }) =>
+    ['destinationPort', 'door'].includes(deliveryForTerm(incoterm)),
+  );
   const isPaidFor = type === 'PI' || type === 'CONTRACT';
   const hasBank = !isBlank(payload.bankName) && !isBlank(payload.bankAccount);
   const missingOfSeller = sellerItems.filter(({ field }) => isBlank(seller[field]));
@@ -60,15 +59,19 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
         english: ['lead time'],
       },
     isBlank(payload.destination) &&
-      (isSoldOn(toDestination) || isSoldAtFactory(lines)) && {
+      (goesAbroad || isSoldAtFactory(lines)) && {
         key: 'destination',
         message: '未填目的港 / 交付地点',
         missing: ['目的港 / 交付地点'],
         english: ['destination / named place of delivery'],
       },
     isBlank(payload.loadingPort) &&
-      // Delivered at an address at home, it is that place which is named.
-      (isSoldOn(fromLoadingPort) || (isSoldOn(['FCA']) && isBlank(payload.destination))) && {
+      lines.some(
+        ({ incoterm }) =>
+          deliveryForTerm(incoterm) === 'originPort' &&
+          // Delivered at an address at home, it is that place which is named.
+          !(mayNameAddress(incoterm) && !isBlank(payload.destination)),
+      ) && {
         key: 'loadingPort',
         message: '未填装运港 / 起运交付地点',
         missing: ['装运港 / 起运交付地点'],

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { Router } from 'express';
 import { onTestFinished } from 'vitest';
+import { chatTime } from '../../server/db/chat-time.ts';
 import type { Database } from '../../server/db/engine/database.ts';
 import { knowledgeRepository } from '../../server/db/knowledge/knowledge-repository.ts';
 import { receptionRepository } from '../../server/db/reception/reception-repository.ts';
@@ -105,7 +106,7 @@ export async function openReception(
       return written;
     }
     const id = `w-${randomUUID()}`;
-    const timestamp = String(Math.floor(Date.now() / 1000));
+    const timestamp = String(Math.floor(chatTime() / 1000));
     const content = { body, id: 'm', caption: body, emoji: body };
     const message = { id, from: from.slice(1), timestamp, type, [type]: content };
     await graph.deliver(webhook, graph.report({ messages: [message] }));

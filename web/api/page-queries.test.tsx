@@ -74,6 +74,16 @@ test('what is first drawn on a hidden page reads when the page is shown', async 
   expect(asked.chat).toBe(1);
 });
 
+test('a page goes on asking after the clock was set back', async () => {
+  const { asked, pages } = lists();
+  const { rerender } = await render(pages('chat'));
+  await vi.advanceTimersByTimeAsync(100);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await rerender(pages('chat'));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(asked.chat).toBe(2);
+});
+
 test('a thousand events within a second ask for a list a few times, and no answer is given up', async () => {
   const { asked, pages } = lists(350);
   const { getByText } = await render(pages('chat'));

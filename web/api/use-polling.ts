@@ -15,7 +15,8 @@ export function usePolling(milliseconds: number) {
     const restMs = Math.max(milliseconds, rows * REST_FOR_EACH_ROW_MS);
     if (fetchStatus === 'fetching') return restMs;
     // This is asked after each event that changed the data: counted from then, the next reading would never come.
-    const restedMs = Date.now() - Math.max(dataUpdatedAt, errorUpdatedAt);
+    // After the clock was set back, the last reading lies ahead.
+    const restedMs = Math.max(0, Date.now() - Math.max(dataUpdatedAt, errorUpdatedAt));
     return Math.max(1000, restMs - restedMs);
   };
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Conversation } from '../../../shared/types.ts';
+import { settleRefused } from '../documents/refused-documents.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
@@ -114,7 +115,10 @@ export async function recordTaskChange(
 export async function recordMessageFact(transaction: DatabaseTransaction, messageId: string): Promise<void> {
   const { rows } = await transaction.query<SentFact>(`${messageFacts} AND m.id = $1`, [messageId]);
   const message = rows[0];
-  if (!message) return forgetFailedSend(transaction, messageId);
+  if (!message) {
+    await settleRefused(transaction, messageId);
+    return forgetFailedSend(transaction, messageId);
+  }
   const fact = await lockParents(transaction, message);
   await recordSentFact(transaction, fact, message.occurred_at);
 }

@@ -6,6 +6,7 @@ import { documentSends } from './document-sends.ts';
 import { documentSettings } from './document-settings.ts';
 import { listedDocuments } from './listed-documents.ts';
 import { documentSendRequests } from './live-sends.ts';
+import { refusedDocuments } from './refused-documents.ts';
 import { documentRecovery } from './send-recovery.ts';
 
 export type DocumentRepository = ReturnType<typeof documentRepository>;
@@ -21,5 +22,6 @@ export function documentRepository(database: Database) {
     documentSendRequests,
     documentSends,
     documentRecovery,
+    refusedDocuments,
   );
 }

@@ -16,7 +16,7 @@ interface SendAttempt {
   id: string;
   startedAt: string;
   clientMessageId: string;
-  /** It ended before anything was handed on. */
+  /** The customer has nothing of it: it ended before anything was handed on, or the channel refused it. */
   notDispatched?: true;
 }
 
@@ -153,6 +153,15 @@ export async function updateDocument(
     private_json: JSON.stringify(kept),
     deleted_at: deletedAt(kept),
   });
+}
+
+/** What becomes of a document of which the customer has nothing: it can be sent again at once. */
+export function notArrived({ documentSendAttempt: attempt, ...details }: DocumentDetails) {
+  const documentSendAttempt = attempt && { ...attempt, notDispatched: true as const };
+  return {
+    status: 'failed' as const,
+    details: { ...details, ...(documentSendAttempt && { documentSendAttempt }) },
+  };
 }
 
 export type NewDocument = Omit<

@@ -12,10 +12,12 @@ import {
   type DocumentDetails,
   lockDocument,
   lockUsableDocument,
+  notArrived,
   type StoredDocument,
   updateDocument,
 } from './document-rows.ts';
-import { alreadySending, liveRequest } from './live-sends.ts';
+import { alreadySending, liveSend } from './live-sends.ts';
+import { settleRefused } from './refused-documents.ts';
 
 /**
  * The road of a document into the chat. It is never sent twice, and counts as sent only with a receipt: one that may have
@@ -100,19 +102,22 @@ function sent(database: Database, owner: string, id: string, messageId: string):
     owner,
     id,
     () => ({ status: 'sent', messageId }),
-    (transaction) => recordQuoteFact(transaction, id, messageId),
+    async (transaction) => {
+      await recordQuoteFact(transaction, id, messageId);
+      // The channel may have refused it in this moment.
+      await settleRefused(transaction, messageId);
+    },
   );
 }
 
-/** Nothing was handed on, so it can be sent again at once. */
-function failed(database: Database, owner: string, id: string): Promise<void> {
-  return conclude(database, owner, id, ({ details: { documentSendAttempt, ...details } }) => ({
-    status: 'failed',
-    details: {
-      ...details,
-      ...(documentSendAttempt && { documentSendAttempt: { ...documentSendAttempt, notDispatched: true } }),
-    },
-  }));
+/** Nothing was handed on, or the channel has refused the message: it can be sent again at once. */
+function failed(
+  database: Database,
+  owner: string,
+  id: string,
+  messageId: string | null = null,
+): Promise<void> {
+  return conclude(database, owner, id, ({ details }) => ({ ...notArrived(details), messageId }));
 }
 
 function uncertain(
@@ -207,7 +212,7 @@ async function dispatchFor(
   const { documentSendAttempt: attempt, documentDeletedAt }: DocumentDetails = JSON.parse(
     row?.details ?? '{}',
   );
-  const requestId = liveRequest(database, id);
+  const requestId = liveSend(database, id)?.requestId;
   const isAllowed =
     Number(row?.isHere) === 1 &&
     row?.status === 'sending' &&
@@ -223,7 +228,9 @@ async function dispatchFor(
 
 /** The last look before the channel is called, without waiting. */
 function assertDispatchActive(database: Database, { id, requestId }: DocumentDispatchPermit): void {
-  if (liveRequest(database, id) !== requestId) throw blocked('单据发送请求已结束，请核查后显式重试');
+  const send = liveSend(database, id);
+  if (send?.requestId !== requestId) throw blocked('单据发送请求已结束，请核查后显式重试');
+  send.assertCurrent();
 }
 
 const blocked = (message: string) => new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, message);

@@ -1,6 +1,7 @@
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Message, MessageDirection, MessageMedia, MessageStatus } from '../../../shared/types.ts';
+import { chatNow, chatTime, isChatTimeTold } from '../chat-time.ts';
 import { isContact, recordMessageFact, recordSentFact, type SentFact } from '../crm/followup-facts.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
@@ -35,22 +36,25 @@ export interface NewMessage {
 const isArrival = ({ direction, historical }: NewMessage) => direction === 'inbound' && !historical;
 
 /**
- * Inserts the message unless one of its keys is taken, and gives the id that it has if it was inserted. Null when its
- * chat has just been removed: a message stored now would be out of sight, so its writer has to fail and start again.
+ * Inserts the message unless one of its keys is taken, and gives its time and the id that it has if it was inserted. Null
+ * when its chat has just been removed: a message stored now would be out of sight, so its writer has to fail and start
+ * again.
  */
 export async function insertMessage(
   transaction: DatabaseTransaction,
   message: NewMessage,
-  occurredAt: string,
   key: ('account_id' | 'client_message_id')[] = [],
-): Promise<string | null> {
+): Promise<{ id: string; occurredAt: string } | null> {
   // The message will refer to its account, which everybody locks before a chat.
   await lockShared(transaction, 'channel_accounts', message.accountId);
   // One writer of a chat after the other: its counters change with each message.
-  const chat = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [
-    message.conversationId,
-  ]);
-  if (chat.rows.length === 0) return null;
+  const { rows } = await transaction.query<{ newestAt: string | null }>(
+    'SELECT last_message_at AS "newestAt" FROM conversations WHERE id = $1 FOR UPDATE',
+    [message.conversationId],
+  );
+  const [chat] = rows;
+  if (!chat) return null;
+  const occurredAt = await placeInChat(transaction, message, chat.newestAt);
   const { media } = message;
   const row = {
     id: newMessageId(),
@@ -73,7 +77,35 @@ export async function insertMessage(
     local_unread: isArrival(message),
   };
   await insertIfAbsent(transaction, 'messages', row, key);
-  return row.id;
+  return { id: row.id, occurredAt };
+}
+
+/** Further ahead of the channels' time than this is only what a wrong clock has left. */
+const MOST_AHEAD_MS = 600_000;
+
+/**
+ * When the message was said. Whatever the clocks show: what we say comes after all that is there, and what comes in live
+ * after all that we have said.
+ */
+async function placeInChat(
+  transaction: DatabaseTransaction,
+  message: NewMessage,
+  newestAt: string | null,
+): Promise<string> {
+  const occurredAt = message.occurredAt ?? chatNow();
+  const isOurs = message.direction === 'outbound' && !message.occurredAt;
+  const isEarlier = newestAt !== null && Date.parse(newestAt) > Date.parse(occurredAt);
+  if (!isEarlier || !(isOurs || isArrival(message))) return occurredAt;
+  const latest = isChatTimeTold() ? chatTime() + MOST_AHEAD_MS : Date.parse(newestAt);
+  const { rows } = await transaction.query<{ occurred_at: string }>(
+    `SELECT occurred_at FROM messages
+     WHERE conversation_id = $1 AND occurred_at > $2 AND occurred_at <= $3
+       ${isOurs ? '' : `AND direction = 'outbound' AND client_message_id IS NOT NULL`}
+     ORDER BY occurred_at DESC LIMIT 1`,
+    [message.conversationId, dbTime(occurredAt), dbTime(latest)],
+  );
+  const [before] = rows;
+  return before ? new Date(Date.parse(before.occurred_at) + 1).toISOString() : occurredAt;
 }
 
 /** Moves the chat in the list. Only the writer whose insert won may call this, or the message would count twice. */

@@ -11,6 +11,9 @@ export function refusedSendCondition(alias: string): string {
   return `(${alias}.status = 'failed' AND COALESCE(${alias}.provider_message_id, '') <> '')`;
 }
 
+/** The channel's id of a message that waits again: the attempt that it refused says nothing of the next one. */
+export const idWhenQueued = `CASE WHEN status = 'failed' THEN NULL ELSE provider_message_id END`;
+
 /** What counts as contact with a customer: neither revoked nor imported, and received or certainly sent. */
 export function effectiveMessage(alias: string): string {
   return `(${liveMessage(alias)} AND (${alias}.direction = 'inbound' OR ${confirmedSendCondition(alias)}))`;

@@ -1,7 +1,8 @@
 import { cutText } from '../../../shared/text.ts';
 import type { Message, MessageMedia } from '../../../shared/types.ts';
+import { chatNow } from '../chat-time.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { dbTime, now, requireOwner } from '../records.ts';
+import { dbTime, requireOwner } from '../records.ts';
 import { existingMessage } from './message-rows.ts';
 import { messages } from './messages.ts';
 
@@ -11,6 +12,7 @@ export const messageMedia = {
   updateMessageMediaStorage,
   getMessageMediaStorage,
   clearMessageMediaStorage,
+  clearExpiredMessageMedia,
   listExpiredMessageMedia,
 };
 
@@ -45,33 +47,44 @@ async function updateMessageMediaStorage(
   return existingMessage(handle, id);
 }
 
+const ownMessage = 'account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $1) AND id = $2';
+
 export interface StoredMedia {
   storageKey: string;
   fileName: string;
   mimeType: string;
 }
 
-async function getMessageMediaStorage(handle: DatabaseTransaction, id: string): Promise<StoredMedia | null> {
+async function getMessageMediaStorage(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+): Promise<StoredMedia | null> {
   const { rows } = await handle.query<{ [Field in keyof StoredMedia]: string | null }>(
     `SELECT media_storage_key AS "storageKey", media_file_name AS "fileName", media_mime_type AS "mimeType"
-     FROM messages WHERE id = $1`,
-    [id],
+     FROM messages WHERE ${ownMessage}`,
+    [owner, id],
   );
   const { storageKey, fileName, mimeType } = rows[0] ?? {};
   return storageKey && fileName && mimeType ? { storageKey, fileName, mimeType } : null;
 }
 
 /** For a copy that is gone; the message still shows what was attached. */
-async function clearMessageMediaStorage(handle: DatabaseTransaction, id: string): Promise<void> {
-  await handle.query('UPDATE messages SET media_storage_key = NULL, media_expires_at = NULL WHERE id = $1', [
-    id,
-  ]);
+async function clearMessageMediaStorage(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+): Promise<void> {
+  await handle.query(
+    `UPDATE messages SET media_storage_key = NULL, media_expires_at = NULL WHERE ${ownMessage}`,
+    [owner, id],
+  );
 }
 
 /** The copies of all owners that may be deleted at that time. */
 async function listExpiredMessageMedia(
   handle: DatabaseTransaction,
-  time: string = now(),
+  time: string = chatNow(),
 ): Promise<{ id: string; storageKey: string }[]> {
   const { rows } = await handle.query<{ id: string; storageKey: string }>(
     `SELECT id, media_storage_key AS "storageKey" FROM messages
@@ -79,4 +92,11 @@ async function listExpiredMessageMedia(
     [dbTime(time)],
   );
   return rows;
+}
+
+/** The same for one of those, after its copy was deleted. */
+async function clearExpiredMessageMedia(handle: DatabaseTransaction, id: string): Promise<void> {
+  await handle.query('UPDATE messages SET media_storage_key = NULL, media_expires_at = NULL WHERE id = $1', [
+    id,
+  ]);
 }

@@ -1,9 +1,10 @@
 import type { Message, MessageStatus } from '../../../shared/types.ts';
+import { chatNow } from '../chat-time.ts';
 import { recordMessageFact } from '../crm/followup-facts.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now } from '../records.ts';
-import { confirmedSendCondition, refusedSendCondition } from './message-filters.ts';
+import { confirmedSendCondition, idWhenQueued, refusedSendCondition } from './message-filters.ts';
 import { existingMessage, messageOfAnyOwner } from './message-rows.ts';
 
 export const messageStatus = {
@@ -24,7 +25,7 @@ async function updateMessageStatus(
   id: string,
   status: MessageStatus,
   providerMessageId?: string | null,
-  confirmedAt: string = now(),
+  confirmedAt: string = chatNow(),
 ): Promise<Message | null> {
   await setStatus(database, id, { status, providerMessageId, confirmedAt });
   return messageOfAnyOwner(database, id);
@@ -36,7 +37,7 @@ async function updateUnconfirmedMessageStatus(
   id: string,
   status: MessageStatus,
   providerMessageId?: string | null,
-  confirmedAt: string = now(),
+  confirmedAt: string = chatNow(),
 ): Promise<Message> {
   const known = [confirmedSendCondition('messages')];
   if (status === 'unknown') known.push(refusedSendCondition('messages'));
@@ -52,7 +53,7 @@ async function updateMessageStatusMonotonic(
   status: MessageStatus,
 ): Promise<Message> {
   const final = statusesAbove(status).map((above) => `'${above}'`);
-  await setStatus(database, id, { status, confirmedAt: now() }, `status NOT IN (${final.join(', ')})`);
+  await setStatus(database, id, { status, confirmedAt: chatNow() }, `status NOT IN (${final.join(', ')})`);
   return existingMessage(database, id);
 }
 
@@ -85,7 +86,8 @@ async function setStatus(
          WHEN $2 IN ('sent', 'delivered', 'read')
            OR ($2 = 'accepted' AND COALESCE($3, provider_message_id, '') <> '') THEN COALESCE(sent_at, $4)
          ELSE sent_at END,
-       provider_message_id = COALESCE($3, provider_message_id),
+       provider_message_id = CASE WHEN $2 = 'queued' THEN ${idWhenQueued}
+         ELSE COALESCE($3, provider_message_id) END,
        status = $2
      WHERE id = $1 AND ${condition}`,
     [id, status, providerMessageId || null, dbTime(confirmedAt)],

@@ -18,6 +18,26 @@ async function chatWithOwner(owner = randomUUID()) {
   return { chat: await buildConversation(database, await buildContact(database, { accountId })), owner };
 }
 
+test('ours come after all that is there, and answers after ours, also while no channel has told its time', async () => {
+  const { chat } = await chatWithOwner();
+  const minutesAhead = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+  const bodies = async () => (await storedMessages(repository, chat.id)).map(({ body }) => body);
+  const say = (body: string) =>
+    buildMessage(database, chat, { direction: 'outbound', clientMessageId: randomUUID(), body });
+  // This computer's clock is slow, then it is fast.
+  await buildMessage(database, chat, { occurredAt: minutesAhead(5), body: 'Price?' });
+  await say('12 USD');
+  await buildMessage(database, chat, { occurredAt: minutesAhead(-2), body: 'Too much' });
+  await buildMessage(database, chat, { occurredAt: minutesAhead(-3), body: 'Old', historical: true });
+  expect(await bodies()).toEqual(['Old', 'Price?', '12 USD', 'Too much']);
+  // What waited is with the customer when it leaves.
+  const key = { clientMessageId: randomUUID(), direction: 'outbound', body: 'Sorry' } as const;
+  await buildMessage(database, chat, { ...key, providerMessageId: null, status: 'failed' });
+  await buildMessage(database, chat, { occurredAt: minutesAhead(6), body: 'Hello?' });
+  await repository.claimSend({ accountId: chat.accountId, conversationId: chat.id, ...key });
+  expect((await bodies()).slice(-3)).toEqual(['Too much', 'Hello?', 'Sorry']);
+});
+
 describe('a message is stored once', () => {
   test('by 50 writers at the same moment, and is unread once', async () => {
     const { chat } = await chatWithOwner();

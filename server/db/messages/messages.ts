@@ -2,7 +2,6 @@ import { NEWEST_MESSAGES } from '../../../shared/messages/newest-messages.ts';
 import type { Message, MessageDirection } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
-import { now } from '../records.ts';
 import { accountedInsert, accountedMessage, insertMessage, type NewMessage } from './message-accounting.ts';
 import { reaction } from './message-filters.ts';
 import { getMessage, messageOfAnyOwner, selectMessages } from './message-rows.ts';
@@ -32,9 +31,8 @@ async function createMessage(database: Database, input: NewMessage): Promise<Mes
       // A phone hands over tens of thousands. They reach the disk together, with the next write of anybody.
       await transaction.exec('SET LOCAL synchronous_commit = off');
     }
-    const occurredAt = input.occurredAt ?? now();
-    const id = await insertMessage(transaction, input, occurredAt);
-    const inserted = id && (await accountedInsert(transaction, id, input, occurredAt));
+    const row = await insertMessage(transaction, input);
+    const inserted = row && (await accountedInsert(transaction, row.id, input, row.occurredAt));
     if (inserted) return inserted;
     const storedId = await findId(transaction, input, 'FOR UPDATE');
     if (!storedId) throw new Error('Message could not be claimed idempotently');

@@ -1,10 +1,11 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft } from '../../../shared/messages/send-state.ts';
 import type { Message, MessageDirection, MessageStatus } from '../../../shared/types.ts';
+import { chatNow } from '../chat-time.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
-import { dbTime, now } from '../records.ts';
+import { dbTime } from '../records.ts';
 import {
   accountedMessage,
   insertMessage,
@@ -51,14 +52,14 @@ async function storeSend(
   mayContinue: (stored: { status: MessageStatus; providerMessageId: string | null }) => boolean,
 ): Promise<Message | null> {
   return retryTransaction(database, async (transaction) => {
-    const occurredAt = input.occurredAt ?? now();
-    const id = await insertMessage(transaction, input, occurredAt, ['account_id', 'client_message_id']);
+    const row = await insertMessage(transaction, input, ['account_id', 'client_message_id']);
     const stored = await lockSend(transaction, input);
-    if (!id && !stored) throw new Error('Conversation not found');
+    const occurredAt = row?.occurredAt ?? chatNow();
+    if (!row && !stored) throw new Error('Conversation not found');
     if (stored?.conversation_id !== input.conversationId || stored.direction !== 'outbound') {
       throw clientMessageConflict();
     }
-    if (stored.id === id) await noteInConversation(transaction, input, occurredAt);
+    if (stored.id === row?.id) await noteInConversation(transaction, input, occurredAt);
     else {
       const { status, provider_message_id: providerMessageId } = stored;
       if (!mayContinue({ status, providerMessageId })) return null;
@@ -101,10 +102,14 @@ async function continueSend(
   let sentAt = stored.sent_at;
   if (next.status === 'failed') sentAt = null;
   else if (confirmedSend(next)) sentAt ??= left ? stored.occurred_at : occurredAt;
+  // It may have waited for hours, and the customer gets it now.
+  const leavesNow = next.status === 'sending';
+  if (leavesNow) await noteInConversation(transaction, input, occurredAt);
   await updateRow(transaction, 'messages', stored.id, {
     status: next.status,
     provider_message_id: next.providerMessageId,
     source_language: stored.source_language ?? input.sourceLanguage,
+    occurred_at: dbTime(leavesNow ? occurredAt : stored.occurred_at),
     sent_at: sentAt && dbTime(sentAt),
   });
 }

@@ -15,10 +15,11 @@ export function whatsAppMessageId({ accountId, clientMessageId }: Send): string 
   return digest.slice(0, 32).toUpperCase();
 }
 
-/** Whether a channel has answered for the message. */
+/** Whether a channel has answered for the message. One that it refused after that has not arrived. */
 export function hasReceipt(message: Send & { status: string; providerMessageId: string | null }): boolean {
-  const { providerMessageId } = message;
+  const { status, providerMessageId } = message;
+  if (confirmedSend(message)) return true;
   return (
-    confirmedSend(message) || (providerMessageId !== null && providerMessageId !== whatsAppMessageId(message))
+    status !== 'failed' && providerMessageId !== null && providerMessageId !== whatsAppMessageId(message)
   );
 }

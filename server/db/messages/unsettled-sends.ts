@@ -3,6 +3,7 @@ import type { Message } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { dbTime } from '../records.ts';
+import { idWhenQueued } from './message-filters.ts';
 import { selectMessages } from './message-rows.ts';
 import { hasReceipt } from './send-receipts.ts';
 
@@ -104,7 +105,11 @@ function releaseUnsentMessage(database: Database, id: string): Promise<boolean> 
     );
     const [message] = rows;
     if (!message || hasReceipt(message)) return false;
-    await transaction.query(`UPDATE messages SET status = 'queued' WHERE id = $1`, [id]);
+    // MySQL assigns from left to right.
+    await transaction.query(
+      `UPDATE messages SET provider_message_id = ${idWhenQueued}, status = 'queued' WHERE id = $1`,
+      [id],
+    );
     return true;
   });
 }

@@ -8,7 +8,7 @@ import {
 import {
   defaultReception,
   type ReceptionSettings,
-  receptionInput,
+  receptionInputSchema,
 } from '../../../shared/reception/settings-schema.ts';
 import { bindStores } from '../bind-stores.ts';
 import { upsert } from '../engine/conditional-writes.ts';
@@ -45,6 +45,8 @@ const receptionRows = {
 };
 
 const MOST_JOBS = 100;
+/** No job is put off for as long as this. */
+const LONGEST_DELAY_MS = 60_000;
 
 /** Those of a reply that has been given, or is on its way. */
 const reserved: ReceptionJobState[] = ['sent', 'queued', 'dispatching', 'uncertain', 'handoff'];
@@ -64,7 +66,7 @@ async function settings(handle: DatabaseTransaction, owner: string): Promise<Rec
   );
   if (!rows[0]) return defaultReception();
   const { revision = 'legacy', enabledAt = null, ...stored } = JSON.parse(rows[0].data_json);
-  return { ...receptionInput.strip().parse(stored), revision, enabledAt };
+  return { ...receptionInputSchema.strip().parse(stored), revision, enabledAt };
 }
 
 async function saveSettings(
@@ -203,7 +205,9 @@ async function dueJobs(handle: DatabaseTransaction, time: number): Promise<Recep
     "reception_jobs WHERE status IN ('waiting', 'retrying') ORDER BY updated_at, id",
     [],
   );
-  return waiting.filter(({ dueAt }) => dueAt <= time).sort((a, b) => a.dueAt - b.dueAt);
+  // One that lies further ahead was set before the computer's clock was put back.
+  const isDue = ({ dueAt }: ReceptionJob) => dueAt <= time || dueAt > time + LONGEST_DELAY_MS;
+  return waiting.filter(isDue).sort((a, b) => a.dueAt - b.dueAt);
 }
 
 /** Of every owner: what the last run of the program left. */

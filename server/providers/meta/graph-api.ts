@@ -1,6 +1,7 @@
 import { type FormData, fetch, type Response } from 'undici';
 import type { Account } from '../../../shared/types.ts';
 import type { MetaCredentialSecret } from '../../db/accounts/meta-credentials.ts';
+import { tellChatTime } from '../../db/chat-time.ts';
 import { GRAPH_API_URL } from '../../network/meta-addresses.ts';
 import type { MetaChannel } from './channel.ts';
 
@@ -36,6 +37,7 @@ export async function askGraph(
     signal: AbortSignal.any([closing.signal, AbortSignal.timeout(limitMs)]),
     ...needs.network.metaInit(account.ownerUserId ?? 'u_admin', url),
   });
+  tellChatTime(Date.parse(response.headers.get('date') ?? ''));
   // A refusal counts by its status alone: its words may hold anything.
   if (!response.ok) await response.body?.cancel();
   return response;

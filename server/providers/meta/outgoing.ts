@@ -1,7 +1,8 @@
 import { FormData } from 'undici';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
-import type { Conversation, Message } from '../../../shared/types.ts';
+import type { Message } from '../../../shared/types.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import type {
   MediaCommand,
   MessageContent,
@@ -87,7 +88,7 @@ async function send(channel: MetaChannel, command: SendCommand, outgoing: Outgoi
     running: channel.pendingSends,
     command,
     check: async () => {
-      if (outgoing.needsWindow) await requireServiceWindow(channel, conversation);
+      if (outgoing.needsWindow) await requireServiceWindow(channel, conversation.id);
       if (!/^[1-9]\d{7,14}$/.test(to)) {
         throw new DomainError('INVALID_META_RECIPIENT', 422, 'Meta recipient must be a valid WhatsApp ID');
       }
@@ -110,9 +111,12 @@ async function openChat({ needs: { repository } }: MetaChannel, command: SendCom
   return { caller: { account, credential }, conversation: await targetConversation(repository, command) };
 }
 
-async function requireServiceWindow({ needs, clock }: MetaChannel, { id }: Conversation): Promise<void> {
-  const lastInboundAt = await needs.repository.getLastInboundAt(id);
-  if (lastInboundAt && clock.now() - Date.parse(lastInboundAt) <= META_SERVICE_WINDOW_MS) return;
+export async function requireServiceWindow(
+  { needs, clock }: MetaChannel,
+  conversationId: string,
+): Promise<void> {
+  const lastInboundAt = await needs.repository.getLastInboundAt(conversationId);
+  if (lastInboundAt && chatTime(clock.now()) - Date.parse(lastInboundAt) <= META_SERVICE_WINDOW_MS) return;
   const message = 'Outside the Meta 24-hour customer service window; an approved template is required';
   throw new DomainError('TEMPLATE_REQUIRED', 409, message);
 }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Message } from '../../../shared/types.ts';
+import { buildAccount } from '../../../test/builders/accounts.ts';
 import { serve } from '../../../test/builders/loopback-server.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import {
@@ -219,6 +220,26 @@ test('two servers that get the same deliveries at once store each message once',
   const live = [...events, ...other.events].filter(({ type }) => type === 'message.live');
   expect(new Set(live.map(({ data }) => (data as Message).providerMessageId)).size).toBe(live.length);
   expect(live).toHaveLength(10);
+});
+
+test('a number whose token ran out goes on taking messages, unless another account has it now', async () => {
+  const { graph, meta, account, accountId, repository, deliver, messages } = await start();
+  const chatted = async () => (await messages()).map(({ providerMessageId }) => providerMessageId);
+  for (const [status, shown, id] of [
+    [401, 'credential_invalid', 'w1'],
+    [400, 'degraded', 'w2'],
+  ] as const) {
+    graph.answer = () => ({ status });
+    await expect(meta.connect(accountId)).rejects.toMatchObject({ message: expect.stringContaining('HTTP') });
+    expect(await account()).toMatchObject({ status: shown });
+    expect(await deliver({ messages: [text(id)] })).toEqual(received);
+  }
+  expect(await chatted()).toEqual(['w1', 'w2']);
+  const phone = (await account())?.phone;
+  const { id } = await buildAccount(database, { provider: 'whatsapp_web', phone });
+  await repository.updateAccountStatus(id, 'connected');
+  await deliver({ messages: [text('w3')] });
+  expect(await chatted()).toEqual(['w1', 'w2']);
 });
 
 test('messages are taken while an account connects, and left alone while it is paused', async () => {

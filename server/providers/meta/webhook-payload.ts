@@ -1,6 +1,9 @@
 import { languageOfMessage } from '../../../shared/translation/detect-language.ts';
 import { type Account, isE164PhoneNumber, type Message, type MessageStatus } from '../../../shared/types.ts';
+import { noteWrittenAt } from '../../db/chat-time.ts';
 import { receiveMessage } from '../receive-message.ts';
+import { noteReport } from '../send-outcome.ts';
+import { takenNumber } from '../taken-number.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
 import { inboundMessageContent, type MetaMessage } from './webhook-messages.ts';
 
@@ -69,13 +72,23 @@ async function processChange(
   const { accountId } = credential;
   await repository.touchMetaWebhook(accountId);
   const account = await channel.account(accountId);
-  if (isOpen(account, credential)) {
+  if (isOpen(account, credential) || (await wasLeftOpen(channel, account))) {
     const steps = [processInboundMessages, processStatuses];
     return forEach(steps, (step) => step(channel, account, change));
   }
   await processStatuses(channel, account, change);
   const inboundMessages = change.messages?.length ?? 0;
   await repository.audit('meta.webhook.paused', 'account', accountId, 'ignored', { inboundMessages });
+}
+
+/**
+ * Whether the account is offline without anybody's wish, as when its token ran out: customers go on writing, and Meta brings
+ * nothing twice. What they write to a number that another account has by now is there.
+ */
+async function wasLeftOpen({ needs }: MetaChannel, account: Account): Promise<boolean> {
+  const { status, phone } = account;
+  if (status !== 'credential_invalid' && status !== 'degraded') return false;
+  return phone !== null && !(await takenNumber(needs.repository, account, phone));
 }
 
 function processInboundMessages(
@@ -103,6 +116,8 @@ async function storeMessage(
   if (!id || !from || !isE164PhoneNumber(phone)) return;
   if (await needs.repository.findMessageByIdempotency(account.id, id)) return;
   const content = inboundMessageContent(message);
+  const occurredAt = instantOf(timestamp) ?? undefined;
+  noteWrittenAt(occurredAt);
   await receiveMessage(
     needs,
     account,
@@ -111,7 +126,7 @@ async function storeMessage(
       ...content,
       providerMessageId: id,
       sourceLanguage: content.messageType === 'text' ? languageOfMessage(content) : null,
-      occurredAt: instantOf(timestamp) ?? undefined,
+      occurredAt,
     },
   );
 }
@@ -121,14 +136,11 @@ function processStatuses(
   { id: accountId }: Account,
   { statuses = [] }: MetaChange,
 ): Promise<void> {
-  const { repository, publish } = channel.needs;
   return forEach(statuses, async ({ id, status, timestamp }) => {
     const known = knownStatuses.get(status);
     const sent = id && known ? await findSentMessage(channel, accountId, id) : null;
     if (!sent || !known) return;
-    const message = await repository.updateMessageStatusMonotonic(sent.id, known);
-    const providerOccurredAt = instantOf(timestamp);
-    publish('message.status.changed', accountId, { ...message, providerOccurredAt });
+    await noteReport(channel.needs, sent, known, { providerOccurredAt: instantOf(timestamp) });
   });
 }
 

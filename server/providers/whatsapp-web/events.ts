@@ -1,4 +1,5 @@
-import type { BaileysEventMap, ConnectionState } from 'baileys';
+import type { BaileysEventMap, BinaryNode, ConnectionState } from 'baileys';
+import { tellChatTime } from '../../db/chat-time.ts';
 import { rememberPhoneMapping } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
 import { noteHistoryAnswer } from './history-requests.ts';
@@ -32,6 +33,9 @@ export function subscribe(
   };
 
   rememberStanzas(socket);
+  for (const answer of ['CB:success', 'CB:ack,class:message']) {
+    socket.ws.on(answer, ({ attrs }: BinaryNode) => tellChatTime(Number(attrs.t) * 1000));
+  }
   ev.on('creds.update', () => session.run('creds.update', saveCreds));
   ev.on('connection.update', (update) => {
     shared.updates
@@ -47,12 +51,21 @@ export function subscribe(
     run('messaging-history.set', () => receiveHistory(session, history));
   };
   ev.on('messaging-history.set', takeHistory);
-  // The phone hands it over once, and fetching it may take longer than the connection lasts. With that the library forgets
-  // all who listen. Of a phone that has been unlinked since, nothing is taken.
+  const takeMessages = ({ messages, type }: BaileysEventMap['messages.upsert']) => {
+    run('messages.upsert', async () => {
+      const received = receiveMessages(session, messages, type === 'append');
+      for (const message of messages) await noteHistoryAnswer(session, message);
+      await received;
+    });
+  };
+  ev.on('messages.upsert', takeMessages);
+  // Both come once, and may still be under way when the connection ends, with which the library forgets all who listen. Of
+  // a phone that has been unlinked since, no history is taken.
   const { writeLogin } = session;
   void socket.ended.then(() => {
-    ev.process(({ 'messaging-history.set': history }) => {
+    ev.process(({ 'messaging-history.set': history, 'messages.upsert': messages }) => {
       if (history) void writeLogin(async () => takeHistory(history));
+      if (messages) takeMessages(messages);
     });
   });
   ev.on('messaging-history.status', ({ status }) => {
@@ -60,13 +73,6 @@ export function subscribe(
     run('messaging-history.status', async () => {
       await shared.history.settled(id);
       await needs.history.paused(id);
-    });
-  });
-  ev.on('messages.upsert', ({ messages, type }) => {
-    run('messages.upsert', async () => {
-      const received = receiveMessages(session, messages, type === 'append');
-      for (const message of messages) await noteHistoryAnswer(session, message);
-      await received;
     });
   });
   ev.on('messages.update', (updates) => {

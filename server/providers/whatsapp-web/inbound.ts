@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { isLidUser, proto, type WAMessage } from 'baileys';
 import { languageOfMessage } from '../../../shared/translation/detect-language.ts';
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
+import { noteWrittenAt } from '../../db/chat-time.ts';
 import { addToCrm } from '../receive-message.ts';
 import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
 import { ownName, queuePictures, writeContacts } from './contacts.ts';
@@ -140,6 +141,8 @@ async function storeMessage(
   // Senders choose the ids. Under that of a message of ours, a customer could put another file in its place.
   if (earlier && (earlier.direction === 'outbound') !== isOwn) return null;
   const attachment = mediaFromMessage(item.message, id);
+  const writtenAt = occurredAt(item.messageTimestamp);
+  if (!historical) noteWrittenAt(writtenAt);
   let message = await repository.createMessage({
     ...content,
     accountId: session.id,
@@ -148,7 +151,7 @@ async function storeMessage(
     direction: isOwn ? 'outbound' : 'inbound',
     status: isOwn ? deliveryStatus(item) : 'delivered',
     sourceLanguage: languageOfMessage(content),
-    occurredAt: occurredAt(item.messageTimestamp),
+    occurredAt: writtenAt,
     media: attachment,
     historical,
   });

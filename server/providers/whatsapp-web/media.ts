@@ -2,6 +2,7 @@ import type { proto, WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Message } from '../../../shared/types.ts';
 import { errorTypeOf } from '../../../tools/error-code.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import { SHARED_PREFERENCES } from '../../db/records.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
 import { requireAddress } from '../send-once.ts';
@@ -60,7 +61,7 @@ async function download(
   let kept = message;
   const isKept = await media.keep(bytes, attachment.fileName, async (storageKey) => {
     await repository.updateMessageMediaMetadata(id, { ...attachment, sizeBytes: bytes.length });
-    const expiresAt = new Date(session.shared.clock.now() + days * DAY_MS).toISOString();
+    const expiresAt = new Date(chatTime(session.shared.clock.now()) + days * DAY_MS).toISOString();
     kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt, account.ownerUserId);
     return !kept.revokedAt && kept.media?.available === true;
   });

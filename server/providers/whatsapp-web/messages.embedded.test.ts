@@ -11,6 +11,7 @@ import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
 import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
+import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 
 const { RECENT } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
@@ -206,13 +207,14 @@ describe('messages of a linked number', async () => {
     const fileName = 'C:\\prices\\..\\..\\..\\list\u0000\u0007.pdf';
     const message = { documentMessage: { ...file, mimetype: 'application/pdf; x', fileName } };
     server.message(ANA, 'FILE', message);
-    const copyOf = async (id: string) => repository.getMessageMediaStorage((await find(id))?.id ?? '');
+    const owner = account.ownerUserId ?? '';
+    const copyOf = async (id: string) => repository.getMessageMediaStorage(owner, (await find(id))?.id ?? '');
     await soon(() => copyOf('FILE')).toMatchObject({ fileName: 'list.pdf', mimeType: 'application/pdf' });
     const read = async (id: string) => readFile(media.resolve((await copyOf(id))?.storageKey ?? ''));
     expect(await read('FILE')).toEqual(bytes);
 
     const { id = '' } = (await find('FILE')) ?? {};
-    await repository.clearMessageMediaStorage(id);
+    await repository.clearMessageMediaStorage(owner, id);
     await whatsAppWeb.recoverMedia(account.id, id);
     await soon(() => server.phoneRequests.length).toBe(1);
     const webMessageInfoBytes = proto.WebMessageInfo.encode({
@@ -314,6 +316,46 @@ describe('messages of a linked number', async () => {
     expect(server.received).toHaveLength(length);
   });
 
+  test('a chat goes by the time of WhatsApp, whatever this computer’s clock shows', async () => {
+    const reconnect = async () => {
+      server.device.drop();
+      await soon(() => whatsAppWeb.connectionInfo(account.id)?.retryAt).toBeDefined();
+      await whatsAppWeb.restart(account.id);
+      await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    };
+    server.addPhone('5511900000130', '555666777888');
+    const { accountId, id: conversationId } = await buildConversation(
+      database,
+      await buildContact(database, { accountId: account.id, phone: '+5511900000130' }),
+    );
+    const told: string[] = [];
+    async function say(body: string) {
+      const clientMessageId = randomUUID();
+      const begun = Date.now();
+      await whatsAppWeb.sendMessage({ accountId, conversationId, clientMessageId, body });
+      const sent = Date.now();
+      server.message('5511900000130@s.whatsapp.net', `RE ${body}`, { conversation: `re ${body}` });
+      await soon(async () => (await find(`RE ${body}`))?.body).toBe(`re ${body}`);
+      told.push(body, `re ${body}`);
+      const messages = await storedMessages(repository, conversationId);
+      expect(messages.map((message) => message.body)).toEqual(told);
+      const occurred = Date.parse(messages.at(-2)?.occurredAt ?? '') - server.aheadMs;
+      return Math.max(begun - occurred, occurred - sent);
+    }
+    // What a busy machine may need, and far less than the clock is wrong.
+    const little = 30_000;
+    // Two minutes fast, then one, and then somebody sets it right while the program runs.
+    server.aheadMs = -120_000;
+    await reconnect();
+    expect(await say('one')).toBeLessThan(little);
+    server.aheadMs = -60_000;
+    await reconnect();
+    expect(await say('two')).toBeLessThan(little);
+    server.aheadMs = 0;
+    await say('three');
+    expect(await say('four')).toBeLessThan(little);
+  });
+
   test('nothing that arrives stops the channel', async () => {
     const { connections } = server;
     const text = { conversation: 'not for us' };
@@ -340,5 +382,23 @@ describe('messages of a linked number', async () => {
     expect(await Promise.all(ignored.map(find))).toEqual(ignored.map(() => null));
     expect(server.connections).toBe(connections);
     expect(await repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
+  });
+
+  test('a message that WhatsApp counts as received is stored, also when the user logs out right then', async () => {
+    const created = vi.spyOn(whatsAppLibrary, 'createSocket');
+    await whatsAppWeb.restart(account.id);
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
+    const socket: WhatsAppSocket = created.mock.results.at(-1)?.value;
+    // The confirmation is out, and the library hears of it only when the connection has ended.
+    type Line = { send: (data: Uint8Array, done: () => void) => void };
+    const { socket: line } = socket.ws as unknown as { socket: Line };
+    const send = line.send.bind(line);
+    vi.spyOn(line, 'send').mockImplementationOnce((data: Uint8Array, done: () => void) =>
+      send(data, () => void socket.ended.then(done)),
+    );
+    await server.sealedMessage(ANA, 'JUST TOLD', { conversation: 'Order: 500 pcs' });
+    await soon(() => server.confirmed.has('JUST TOLD')).toBe(true);
+    await whatsAppWeb.disconnect(account.id, true);
+    await soon(async () => (await find('JUST TOLD'))?.body).toBe('Order: 500 pcs');
   });
 });

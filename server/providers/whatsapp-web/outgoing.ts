@@ -7,6 +7,7 @@ import type { Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
+import { noteReport } from '../send-outcome.ts';
 import { whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import type { Session } from './sessions.ts';
@@ -102,13 +103,12 @@ export async function noteDelivery(
   id: string,
   update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
 ): Promise<void> {
-  const { repository, publish } = session.needs;
+  const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.
   const stored = (await find()) ?? (await session.shared.arrivals.settled(session.id).then(find));
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
-  const message = await repository.updateMessageStatusMonotonic(stored.id, deliveryStatus(update));
-  publish('message.status.changed', session.id, message);
+  await noteReport(session.needs, stored, deliveryStatus(update));
 }

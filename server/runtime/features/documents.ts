@@ -27,6 +27,7 @@ export function documentsFeature(
     async start() {
       // The queue has parked what the last run left in it, so no document is on its way any more.
       for (const owner of await documents.ownersWithOpenSends()) await documents.recoverSending(owner);
+      await documents.recoverRefused();
     },
   };
 }

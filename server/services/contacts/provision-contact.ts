@@ -55,8 +55,8 @@ export async function provisionContact(
   let crmContact = input.existingCrmContact ?? null;
   if (input.externalContact || (input.createCrmContact && !contact.crmContactId)) {
     crmContact = input.externalContact
-      ? await repository.upsertExternalCrmContact(contact.id, input.externalContact)
-      : await repository.createCrmContact(contact.id);
+      ? await repository.upsertExternalCrmContact(account.ownerUserId, contact.id, input.externalContact)
+      : await repository.createCrmContact(account.ownerUserId, contact.id);
     publish('crm.contact.created', accountId, crmContact);
     contact = { ...contact, crmContactId: crmContact.id };
   }
@@ -74,11 +74,11 @@ export async function openContactChat(
   const { accountId, phone, source, origin } = contact;
   const known = await repository.findChatAddress(contact);
   const address = known ?? (await addressOf(channels, contact));
-  // The contact's picture is found by it.
+  // The contact's picture is found by it. A customer who was stored twice in earlier times has one chat: where they write.
   const confirmed = { accountId, phone, source, origin, providerContactId: address };
-  if (!known) await repository.upsertContact(confirmed);
-  const conversation = await repository.ensureConversationForContact(contact.id, address);
-  await whatsAppWeb.cacheConversationAvatar(contact.accountId, address);
+  const { id } = known ? contact : await repository.upsertContact(confirmed);
+  const conversation = await repository.ensureConversationForContact(id, address);
+  await whatsAppWeb.cacheConversationAvatar(accountId, address);
   publish('conversation.upserted', conversation.accountId, conversation);
   return conversation;
 }

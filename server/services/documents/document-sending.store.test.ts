@@ -1,8 +1,9 @@
 import { tmpdir } from 'node:os';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
+import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
-import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { documentRepository } from '../../db/documents/document-repository.ts';
@@ -26,16 +27,19 @@ async function buildSending(at?: NonNullable<Parameters<typeof startSendQueue>[1
     ...(at && { at }),
   });
   const { repository } = sending;
+  const calendar = { today: '2026-07-16' };
   const needs: DocumentSendingNeeds = {
     ...customer,
     ...sending,
     productImages: new ProductImageStore(tmpdir()),
-    documentToday: () => '2026-07-16',
+    documentToday: () => calendar.today,
     logger: pino({ enabled: false }),
   };
   return {
     ...customer,
+    ...sending,
     needs,
+    calendar,
     repository,
     send: (id: string) => sendDocument(needs, owner, id),
     messages: () => storedMessages(repository, conversation.id),
@@ -81,6 +85,33 @@ test('an expired quotation and an unfinished invoice stay here, but can be read'
   await expect(send(withdrawn.id)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
   expect(await messages()).toEqual([]);
   expect((await documents.get(owner, expired.id)).status).toBe('draft');
+});
+
+test('a quotation that expires while others are sent before it stays here', async () => {
+  const line = Promise.withResolvers<void>();
+  const { create, send, messages, documents, owner, calendar, conversation, channels, queue } =
+    await buildSending(() => line.promise);
+  const ahead = channels.sendMessage(textFor(conversation));
+  const { id } = await create('QUOTATION', { validUntil: '2026-07-16' });
+  const late = expect(send(id)).rejects.toMatchObject({ code: 'DOCUMENT_EXPIRED', httpStatus: 409 });
+  await expect.poll(async () => (await queue.status(owner)).queued).toBe(2);
+  calendar.today = '2026-07-17';
+  line.resolve();
+  await ahead;
+  await late;
+  expect(await messages()).toHaveLength(1);
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'failed' });
+  expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
+});
+
+test('one for a customer whose old number is somebody else’s now stays a draft', async () => {
+  const { owner, create, send, documents, repository, conversation } = await buildSending();
+  const { id } = await create();
+  const { accountId, contactId, contactPhone: phone } = conversation;
+  await repository.updateContactDetails(contactId, owner, { phone: randomPhone(), company: '' });
+  await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
+  await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'draft' });
 });
 
 test('one that may have arrived is not sent again, and a late receipt settles it once', async () => {

@@ -4,21 +4,26 @@ import { documentSummary } from '../../../shared/documents/document-summary.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
 import { applicationRoot } from '../../../tools/runtime/roots.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import { assertQuotationCurrent, assertVerifiable } from '../../db/documents/document-sends.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
+import { requireAddress } from '../../providers/send-once.ts';
+import { wasRefused } from '../../providers/send-outcome.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import { renderDocumentPdf } from './pdf/document-pdf.ts';
 
 export interface DocumentSendingNeeds {
   documents: DocumentRepository;
-  repository: Pick<Repository, 'getConversation' | 'getAccount' | 'findMessageByIdempotency'>;
-  channels: Pick<ProviderManager, 'sendMedia'>;
+  repository: Pick<
+    Repository,
+    'getConversation' | 'getAccount' | 'findMessageByIdempotency' | 'isNumberOfAnother'
+  >;
+  channels: Pick<ProviderManager, 'sendMedia' | 'requireFreeWords'>;
   queue: Pick<SendProtection, 'releaseVerifiedNotSent'>;
   productImages: Pick<ProductImageStore, 'read'>;
   documentToday: () => string;
@@ -61,15 +66,19 @@ export async function sendDocument(
   owner: string,
   id: string,
 ): Promise<TradeDocument> {
-  const { documents, documentToday } = needs;
+  const { documents, repository, documentToday } = needs;
   const { document, accountId } = await documents.raw(owner, id);
-  assertQuotationCurrent(document, documentToday());
+  const assertCurrent = () => assertQuotationCurrent(document, documentToday());
+  assertCurrent();
   const isFormal = document.type === 'PI' || document.type === 'CONTRACT';
   if (isFormal && documentMissingInfo({ ...document.payload, type: document.type }).length > 0) {
     const message = '正式单据发送前请补齐待确认信息；收款方式可填写信用证，或明确银行资料另行提供';
     throw new DomainError('DOCUMENT_INFO_REQUIRED', 422, message);
   }
-  documents.beginSend(id);
+  const conversation = await repository.getConversation(document.conversationId, owner);
+  // No check of the chat by a person could ever let it leave from there.
+  if (conversation) await requireAddress(repository, conversation);
+  documents.beginSend(id, assertCurrent);
   try {
     const isClaimed = await documents.claimSend(owner, id, documentToday());
     if (isClaimed) await deliver(needs, owner, document, accountId);
@@ -85,11 +94,14 @@ async function deliver(
   document: TradeDocument,
   accountId: string,
 ): Promise<void> {
-  const { documents, repository } = needs;
+  const { documents, repository, channels, queue } = needs;
   const { id } = document;
   let pdf: Buffer;
   try {
+    await channels.requireFreeWords(accountId, document.conversationId);
     pdf = await render(needs, owner, document);
+    // The attempt that the channel refused still waits for the user there.
+    if (document.canRetry) await queue.releaseVerifiedNotSent(owner, accountId, id);
   } catch (error) {
     await documents.failed(owner, id);
     throw error;
@@ -99,10 +111,18 @@ async function deliver(
     message = await sendFile(needs, owner, document, pdf);
     if (confirmedSend(message)) return await documents.sent(owner, id, message.id);
   } catch (error) {
+    if (error instanceof DomainError && error.code === 'DOCUMENT_EXPIRED') {
+      await documents.failed(owner, id);
+      throw error;
+    }
     const event = { event: 'document_send_unconfirmed', documentId: id, ...kindOf(error) };
     needs.logger.warn(event, 'a document may not have arrived');
   }
   message ??= await repository.findMessageByIdempotency(accountId, null, id).catch(() => null);
+  if (message && wasRefused(message)) {
+    await documents.failed(owner, id, message.id);
+    throw new DomainError('SEND_FAILED', 422, sendStateText('failed'));
+  }
   await documents.uncertain(owner, id, message?.id);
   const refusal = '发送结果未确认，请核对原聊天中的摘要和 PDF；核实均未发出后才可重试';
   throw new DomainError('DOCUMENT_DELIVERY_UNCERTAIN', 409, refusal);

@@ -63,8 +63,6 @@ export class ReceptionCore {
   /** Jobs whose message the channel is sending: they can't be called off any more, nor tried again. */
   readonly dispatching = new Set<string>();
   readonly removedAccounts = new Set<string>();
-  /** Chats that ask a person for something. What is told late may have settled it. */
-  readonly asking = new Set<string>();
   isStopped = false;
   /** Why everything stands still, as `halt` says. */
   lastError = '';
@@ -126,7 +124,6 @@ export class ReceptionCore {
   /** To be called inside `inChat`. */
   async saveState(owner: string, state: ReceptionConversationState): Promise<void> {
     await this.store.saveState(owner, state);
-    if (state.needsHuman) this.asking.add(state.conversationId);
     this.announce(state);
   }
 
@@ -195,11 +192,9 @@ export class ReceptionCore {
   async signUnanswered(owner: string, state: ReceptionConversationState): Promise<void> {
     const last = (await this.needs.repository.receptionMessages(state.conversationId, owner)).at(-1);
     const needsHuman = last?.direction === 'inbound';
-    await this.saveState(owner, {
-      ...state,
-      needsHuman,
-      reason: needsHuman ? '客户仍在等待回复，请人工处理' : '',
-    });
+    const reason = needsHuman ? '客户仍在等待回复，请人工处理' : '';
+    if (needsHuman === state.needsHuman && reason === state.reason) return;
+    await this.saveState(owner, { ...state, needsHuman, reason });
   }
 
   /** The same for all that the owner has under way, when its grounds have changed. */

@@ -99,8 +99,7 @@ function mediaOf(productId: string, images: ReceptionContext['imageAssets']): Re
 
 async function putUpForReview(core: ReceptionCore, run: Run): Promise<void> {
   await core.advance(run, { status: 'review', reason: toConfirm });
-  const { owner, conversationId, conversationRevision, summary = '' } = run.job;
-  core.asking.add(conversationId);
+  const { owner, conversationRevision, summary = '' } = run.job;
   await core.inChat(run.job, async (state) => {
     if (state.revision === conversationRevision) await core.saveState(owner, { ...state, summary });
   });

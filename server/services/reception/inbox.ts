@@ -3,15 +3,17 @@ import type {
   ReceptionConversationState,
   ReceptionJob,
 } from '../../../shared/reception/reception-records.ts';
+import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import type { Message } from '../../../shared/types.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import type { ReceptionCore } from './core.ts';
 import { jobIdOf, waitsSince } from './job-keys.ts';
 import { toConfirm } from './review-sign.ts';
 import { humanIntent, prepareLater } from './takeover.ts';
 
 const MOST_REMEMBERED = 5000;
-/** Chats go by the time of their channel. */
-const CLOCKS_DIFFER_MS = 24 * 60 * 60_000;
+/** A phone that is linked anew brings years. Nobody is told then who has waited for longer. */
+const NEWS_MS = 14 * 24 * 60 * 60_000;
 
 /** What a customer writes live, in one go, becomes one job. Old messages bring none about. */
 export class ReceptionInbox {
@@ -36,22 +38,27 @@ export class ReceptionInbox {
   }
 
   /**
-   * What was said while the connection was lost comes late, and wakes nobody. But where a chat asks for a person, somebody
-   * may have answered on the phone, or the customer have written more.
+   * What was said while the connection was lost comes late, and wakes nobody. A reply that is there is looked at anew. Where
+   * there is none, the chat says whether the customer waits: somebody may have answered on the phone.
    */
   async handleStored(message: Message): Promise<void> {
-    const { accountId, conversationId, clientMessageId } = message;
+    const { accountId, conversationId, clientMessageId, occurredAt } = message;
     // A live message is told once more, right after this.
     await Promise.resolve();
     if (clientMessageId || this.#heard.has(message.id) || this.#isIgnored(message)) return;
-    if (!this.#core.asking.delete(conversationId)) return;
-    const owner = (await this.#core.needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
+    if (Date.parse(occurredAt) < this.#newsBegin()) return;
+    // As for a live one: a reply may be about to leave.
+    this.#core.fences.fence(conversationId);
+    const { store, needs } = this.#core;
+    const owner = (await needs.repository.accountOfAnyOwner(accountId))?.ownerUserId;
     if (!owner) return;
+    // A phone that is linked brings thousands, mostly to owners without reception.
+    const isMet = (await store.state(owner, conversationId)) !== null;
+    if (!isMet && !isServed(await store.settings(owner), accountId)) return;
     await this.#core.inChat({ owner, conversationId }, async (state) => {
-      const jobs = await this.#core.store.activeJobs(owner, conversationId);
+      const jobs = await store.activeJobs(owner, conversationId);
       for (const job of jobs) await prepareLater(this.#core, job, '断线期间有新消息，重新核对回复');
-      const isAsking = state.needsHuman && !state.paused;
-      if (jobs.length === 0 && isAsking) await this.#core.signUnanswered(owner, state);
+      if (jobs.length === 0) await this.#signUnheard(owner, state);
     });
   }
 
@@ -67,23 +74,46 @@ export class ReceptionInbox {
   }
 
   async #findUnheardOf(owner: string): Promise<void> {
-    const { store, needs, asking } = this.#core;
-    const { enabled, accountIds, enabledAt } = await store.settings(owner);
-    if (!enabled || !enabledAt) return;
-    const since = new Date(Date.parse(enabledAt) - CLOCKS_DIFFER_MS).toISOString();
-    const chats = new Set(await store.unreadChats(owner, accountIds, since));
-    for (const { conversationId, paused, needsHuman, reason } of await store.states(owner)) {
-      if (needsHuman && !paused) asking.add(conversationId);
+    const { store } = this.#core;
+    const { enabled, accountIds } = await store.settings(owner);
+    const since = new Date(this.#newsBegin()).toISOString();
+    const chats = new Set(enabled ? await store.unreadChats(owner, accountIds, since) : []);
+    for (const { conversationId, needsHuman, reason } of await store.states(owner)) {
       if (reason === toConfirm) chats.add(conversationId);
-      else if (paused || needsHuman) chats.delete(conversationId);
+      else if (needsHuman) chats.delete(conversationId);
     }
     for (const conversationId of chats) {
-      const last = (await needs.repository.receptionMessages(conversationId, owner)).at(-1);
       await this.#core.inChat({ owner, conversationId }, async (state) => {
-        const isNews = last && !last.imported && !isFromBefore(last, enabledAt, state.resumeAt);
-        if (state.needsHuman || isNews) await this.#core.signUnanswered(owner, state);
+        // Another server on the same database may be at it.
+        const jobs = await store.activeJobs(owner, conversationId);
+        if (jobs.length === 0) await this.#signUnheard(owner, state);
       });
     }
+  }
+
+  /** For a chat in which nothing is under way. Whom reception would not have answered gets no new sign either. */
+  async #signUnheard(owner: string, state: ReceptionConversationState): Promise<void> {
+    if (state.paused) return;
+    if (state.needsHuman || (await this.#isUnheard(owner, state))) {
+      await this.#core.signUnanswered(owner, state);
+    }
+  }
+
+  async #isUnheard(
+    owner: string,
+    { accountId, conversationId, resumeAt }: ReceptionConversationState,
+  ): Promise<boolean> {
+    const { store, needs } = this.#core;
+    const settings = await store.settings(owner);
+    if (!isServed(settings, accountId)) return false;
+    const last = (await needs.repository.receptionMessages(conversationId, owner)).at(-1);
+    if (last?.direction !== 'inbound' || last.imported) return false;
+    if (Date.parse(last.occurredAt) < this.#newsBegin()) return false;
+    return !isFromBefore(last, settings.enabledAt, resumeAt);
+  }
+
+  #newsBegin(): number {
+    return this.#core.needs.clock.now() - NEWS_MS;
   }
 
   #isIgnored(message: Message): boolean {
@@ -121,7 +151,7 @@ export class ReceptionInbox {
     const { store, needs } = this.#core;
     const { accountId, conversationId } = message;
     const settings = await store.settings(owner);
-    if (!settings.enabled || !settings.accountIds.includes(accountId) || message.revokedAt) return;
+    if (!isServed(settings, accountId) || message.revokedAt) return;
     if (state.paused || isFromBefore(message, settings.enabledAt, state.resumeAt)) return;
     if (await store.job(owner, jobIdOf(message))) return;
 
@@ -163,12 +193,13 @@ export class ReceptionInbox {
   }
 }
 
-/** A channel tells the time of a message in whole seconds. */
+/** A channel tells the time of a message in whole seconds, by a clock of its own. */
 function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
   const begin = Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
-  return (
-    Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < Math.floor(begin / 1000) * 1000
-  );
+  // It can only lie ahead when the clock was wrong then, and has been corrected.
+  if (begin > Date.now()) return false;
+  const inChat = Math.floor(chatTime(begin) / 1000) * 1000;
+  return Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < inChat;
 }
 
 function remember(ids: Set<string>, id: string): void {
@@ -176,3 +207,6 @@ function remember(ids: Set<string>, id: string): void {
   const [oldest] = ids;
   if (ids.size > MOST_REMEMBERED && oldest !== undefined) ids.delete(oldest);
 }
+
+const isServed = ({ enabled, accountIds }: ReceptionSettings, accountId: string) =>
+  enabled && accountIds.includes(accountId);

@@ -46,6 +46,14 @@ test('so does what follows while an earlier reply still waits for a person', asy
   expect(models.calls()).toHaveLength(2);
 });
 
+test('a clock that is put back keeps nobody waiting', async () => {
+  const { write, until, store } = await open();
+  await write('Hello');
+  const job = await until('waiting');
+  await store.saveJob({ ...job, dueAt: job.dueAt + 3_600_000 });
+  await until('review');
+});
+
 test('a real channel gets exactly one request for a reply, and only once a person has confirmed it', async () => {
   const { write, until, approve, graph, state, sent, jobs } = await open({
     provider: 'meta',

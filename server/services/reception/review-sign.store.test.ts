@@ -99,6 +99,26 @@ test('what a customer adds while the connection is lost is answered with the res
   expect(await jobs()).toMatchObject([{ status: 'review', messageIds: [id, more?.id], attempt: 1 }]);
 });
 
+test('who writes only while the connection is lost waits with a sign, until somebody has answered', async () => {
+  const { write, publish, accountId, state, reception, owner, conversation, jobs } = await open();
+  async function bring(message: Parameters<typeof buildMessage>[2]) {
+    const chat = await conversation();
+    const come = { ...message, historical: true, status: 'delivered' } as const;
+    publish('message.received', accountId, await buildMessage(database, chat, come));
+  }
+  await write('Hello');
+  const { id } = await conversation();
+  await reception.setPaused(owner, id, true);
+  await reception.setPaused(owner, id, false);
+  const asksNothing = { paused: false, needsHuman: false, reason: '' };
+  await bring({ occurredAt: new Date(Date.now() - 60_000).toISOString(), body: 'Before it was resumed' });
+  await bring({ body: 'Do you have lamps?' });
+  await expect.poll(state).toMatchObject(stillWaits);
+  await bring({ direction: 'outbound', body: 'We have them in red.' });
+  await expect.poll(state).toMatchObject(asksNothing);
+  expect((await jobs()).map(({ status }) => status)).toEqual(['cancelled']);
+});
+
 test('a loss of the connection is no failed attempt', async () => {
   const { write, until, loseConnection, clock, addProduct, approve } = await open();
   await write('Hello');
@@ -140,8 +160,8 @@ test('a customer is left to the person who confirmed a reply, whenever the progr
   await next.stop?.();
 });
 
-test('who wrote while the program ended is found at the next start', async () => {
-  const { write, reception, start, jobs, owner } = await open();
+test('who wrote while the program ended is found at the next start, and no reply is announced that is gone', async () => {
+  const { write, reception, start, jobs, owner, store, saveSettings } = await open();
   reception.stop();
   const asked = await write('Hello');
   const answered = await write('Hello', { from: randomPhone() });
@@ -150,6 +170,15 @@ test('who wrote while the program ended is found at the next start', async () =>
   const next = await start();
   expect(await jobs()).toEqual([]);
   expect(await reception.state(owner, asked.conversationId)).toMatchObject(stillWaits);
-  expect(await reception.state(owner, answered.conversationId)).toMatchObject({ needsHuman: false });
+  const ofAnswered = await reception.state(owner, chat.id);
+  expect(ofAnswered).toMatchObject({ needsHuman: false });
   await next.stop?.();
+
+  // Earlier versions stored this with the chat.
+  const reason = '待人工确认发送；手机接管尚未通过真实渠道验证';
+  await store.saveState(owner, { ...ofAnswered, needsHuman: true, reason });
+  await saveSettings({ enabled: false });
+  const last = await start();
+  expect(await reception.state(owner, chat.id)).toMatchObject({ needsHuman: false, reason: '' });
+  await last.stop?.();
 });

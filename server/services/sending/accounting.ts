@@ -109,7 +109,11 @@ async function repair(queue: QueueState, job: SendJob): Promise<Message> {
   await repository.recordMessageFollowup(message.id);
   message = await runSteps(queue, job, message);
   noteInHistory(queue, job);
-  await dropFromFile(queue, job);
+  if (isRefused) {
+    // The customer has nothing, and a new attempt counts anew.
+    Object.assign(job, { receipt: undefined, recordedAt: undefined, stepsDone: undefined });
+    await park(queue, job, 'failed');
+  } else await dropFromFile(queue, job);
   // The channel may have reported on it meanwhile, and pages show what an event carries.
   const current = await repository.messageOfAnyOwner(message.id);
   if (current) publish('message.status.changed', message.accountId, current);

@@ -60,7 +60,7 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
 /** Finds out what a failure means for the message. Only proof that nothing left lets it be sent again. */
 async function settleFailure(queue: QueueState, job: SendJob, error: unknown): Promise<void> {
   const refusal = error instanceof DomainError ? error : undefined;
-  if (refusal && job.command.receptionJobId && receptionStops.has(refusal.code)) {
+  if (refusal && calledOff.has(refusal.code)) {
     job.state = 'failed';
     queue.remove(job);
     await queue.save().catch((failure) => queue.logFailure('send_queue_write_failed', failure));
@@ -86,8 +86,8 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
   }
 }
 
-/** AI reception called its own reply off: there is nothing for the user to decide. */
-const receptionStops = new Set(['RECEPTION_CANCELLED', 'RECEPTION_OFFLINE']);
+/** Whoever asked called it off, AI reception its reply or a quotation that has expired: there is nothing for the user to decide. */
+const calledOff = new Set(['RECEPTION_CANCELLED', 'RECEPTION_OFFLINE', 'DOCUMENT_EXPIRED']);
 
 /** Whether the job is a trade document that nobody is sending any more. */
 export async function documentBlocked(queue: QueueState, job: SendJob): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { chatTime } from '../../db/chat-time.ts';
 import type { QueueState } from './queue-state.ts';
 import type { SendJob } from './send-job.ts';
 
@@ -5,10 +6,12 @@ import type { SendJob } from './send-job.ts';
 export async function pacingWait(queue: QueueState, job: SendJob): Promise<number> {
   const { conversationId } = job.command;
   // A pause is not worth a message: without an answer, what is known here has to do.
-  const storedAt = await queue.needs.repository.newestSendTime(conversationId).catch(() => 0);
+  const saidAt = await queue.needs.repository.newestSendTime(conversationId).catch(() => 0);
   const lastSentAt = queue.lastSentAt.get(conversationId) ?? 0;
-  // The phone's clock may be ahead of this one.
-  if (storedAt > lastSentAt && storedAt <= queue.clock.now()) queue.lastSentAt.set(conversationId, storedAt);
+  const now = queue.clock.now();
+  const storedAt = saidAt - (chatTime(now) - now);
+  // What has not come yet is not to be waited for.
+  if (storedAt > lastSentAt && storedAt <= now) queue.lastSentAt.set(conversationId, storedAt);
   return restOfConversation(queue, job);
 }
 

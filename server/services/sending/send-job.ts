@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import type { Message } from '../../../shared/types.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import type { OutgoingSend, ProviderReceipt, SendCommand } from '../../providers/channel-provider.ts';
 
 const target = {
@@ -125,7 +126,7 @@ function sentText(send: OutgoingSend): string {
 }
 
 export function receiptOf(message: Message, now: number): ProviderReceipt {
-  const acknowledgedAt = new Date(now).toISOString();
+  const acknowledgedAt = new Date(chatTime(now)).toISOString();
   return { message, providerMessageId: message.providerMessageId ?? '', acknowledgedAt };
 }
 

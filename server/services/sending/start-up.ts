@@ -32,7 +32,8 @@ async function adoptMessages(queue: QueueState): Promise<void> {
   }
 }
 
-function adopt(message: Message, owner: string): SendJob {
+/** A job made of a message's row, which does not hold all that was to be sent. */
+export function adopt(message: Message, owner: string): SendJob {
   const { accountId, conversationId, messageType, body, media, createdAt } = message;
   const target = { accountId, conversationId, clientMessageId: message.clientMessageId ?? '' };
   const state = message.status === 'failed' ? 'failed' : 'unknown';

@@ -180,8 +180,7 @@ export class LinkedDevice {
       const attrs = { from: USER, type: 'set', id: 'pair', xmlns: 'md' };
       this.send(node('iq', attrs, [node('pair-device', {}, refs)]));
     } else if (this.#server.linked.has(this.#noisePublic)) {
-      const t = String(Math.floor(Date.now() / 1000));
-      this.send(node('success', { t, lid: `${this.#server.lid}:7@lid` }));
+      this.send(node('success', { t: this.#server.time, lid: `${this.#server.lid}:7@lid` }));
     } else {
       this.send(node('failure', { reason: '401' }));
     }
@@ -232,7 +231,7 @@ export class LinkedDevice {
       else if (phone.number !== server.number) server.received.push({ id, to, message });
     }
     const error = server.refuseWith;
-    this.send(node('ack', { class: 'message', id, from: to, ...(error && { error }) }));
+    this.send(node('ack', { class: 'message', id, from: to, t: server.time, ...(error && { error }) }));
   }
 
   async #answer(query: BinaryNode): Promise<void> {

@@ -51,6 +51,8 @@ export class WhatsAppServer {
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
   connections = 0;
+  /** How far its clock is ahead of this computer's. */
+  aheadMs = 0;
   /** The keys that the system offers to those who write to it. */
   deviceKeys: BinaryNode | undefined;
   #device: LinkedDevice | undefined;
@@ -158,12 +160,17 @@ export class WhatsAppServer {
     if (sealed) this.#deliver(from, id, sealed, attrs);
   }
 
+  /** As it comes with everything, in seconds. */
+  get time(): string {
+    return String(Math.floor((Date.now() + this.aheadMs) / 1000));
+  }
+
   get #deviceAddress(): string {
     return `${this.number}:7@s.whatsapp.net`;
   }
 
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
-    const t = String(Math.floor(Date.now() / 1000));
+    const t = this.time;
     const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
     this.#waiting.set(id, stanza);
     if (this.#device?.isLoggedIn && !this.isHolding) this.#device.send(stanza);

@@ -10,7 +10,9 @@ const on = {
   accountIds: ['account'],
   deliveryMode: 'automatic',
 } as const;
-const at = (status: ReceptionJobState) => ({ jobs: [{ conversationId: 'chat', status, reason: '' }] });
+const at = (...states: ReceptionJobState[]) => ({
+  jobs: states.map((status) => ({ conversationId: 'chat', status, reason: '' })),
+});
 const paused = { states: [{ conversationId: 'chat', paused: true, needsHuman: true }] };
 
 test.each([
@@ -18,6 +20,7 @@ test.each([
   ['AI 等待连接', { ...demo, status: 'reconnecting' } as const, at('review')],
   ['人工接管', demo, { ...paused, ...at('review') }],
   ['AI 待确认发送', demo, at('review')],
+  ['AI 待确认发送', demo, at('cancelled', 'review')],
   ['AI 接待中', demo, at('sent')],
   ['AI 接待 · 人工确认', { ...demo, provider: 'meta' } as const, at('sent')],
   ['AI 接待异常', demo, { error: '接待任务存储异常', ...paused }],

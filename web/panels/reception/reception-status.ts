@@ -27,13 +27,15 @@ interface ReceptionStatus {
   isActive: boolean;
   isOffline: boolean;
   state: ReceptionConversationState | undefined;
-  /** The last one. */
+  /** The one under way, else the last. */
   job: ReceptionJob | undefined;
   /** Why nothing is known, or nothing is answered. */
   failure: string;
   label: string;
   detail: string;
 }
+
+const isUnderWay = ({ status }: ReceptionJob) => activeJobStates.some((active) => active === status);
 
 export function receptionStatus(
   account: Pick<Account, 'id' | 'status' | 'provider'>,
@@ -43,18 +45,19 @@ export function receptionStatus(
 ): ReceptionStatus {
   const isOfThis = (record: { conversationId: string }) => record.conversationId === conversationId;
   const state = data?.states.find(isOfThis) ?? ownState;
-  const job = data?.jobs.find(isOfThis);
+  // After the computer's date was wrong, one that has ended may stand before it.
+  const jobs = data?.jobs.filter(isOfThis) ?? [];
+  const job = jobs.find(isUnderWay) ?? jobs[0];
   const isActive = data?.settings.enabled === true && data.settings.accountIds.includes(account.id);
   const isOffline = account.status !== 'connected';
   const failure = error?.message || data?.error || '';
-  const isUnderWay = activeJobStates.some((active) => active === job?.status);
   return {
     isActive,
     isOffline,
     state,
     job,
     failure,
-    detail: failure || state?.reason || (isUnderWay ? job?.reason : '') || '',
+    detail: failure || state?.reason || (job && isUnderWay(job) ? job.reason : '') || '',
     label: labelOf(),
   };
 
@@ -65,7 +68,7 @@ export function receptionStatus(
     if (!isActive) return 'AI 已关闭';
     if (isOffline) return 'AI 等待连接';
     if (state?.paused) return '人工接管';
-    if (job && isUnderWay) return `AI ${receptionJobStateLabels[job.status]}`;
+    if (job && isUnderWay(job)) return `AI ${receptionJobStateLabels[job.status]}`;
     if (state?.needsHuman) return 'AI 接待 · 有待办';
     const isConfirmed = data.settings.deliveryMode === 'review' || account.provider !== 'demo';
     return isConfirmed ? 'AI 接待 · 人工确认' : 'AI 接待中';

@@ -1,0 +1,23 @@
+import type { Message } from '../../../shared/types.ts';
+import { documentBlocked } from './dispatch.ts';
+import type { QueueState } from './queue-state.ts';
+import { documentUnsettled } from './refusals.ts';
+import { jobId } from './send-job.ts';
+import { adopt } from './start-up.ts';
+
+/** A message that its channel took and refuses now is a job again, about which the user decides. */
+export async function takeRefused(queue: QueueState, message: Message): Promise<void> {
+  const id = jobId(message);
+  const isKnown = () => queue.removedAccounts.has(message.accountId) || queue.find(id) !== undefined;
+  const [, accounting] = [...queue.accounting].find(([job]) => job.id === id) ?? [];
+  await accounting?.running;
+  // One that was written on the phone was never ours to send.
+  if (message.clientMessageId === null || isKnown()) return;
+  const account = await queue.needs.repository.accountOfAnyOwner(message.accountId);
+  const job = adopt(message, account?.ownerUserId ?? '');
+  if (await documentBlocked(queue, job)) job.reason = documentUnsettled;
+  if (!account || isKnown()) return;
+  queue.retained.push(job);
+  // Without the file, the next start finds its row.
+  await queue.save().catch((error) => queue.logFailure('send_queue_write_failed', error));
+}
