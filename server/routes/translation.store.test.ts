@@ -53,6 +53,17 @@ test('however many ask for a translation, the model is asked once', async () => 
   });
 });
 
+test('what has failed is asked for again by the user alone, not by a page that did not know it yet', async () => {
+  const { ask, path, owner, calls } = await startTranslating();
+  models.answer({ status: 402 }, { key: owner });
+  const failed = { status: 201, body: { status: 'failed' } };
+  expect(await ask('POST', path)).toMatchObject(failed);
+  expect(await ask('POST', path, { automatic: true })).toMatchObject(failed);
+  expect(calls()).toBe(1);
+  expect(await ask('POST', path)).toMatchObject({ status: 201, body: { status: 'translated' } });
+  expect(calls()).toBe(2);
+});
+
 test('the many lines of one customer reach the model one after another', async () => {
   const { ask, chat, owner, calls, translation } = await startTranslating();
   await ask('PUT', '/translation/preferences', { autoTranslate: true });

@@ -8,6 +8,8 @@ const targetLanguageSchema = z.enum(languages.map(({ value }) => value));
 export const messageTranslationSchema = z.object({
   targetLanguage: targetLanguageSchema.optional(),
   providerId: idSchema.optional(),
+  /** A page asks by itself, not its user: what has just failed is left alone. */
+  automatic: z.boolean().optional(),
 });
 export type MessageTranslationInput = z.infer<typeof messageTranslationSchema>;
 

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AiProfile } from '../../shared/ai-models/ai-profile.ts';
 import type { ClientPanelSnapshot } from '../../shared/crm/client-panel.ts';
@@ -241,7 +241,21 @@ test('the overview ends and moves the step that its row shows, not the one that 
   await row.getByRole('button', { name: '完成' }).click();
   await page.getByRole('alert').getByText('「寄样品」已').waitFor();
   expect(await planned()).toEqual(['报价', 'pending']);
-  await ask(other, 'PATCH', `${chat}/intelligence`, { nextActionStatus: 'completed' });
+
+  // The same beside the chat, where it changes at the very moment.
+  await other.getByRole('button', { name, exact: true }).click();
+  await other.getByRole('tab', { name: '待办' }).click();
+  const tick = other.getByLabel('完成待办 报价');
+  await tick.waitFor();
+  const replaceFirst = async (route: Route) => {
+    await plan('寄样品');
+    await route.continue();
+  };
+  await other.route(`**/${chat}/intelligence`, replaceFirst, { times: 1 });
+  await tick.click();
+  await other.getByText('「报价」已').waitFor();
+  expect(await planned()).toEqual(['寄样品', 'pending']);
+  await ask(page, 'PATCH', `${chat}/intelligence`, { nextActionStatus: 'completed' });
 });
 
 test('an entry of the knowledge base keeps what another window wrote, and stays switched off', async () => {
@@ -279,6 +293,17 @@ test('a sea rate whose last day is moved keeps the amount that another window ga
   await page.getByText('已保存提交时的海运运价').waitFor();
   const rates = await ask<LaneRate[]>(other, 'GET', 'workbench/lane-rates');
   expect(rates).toMatchObject([{ rate: 4200, validUntil: '2031-01-01' }]);
+
+  // One that was deleted meanwhile can't be saved, but what was typed can still be read.
+  await page.getByRole('row', { name: '宁波 → Hamburg' }).getByRole('button', { name: '编辑' }).click();
+  await page.getByLabel('截止日期').first().fill('2032-01-01');
+  await page.evaluate(
+    (path) => fetch(path, { method: 'DELETE' }),
+    `/quendral/api/v1/workbench/lane-rates/${id}`,
+  );
+  await press(page, '保存航线');
+  await page.getByText('这条运价已在另一处删除').waitFor();
+  expect(await page.getByLabel('截止日期').first().inputValue()).toBe('2032-01-01');
 });
 
 const addModel = (page: Page, label: string) =>
@@ -311,6 +336,11 @@ test('a model that is renamed stays with the service that another window gave it
   await page.getByLabel('API Key').fill('mine');
   const back = { ...moved, baseUrl: 'http://127.0.0.1:9', apiKey: 'old' };
   await ask(other, 'PUT', `ai/providers/${id}`, back);
+  // Who comes back to the window finds the other address in the field.
+  const lookBack = "window.dispatchEvent(new Event('visibilitychange'))";
+  await expect
+    .poll(async () => [await page.evaluate(lookBack), await page.getByLabel('Base URL').inputValue()][1])
+    .toContain(back.baseUrl);
   await press(page, '下一步');
   await press(page, '测试连接');
   await page.getByRole('alert').getByText('设置已在另一处修改').waitFor();

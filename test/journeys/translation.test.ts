@@ -84,10 +84,11 @@ test('a translation is asked for, asked for again, and corrected by hand', async
   await page.getByRole('button', { name: '保存校对' }).click();
   const corrected = reply.getByTitle('人工校对过');
   await corrected.and(page.locator(':focus')).waitFor();
+  // A page that is opened anew asks again once the failure has rested.
+  expect(models.calls({ textIncludes: 'Gracias' })).toHaveLength(1);
   await page.reload();
   await openChat(page, 'Carmen Ruiz');
   expect(await corrected.textContent()).toBe('我今天就准备报价单。');
-  expect(models.calls({ textIncludes: 'Gracias' })).toHaveLength(1);
 });
 
 test('a text is translated into the customer’s language before it is sent', async () => {

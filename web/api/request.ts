@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import type { Currency } from '../../shared/currencies.ts';
 import type { RefusalCode } from '../../shared/refusal-code.ts';
 import { webBasePath } from '../../shared/web-paths.ts';
+import type { Merged } from '../editing/merge-changes.ts';
 import { refusalWords } from './refusal-words.ts';
 import { serverRest } from './server-rest.ts';
 
@@ -123,11 +124,20 @@ declare const schema: unique symbol;
 /** What a route takes, by the schema that the server reads it with. */
 export type InputOf<Schema extends z.ZodType> = z.input<Schema> & { readonly [schema]?: Schema };
 
-/** The body is an `InputOf`, or names its schema: `withJson<typeof pairingSchema>('POST', { phone })`. */
+/**
+ * The body names its schema, `withJson<typeof pairingSchema>('POST', { phone })`, or is an `InputOf` that was handed in. To
+ * change what is there already that has to be merged: a form would send back what it had read.
+ */
 export function withJson<Schema extends z.ZodType = never>(
   method: 'POST' | 'PUT' | 'PATCH',
-  body: InputOf<Schema>,
-): RequestOptions {
+  body: z.input<Schema>,
+): RequestOptions;
+export function withJson<Schema extends z.ZodType>(method: 'POST', body: InputOf<Schema>): RequestOptions;
+export function withJson<Schema extends z.ZodType>(
+  method: 'POST' | 'PUT' | 'PATCH',
+  body: Merged<InputOf<Schema>>,
+): RequestOptions;
+export function withJson(method: string, body: unknown): RequestOptions {
   return { method, body: JSON.stringify(body) };
 }
 

@@ -12,7 +12,7 @@ import { refreshCustomerWork } from '../api/refresh.ts';
 import { AliasHeading } from '../contacts/alias-heading.tsx';
 import { NewChatButton } from '../contacts/new-chat-button.tsx';
 import { WhatsAppWebLink } from '../contacts/whatsapp-web-link.tsx';
-import { changeLatest } from '../editing/merge-changes.ts';
+import { allNew } from '../editing/merge-changes.ts';
 import { AiDraftPanel } from '../panels/ai-drafts/ai-draft-panel.tsx';
 import { AiDraftProvider } from '../panels/ai-drafts/ai-draft-provider.tsx';
 import { ConversationDocuments } from '../panels/conversation-documents.tsx';
@@ -60,7 +60,7 @@ export function Talk({
   const [isStartingDocument, setIsStartingDocument] = useState(false);
   const startDocument = () => setIsStartingDocument(true);
   const saveNextStep = useMutation({
-    mutationFn: (step: WorkflowPatch) => apiClient.updateConversationWorkflow(id, changeLatest({}, step)),
+    mutationFn: (step: WorkflowPatch) => apiClient.updateConversationWorkflow(id, allNew(step)),
     onSuccess(known) {
       queryClient.setQueryData(queryKeys.intelligence(id), known);
       setNextStepFor(undefined);

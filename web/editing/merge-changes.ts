@@ -63,6 +63,11 @@ export function changeLatest<Fields extends object>(
   return overLatest({ ...latest, ...changes }, latest, latest).whole;
 }
 
+/** All of it was typed or chosen just now: nothing that was read goes along. */
+export function allNew<Fields>(fields: Fields): Merged<Fields> {
+  return fields as Merged<Fields>;
+}
+
 /** Some fields, for a record that is written in parts. */
 export function partOf<Fields extends object, Name extends keyof Fields>(
   merged: Merged<Fields>,

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import type { contactAliasSchema } from '../../shared/contacts/contact-inputs.ts';
+import { type InputOf, withJson } from '../api/request.ts';
 import { changeLatest, type Merged, mergeChanges, overLatest } from './merge-changes.ts';
 import {
   acknowledgeSaved,
@@ -136,6 +138,8 @@ test('a record takes only what was merged into it', () => {
   );
   // @ts-expect-error Read a while ago, and sent back.
   write(stored);
+  // @ts-expect-error A function of one's own that writes whatever it is handed.
+  (input: InputOf<typeof contactAliasSchema>) => withJson('PATCH', input);
   // @ts-expect-error Merged, and then laid over with something else.
   write({ ...whole, company: 'A' });
 });

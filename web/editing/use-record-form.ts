@@ -1,7 +1,17 @@
 import { type MutationKey, useMutation } from '@tanstack/react-query';
-import { ChangedElsewhere, type Merged, overLatest } from './merge-changes.ts';
-import type { DraftSubmission } from './record-draft.ts';
-import { useRecordDraft } from './use-record-draft.ts';
+import { useState } from 'react';
+import { ChangedElsewhere, type Merged, overLatest, same } from './merge-changes.ts';
+import {
+  acknowledgeSaved,
+  type DraftSubmission,
+  editDraft,
+  forgetSubmission,
+  isUnsaved,
+  rebaseDraft,
+  startDraft,
+  submissionOf,
+  takeStored,
+} from './record-draft.ts';
 
 interface RecordFormNeeds<Typed extends object, Fields extends Typed, Stored> {
   /** The record as it was last read. */
@@ -23,7 +33,7 @@ interface RecordFormNeeds<Typed extends object, Fields extends Typed, Stored> {
   show?: (stored: Stored) => void;
   /** Also after a refusal: reads again what else rests on the record. */
   refresh?: () => Promise<void>;
-  /** Once that was read. */
+  /** Once that was read, unless the form was closed meanwhile: another may stand in its place. */
   onSaved?: (() => void) | undefined;
   /** By which others see that it saves. */
   mutationKey?: MutationKey;
@@ -43,58 +53,67 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
   refresh = async () => {},
   mutationKey = [],
 }: RecordFormNeeds<Typed, Fields, Stored>) {
-  const draft = useRecordDraft<Typed>(fieldsOf(stored));
+  const known = fieldsOf(stored);
+  const [draft, setDraft] = useState(() => startDraft(known));
+  const [taken, setTaken] = useState(known);
+  if (!same(known, taken)) {
+    setTaken(known);
+    setDraft((last) => takeStored(last, known));
+  }
 
   const saving = useMutation({
     mutationKey,
     async mutationFn({ fields, submission }: { fields: Fields; submission: DraftSubmission<Typed> }) {
       const latest = await read();
-      const known = fieldsOf(latest);
+      const current = fieldsOf(latest);
       try {
-        const { whole, changes } = overLatest<Typed>(fields, submission.expected, known);
+        const { whole, changes } = overLatest<Typed>(fields, submission.expected, current);
         const saved = await save(whole as Merged<Fields>, latest, changes as Merged<Partial<Fields>>);
         return { saved, fields: saved ? fieldsOf(saved) : whole };
       } catch (error) {
         if (error instanceof ChangedElsewhere) {
           show(latest);
           // Who saves again after that was told of the change, and means it.
-          draft.rebase(known);
+          setDraft((last) => rebaseDraft(last, current));
         }
         throw error;
       }
     },
     onSuccess({ saved, fields }, { submission }) {
-      draft.acknowledge(fields, submission);
+      setDraft((last) => acknowledgeSaved(last, fields, submission));
       if (saved) show(saved);
     },
-    onError: (_, { submission }) => draft.reject(submission),
-    async onSettled(_, error) {
-      await refresh();
-      if (!error) onSaved?.();
-    },
+    onError: (_, { submission }) => setDraft((last) => forgetSubmission(last, submission)),
+    onSettled: refresh,
   });
   const busy = saving.isPending;
-  const submission = (fields: Fields) => ({ fields, submission: draft.submission() });
+  const telling = { onSuccess: () => onSaved?.() };
+
+  function submissionWith(fields: Fields) {
+    const submission = submissionOf(draft);
+    setDraft((last) => ({ ...last, pending: submission }));
+    return { fields, submission };
+  }
 
   return {
     data: draft.data,
-    dirty: draft.dirty,
+    dirty: isUnsaved(draft),
     busy,
     isSaved: saving.isSuccess,
     error: saving.error,
     edit(changes: Partial<Typed>) {
       if (!busy) saving.reset();
-      draft.setData((typed) => ({ ...typed, ...changes }));
+      setDraft((last) => editDraft(last, { ...last.data, ...changes }));
     },
     /** Saves the fields as they were checked. */
     submit(fields: Fields) {
-      if (!busy) saving.mutate(submission(fields));
+      if (!busy) saving.mutate(submissionWith(fields), telling);
     },
     /** The same as one step of several. */
-    submitted: (fields: Fields) => saving.mutateAsync(submission(fields)),
+    submitted: (fields: Fields) => saving.mutateAsync(submissionWith(fields), telling),
     /** Forgets what was typed, and how its saving went. */
     giveUp() {
-      draft.giveUp();
+      setDraft(startDraft(known));
       saving.reset();
     },
   };

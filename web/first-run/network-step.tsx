@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
-import { changeLatest } from '../editing/merge-changes.ts';
+import { allNew } from '../editing/merge-changes.ts';
 import { NetworkTargetRow } from '../network/network-target-row.tsx';
 import { showSavedNetwork } from '../network/saved-network.ts';
 import { Button } from '../ui/button.tsx';
@@ -13,7 +13,7 @@ export function NetworkStep({ onDone, onLater }: StepProps) {
   const [proxyUrl, setProxyUrl] = useState('');
   const test = useMutation({ mutationFn: () => apiClient.testNetworkProxy({ proxyUrl, target: 'all' }) });
   const save = useMutation({
-    mutationFn: () => apiClient.saveNetworkProxy(changeLatest({ proxyUrl }, {})),
+    mutationFn: () => apiClient.saveNetworkProxy(allNew({ proxyUrl })),
     onSuccess(saved) {
       showSavedNetwork(saved);
       onDone();

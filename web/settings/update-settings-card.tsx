@@ -1,12 +1,16 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { operationSettingsSchema } from '../../shared/operations/operation-settings.ts';
+import {
+  type OperationSettings,
+  operationSettingsSchema,
+} from '../../shared/operations/operation-settings.ts';
 import { releaseInfo } from '../../shared/operations/release-info.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { queries } from '../api/query-table.ts';
 import { changeLatest } from '../editing/merge-changes.ts';
+import { useRecordForm } from '../editing/use-record-form.ts';
 import { NoteList } from '../notices/note-list.tsx';
 import { UpdateNotesDialog } from '../notices/update-notes-dialog.tsx';
 import { useSendQueue } from '../notices/use-send-queue.ts';
@@ -21,39 +25,41 @@ import { AlertLine, StatusLine } from '../ui/notes.tsx';
 const noFeed =
   '尚未建立在线更新渠道，暂时无法检查是否有新版。本版发行说明可直接查看；收到新安装包时，请核对版本后安装，原有账号与数据会继续沿用。';
 
+const usual = operationSettingsSchema.parse({});
+
 /** What is installed, and whether there is something newer. Where that is asked is the owner's choice. */
 export function UpdateSettingsCard() {
   const { data: sendQueue } = useSendQueue();
   const { data: status } = useQuery(queries.applicationUpdate);
-  const [edited, setEdited] = useState<string>();
   const [shown, setShown] = useState<'release' | 'update'>();
-  const savedUrl = sendQueue?.settings.updateFeedUrl ?? '';
-  const feedUrl = edited ?? savedUrl;
-  const hasFeed = feedUrl.trim() !== '';
-
-  const save = useMutation({
-    mutationFn: async () => {
-      const { settings } = await apiClient.operationStatus();
-      const typed = { ...settings, updateFeedUrl: feedUrl };
-      const { data: checked, error: refusal } = operationSettingsSchema.safeParse(typed);
+  const form = useRecordForm({
+    stored: sendQueue?.settings ?? usual,
+    fieldsOf: ({ updateFeedUrl }: OperationSettings) => ({ updateFeedUrl }),
+    read: async () => (await apiClient.operationStatus()).settings,
+    async save(typed, settings) {
+      const { data: checked, error: refusal } = operationSettingsSchema.safeParse({ ...settings, ...typed });
       if (!checked) throw new Error(refusal.issues[0]?.message);
-      await apiClient.saveOperationSettings(changeLatest(settings, checked));
+      return apiClient.saveOperationSettings(changeLatest(settings, checked));
+    },
+    async refresh() {
       await Promise.all([
         queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue }),
         queryClient.invalidateQueries({ queryKey: queryKeys.applicationUpdate }),
       ]);
-      setEdited((typed) => (typed === feedUrl ? undefined : typed));
     },
   });
+  const { updateFeedUrl } = form.data;
+  const hasFeed = updateFeedUrl.trim() !== '';
+
   const check = useMutation({
     mutationFn: async () => {
-      if (feedUrl !== savedUrl) await save.mutateAsync();
+      if (form.dirty) await form.submitted(form.data);
       return apiClient.checkUpdate();
     },
     onSuccess: (result) => queryClient.setQueryData(queryKeys.applicationUpdate, result),
   });
-  const isBusy = !sendQueue || save.isPending || check.isPending;
-  const error = save.error ?? check.error;
+  const isBusy = !sendQueue || form.busy || check.isPending;
+  const error = form.error ?? check.error;
 
   return (
     <Card
@@ -90,18 +96,15 @@ export function UpdateSettingsCard() {
             <Input
               type="url"
               placeholder="填写发行方提供的 HTTPS 清单地址"
-              value={feedUrl}
-              onChange={(event) => {
-                setEdited(event.target.value);
-                save.reset();
-              }}
+              value={updateFeedUrl}
+              onChange={(event) => form.edit({ updateFeedUrl: event.target.value })}
             />
           </Field>
           <div className="row">
-            <Button disabled={isBusy} onClick={() => save.mutate()}>
+            <Button disabled={isBusy} onClick={() => form.submit(form.data)}>
               保存更新设置
             </Button>
-            {save.isSuccess && <StatusLine tone="good">已保存</StatusLine>}
+            {form.isSaved && <StatusLine tone="good">已保存</StatusLine>}
           </div>
         </Fold>
         {error && <AlertLine>{error.message}</AlertLine>}

@@ -57,14 +57,14 @@ export class TranslationService {
   async translate(
     owner: string,
     message: Message,
-    { targetLanguage, providerId }: MessageTranslationInput,
+    { targetLanguage, providerId, automatic }: MessageTranslationInput,
   ): Promise<Translation | null> {
     const preference = await this.#needs.repository.getTranslationPreference(owner);
     const target = {
       targetLanguage: targetLanguage ?? preference.targetLanguage,
       providerId: providerId ?? preference.providerId,
     };
-    return this.#translate(owner, message, target, 'manual');
+    return this.#translate(owner, message, target, automatic ? 'automatic' : 'manual');
   }
 
   /** Stores nothing: the text belongs to its writer until it is sent. */

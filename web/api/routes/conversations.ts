@@ -48,7 +48,10 @@ export const conversationRoutes = {
   analyzeConversation: (id: string) =>
     request<AnalysisResult>(`${intelligenceOf(id)}/analyze`, { method: 'POST' }),
   saveTraitFeedback: (id: string, input: InputOf<typeof traitFeedbackSchema>) =>
-    request<ConversationIntelligence>(`${intelligenceOf(id)}/feedback`, withJson('PUT', input)),
+    request<ConversationIntelligence>(
+      `${intelligenceOf(id)}/feedback`,
+      withJson<typeof traitFeedbackSchema>('PUT', input),
+    ),
   deleteTraitFeedback: (id: string, traitKey: string) =>
     request<ConversationIntelligence>(`${intelligenceOf(id)}/feedback/${encodeURIComponent(traitKey)}`, {
       method: 'DELETE',

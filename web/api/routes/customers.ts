@@ -97,7 +97,7 @@ export const customerRoutes = {
     request('/v1/crm/reminders/seen', withJson<typeof seenReminderSchema>('POST', { id, version })),
   reminderRules: () => request<Partial<ReminderRules>>('/v1/crm/reminder-rules'),
   saveReminderRules: (input: InputOf<typeof reminderRulesSchema>) =>
-    request<ReminderRules>('/v1/crm/reminder-rules', withJson('PUT', input)),
+    request<ReminderRules>('/v1/crm/reminder-rules', withJson<typeof reminderRulesSchema>('PUT', input)),
   updateFollowup: (id: string, status: FollowUpStatus) =>
     request<ConversationFollowUp>(
       `/v1/followups/${id}`,

@@ -117,7 +117,7 @@ export const pricingRoutes = {
 
   dataSources: () => request<DataSourceStatus>(`${workbench}/data-sources`),
   saveDataSources: (keys: InputOf<typeof sourceKeysSchema>) =>
-    request<DataSourceStatus>(`${workbench}/data-sources`, withJson('PUT', keys)),
+    request<DataSourceStatus>(`${workbench}/data-sources`, withJson<typeof sourceKeysSchema>('PUT', keys)),
   testDataSource: (kind: SourceKind, keys?: SourceKeys) =>
     request<DataSourceTest>(
       `${workbench}/data-sources/test`,
@@ -140,7 +140,10 @@ export const pricingRoutes = {
     request<ExchangeRateSnapshot>(`/v1/exchange-rates?base=${base}${refresh ? '&refresh=true' : ''}`),
   /** One `base` is worth `rate` of `quote`; null gives the fetched rate its place again. */
   overrideExchangeRate: (input: InputOf<typeof exchangeRateOverrideSchema>) =>
-    request<{ saved: true }>('/v1/exchange-rates/override', withJson('PUT', input)),
+    request<{ saved: true }>(
+      '/v1/exchange-rates/override',
+      withJson<typeof exchangeRateOverrideSchema>('PUT', input),
+    ),
 
   /** Of a product as it stands in a form. With the id of a saved one its cost tiers count. */
   landedPreview: (

@@ -24,7 +24,7 @@ export const productRoutes = {
     input: InputOf<typeof productInputSchema>,
   ) =>
     request<Product>(`${workbench}/products/${id}`, {
-      ...withJson('PUT', input),
+      ...withJson<typeof productInputSchema>('PUT', input),
       headers: { 'x-product-updated-at': updatedAt },
     }),
   deleteProduct: (id: string) => request(`${workbench}/products/${id}`, { method: 'DELETE' }),

@@ -30,7 +30,7 @@ interface OverviewTabProps {
 }
 
 export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }: OverviewTabProps) {
-  const { conversation, snapshot, isSaving, save } = client;
+  const { conversation, snapshot, isSaving, save, end } = client;
   const { id, nextAction, isStepSuggested } = conversation;
   const now = useNowTicker(60_000);
   const intelligence = useQuery({ ...queries.intelligence(id), refetchInterval: usePolling(30_000) });
@@ -51,7 +51,7 @@ export function OverviewTab({ client, messages, onMessage, blocker, onBlocker }:
           <TextButton
             disabled={isSaving}
             aria-label={`完成下一步 ${next.text}`}
-            onClick={() => save(() => apiClient.updateClientTask(id, next.id, { done: true }))}
+            onClick={() => end(next, () => apiClient.updateClientTask(id, next.id, { done: true }))}
           >
             完成
           </TextButton>

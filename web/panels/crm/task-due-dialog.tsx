@@ -9,7 +9,6 @@ import { Field, Input } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { TimeInput } from '../../ui/time-input.tsx';
-import { readOpenStep } from '../../workbench/crm/open-step.ts';
 import type { PanelTask } from './client-facts.ts';
 import type { Client } from './use-client-panel.ts';
 
@@ -30,10 +29,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: known ?? task ?? newTask,
     fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),
-    read: async () =>
-      task
-        ? readOpenStep({ ...task, kind: task.isNextStep ? 'workflow' : 'client-task', conversationId })
-        : newTask,
+    read: async () => (task ? client.readTask(task) : newTask),
     async save(whole, _, changes) {
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       client.show(

@@ -114,7 +114,7 @@ interface OpenTaskProps {
   onSchedule: () => void;
 }
 
-function OpenTask({ client: { conversation, isSaving, save }, task, onSchedule }: OpenTaskProps) {
+function OpenTask({ client: { conversation, isSaving, end }, task, onSchedule }: OpenTaskProps) {
   const { text, dueAt, metadata, isNextStep } = task;
   const now = useNowTicker(60_000);
   const late = isLate(task, now);
@@ -125,7 +125,7 @@ function OpenTask({ client: { conversation, isSaving, save }, task, onSchedule }
         aria-label={`完成待办 ${text}`}
         checked={false}
         disabled={isSaving}
-        onChange={() => save(() => apiClient.updateClientTask(conversation.id, task.id, { done: true }))}
+        onChange={() => end(task, () => apiClient.updateClientTask(conversation.id, task.id, { done: true }))}
       >
         <LatinText text={text} />
       </Check>
@@ -141,7 +141,7 @@ function OpenTask({ client: { conversation, isSaving, save }, task, onSchedule }
           label={`取消待办 ${text}`}
           size="small"
           disabled={isSaving}
-          onClick={() => save(() => apiClient.controlClientTask(conversation.id, task.id, cancel))}
+          onClick={() => end(task, () => apiClient.controlClientTask(conversation.id, task.id, cancel))}
         >
           <X />
         </IconButton>

@@ -33,7 +33,11 @@ export function translationKey({ accountId, body, id }: Message, target: Transla
  * Asks once for all who want it. What comes of it, a failure too, shows below the message. Says whether something did: a
  * restart may have cut the request off, or the work of somebody else.
  */
-export async function requestTranslation(message: Message, target: TranslationTarget): Promise<boolean> {
+export async function requestTranslation(
+  message: Message,
+  target: TranslationTarget,
+  automatic?: true,
+): Promise<boolean> {
   const { targetLanguage, providerId } = target;
   const queryKey = translationKey(message, target);
   await queryClient.prefetchQuery({
@@ -45,7 +49,7 @@ export async function requestTranslation(message: Message, target: TranslationTa
       if (!providerId) throw new Error(AI_MODEL_REQUIRED);
       // One that the list lacks can only be the user's preference, which holds where none is named.
       const listed = languages.find(({ value }) => value === targetLanguage);
-      const input = { targetLanguage: listed?.value, providerId };
+      const input = { targetLanguage: listed?.value, providerId, automatic };
       const translation = await apiClient.translateMessage(message.id, input, signal);
       if (translation?.status === 'failed') throw new Error(failureText(translation));
       if (translation) keepWithMessage(message, translation);

@@ -104,7 +104,7 @@ class AutomaticRequests {
       if (this.#asked.has(key)) continue;
       this.#asked.add(key);
       if (hasJustFailed(next.message, next.target)) continue;
-      if (!(await requestTranslation(next.message, next.target))) this.#asked.delete(key);
+      if (!(await requestTranslation(next.message, next.target, true))) this.#asked.delete(key);
     }
     this.#running -= 1;
   }

@@ -91,7 +91,11 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
     configuration.phoneNumberId,
     configuration.graphApiVersion,
   ];
-  const refreshAccounts = () => queryClient.invalidateQueries({ queryKey: queryKeys.accounts });
+  /** Also after a refusal: it may rest on what another window has saved. */
+  const refresh = async () => {
+    const keys = [queryKeys.accounts, queryKeys.metaConfigurations];
+    await Promise.all(keys.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+  };
 
   const save = useMutation({
     async mutationFn(typed: MetaConfigurationInput) {
@@ -105,9 +109,8 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
         ...all.filter(({ accountId }) => accountId !== id),
         saved,
       ]);
-      queryClient.invalidateQueries({ queryKey: queryKeys.metaConfigurations });
     },
-    onSettled: refreshAccounts,
+    onSettled: refresh,
   });
   const connect = useMutation({
     mutationFn: () => apiClient.connectAccount(id),
@@ -115,7 +118,7 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
       queryClient.invalidateQueries({ queryKey: queryKeys.metaConfigurations });
       return showAccount(connected);
     },
-    onError: refreshAccounts,
+    onError: refresh,
   });
   const isBusy = save.isPending || connect.isPending;
 

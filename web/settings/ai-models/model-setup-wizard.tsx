@@ -25,6 +25,9 @@ interface Entries {
   apiKey: string;
 }
 
+/** A key goes only to the service whose address the user saw beside it: another window may change that. */
+const noKey = { apiKey: '', service: '' };
+
 interface ModelSetupWizardProps {
   /** The model to edit; without one a new one is set up. */
   profile?: AiProfile;
@@ -35,17 +38,17 @@ interface ModelSetupWizardProps {
 export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
   const [step, setStep] = useState(1);
   const [presetId, setPresetId] = useState(configurableModelPresets[0]?.id ?? CUSTOM_PRESET);
-  const [apiKey, setApiKey] = useState('');
+  const [{ apiKey, service }, setKey] = useState(noKey);
   const form = useRecordForm({
     stored: profile,
     fieldsOf: (read: AiProfile | undefined) =>
       read ? fieldsOf(read) : presetFields(configurableModelPresets[0]?.id),
     read: () => readModel(profile),
     async save(fields) {
-      // A new key was typed for the address that the user saw; without one the stored key stays.
+      // Without a new key the stored one stays.
       const key = apiKey.trim();
-      if (key && !isSameService(fields.baseUrl, form.data.baseUrl)) {
-        setApiKey('');
+      if (key && !isSameService(fields.baseUrl, service)) {
+        setKey(noKey);
         throw new ChangedElsewhere();
       }
       return apiClient.editAiProvider(profile?.id ?? '', fields, key);
@@ -78,7 +81,7 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
   function choosePreset(id: string) {
     setPresetId(id);
     form.edit(presetFields(id));
-    setApiKey('');
+    setKey(noKey);
     test.reset();
     save.reset();
   }
@@ -101,8 +104,9 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
           <EntryFields
             entries={entries}
             needsKey={!profile?.baseUrl || !isSameService(profile.baseUrl, entries.baseUrl)}
-            onChange={({ apiKey: key = apiKey, ...fields }) => {
-              setApiKey(key);
+            onChange={({ apiKey: key, ...fields }) => {
+              if (key !== undefined) setKey({ apiKey: key, service: entries.baseUrl });
+              else if (fields.baseUrl !== undefined) setKey({ apiKey, service: fields.baseUrl });
               form.edit(fields);
             }}
           />

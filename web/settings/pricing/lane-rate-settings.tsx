@@ -1,6 +1,6 @@
 import { useIsMutating, useMutation, useQuery } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
-import { Fragment, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { freightToday } from '../../../shared/pricing/freight-validity.ts';
 import {
   type LaneRate,
@@ -88,6 +88,25 @@ export function LaneRateSettings() {
       </td>
     </tr>
   );
+  const rows = lanes?.map((lane) =>
+    lane.id === opened?.lane.id ? (
+      editor
+    ) : (
+      <LaneRow
+        key={lane.id}
+        lane={lane}
+        today={today}
+        busy={removing.isPending}
+        onEdit={() => open(lane)}
+        onDelete={() => {
+          forgetAnswers();
+          removing.mutate(lane.id);
+        }}
+      />
+    ),
+  );
+  // A new one; or another window has deleted it, and what is typed stays.
+  if (!rows?.includes(editor)) rows?.unshift(editor);
   const refusal = error?.message ?? removing.error?.message;
 
   return (
@@ -112,26 +131,7 @@ export function LaneRateSettings() {
               <th>操作</th>
             </tr>
           </thead>
-          <tbody>
-            {!opened?.lane.id && editor}
-            {lanes?.map((lane) =>
-              lane.id === opened?.lane.id ? (
-                <Fragment key={lane.id}>{editor}</Fragment>
-              ) : (
-                <LaneRow
-                  key={lane.id}
-                  lane={lane}
-                  today={today}
-                  busy={removing.isPending}
-                  onEdit={() => open(lane)}
-                  onDelete={() => {
-                    forgetAnswers();
-                    removing.mutate(lane.id);
-                  }}
-                />
-              ),
-            )}
-          </tbody>
+          <tbody>{rows}</tbody>
         </Table>
       )}
       {lanes?.length === 0 && !opened && <p className="soft">尚无海运运价，请新增或粘贴导入。</p>}

@@ -1,5 +1,6 @@
 import { apiClient } from '../../api/api-client.ts';
 import type { ClientStep } from '../../api/routes/client-panel.ts';
+import { inForm, type Merged } from '../../editing/merge-changes.ts';
 
 /** Something to do for a customer, as a row or a task showed it. */
 export interface ShownStep {
@@ -15,6 +16,14 @@ export async function readOpenStep(shown: ShownStep): Promise<ClientStep> {
   const step = await findOpenStep(shown);
   if (!step) throw new Error(`「${shown.text}」已在另一处完成或更换，请核对现在的下一步`);
   return step;
+}
+
+/** Makes it the conversation's own next step, whatever was one before. */
+export function setNextStep(conversationId: string, step: Merged<ClientStep>): Promise<unknown> {
+  const next = inForm(step, ({ text: nextAction, dueAt }) => {
+    return { nextAction, dueAt, nextActionStatus: 'pending' as const };
+  });
+  return apiClient.updateConversationWorkflow(conversationId, next);
 }
 
 async function findOpenStep({ kind, conversationId, id, text }: ShownStep): Promise<ClientStep | undefined> {

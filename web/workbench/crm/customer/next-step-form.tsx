@@ -7,7 +7,7 @@ import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
-import { inForm, partOf } from '../../../editing/merge-changes.ts';
+import { partOf } from '../../../editing/merge-changes.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -17,6 +17,7 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { TimeInput } from '../../../ui/time-input.tsx';
+import { setNextStep } from '../open-step.ts';
 
 type Stage = NonNullable<ClientOpportunity['stageOverride']> | null;
 
@@ -68,10 +69,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
         await apiClient.createClientTask(id, request.named({ text, dueAt }));
         // The form stays open: the same words later are another task.
         request.forget();
-      } else {
-        const next = inForm(whole, () => ({ nextAction: text, dueAt, nextActionStatus: 'pending' as const }));
-        await apiClient.updateConversationWorkflow(id, next);
-      }
+      } else await setNextStep(id, whole);
     },
     // The first of the writes may have been taken where the second was refused.
     refresh: refreshCustomerWork,

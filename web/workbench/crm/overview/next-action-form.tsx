@@ -4,7 +4,6 @@ import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
-import { inForm } from '../../../editing/merge-changes.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input } from '../../../ui/field.tsx';
@@ -12,7 +11,7 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { TimeInput } from '../../../ui/time-input.tsx';
-import { readOpenStep, type ShownStep } from '../open-step.ts';
+import { readOpenStep, type ShownStep, setNextStep } from '../open-step.ts';
 
 const timeZone = 'Asia/Shanghai';
 const noConversation = '请先打开客户会话';
@@ -49,10 +48,7 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
         const note = { timeZone, reason: '业务员在总览调整截止时间' };
         await apiClient.updateClientTask(conversationId, step.id, changes, note);
       } else {
-        const next = inForm(whole, ({ text: nextAction, dueAt }) => {
-          return { nextAction, dueAt, nextActionStatus: 'pending' as const };
-        });
-        await apiClient.updateConversationWorkflow(conversationId, next);
+        await setNextStep(conversationId, whole);
       }
     },
     refresh: refreshCustomerWork,
