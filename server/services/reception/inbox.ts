@@ -113,7 +113,7 @@ export class ReceptionInbox {
   }
 
   #newsBegin(): number {
-    return this.#core.needs.clock.now() - NEWS_MS;
+    return chatTime(this.#core.needs.clock.now()) - NEWS_MS;
   }
 
   #isIgnored(message: Message): boolean {
