@@ -191,6 +191,8 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
   },
 
   async idle(owner) {
+    // The first look at all customers after a start reads them, and belongs to no idle page.
+    await owner.ask('GET', 'crm/customers?page=1');
     const page = await owner.open();
     await owner.quiet();
     const cost = await owner.cost(() => delay(IDLE_MS));

@@ -9,8 +9,8 @@ import { hasErrorCode } from './error-code.ts';
 import { readEnvFile } from './files/env-file.ts';
 import { applicationRoot } from './runtime/roots.ts';
 
-// Copies database and attachments into a folder of their own, at a time when no server uses them. Whatever happens, it
-// reports and ends normally, so that whoever started it can go on.
+// Copies database and attachments into a folder of their own, at a time when no server uses them. Nothing of ours starts
+// it, only a person who runs it. Whatever happens, it reports and ends normally, so that a script around it can go on.
 
 const KEPT_BACKUPS = 7;
 

@@ -8,11 +8,12 @@ import { conversationLists } from '../../server/db/conversations/conversation-li
 import { customerReads } from '../../server/db/crm/customer-repository.ts';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import type { Database } from '../../server/db/engine/database.ts';
+import { migrate } from '../../server/db/migrations/migrate.ts';
 import { openDatabase } from '../../server/db/open-database.ts';
-import { communicationTables } from '../../server/db/schema/table-catalogue.ts';
 import { buildAccount } from '../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
+import { readTables, writeTables } from '../../test/builders/copied-tables.ts';
 import { buildMessage } from '../../test/builders/messages.ts';
 import {
   buildRequirementRecord,
@@ -20,10 +21,7 @@ import {
 } from '../../test/builders/requirement-history.ts';
 import { buildSalesRecord, buildSalesRevisions } from '../../test/builders/sales-history.ts';
 import { mergeDatabases } from './merge-databases.ts';
-import { insertNewRows } from './merge-rows.ts';
 import { validateRequirementHistory } from './validate-copy.ts';
-
-type Tables = Record<string, Record<string, unknown>[]>;
 
 const [live, backup] = await Promise.all([openCopy(), openCopy()]);
 const chat = await buildChat(live);
@@ -53,27 +51,6 @@ async function openCopy(): Promise<Database> {
   });
   await writeTables(database, {});
   return database;
-}
-
-async function writeTables(database: Database, tables: Tables): Promise<void> {
-  await database.exec(
-    communicationTables
-      .toReversed()
-      .map(({ name }) => `DELETE FROM ${name}`)
-      .join(';'),
-  );
-  for (const { name } of communicationTables) await insertNewRows(database, name, tables[name] ?? []);
-}
-
-/** Every row but the reports on how customers were found, which each merge adds to. */
-async function readTables(database: Database): Promise<Tables> {
-  const tables: Tables = {};
-  for (const { name, primaryKey } of communicationTables) {
-    if (name === 'customer_merge_reports') continue;
-    const { rows } = await database.query(`SELECT * FROM ${name} ORDER BY ${primaryKey.join(', ')}`);
-    tables[name] = rows;
-  }
-  return tables;
 }
 
 /** A chat with a customer, and what the user and the models have made of it. */
@@ -283,6 +260,24 @@ test.each(['somebody else’s', 'nobody’s'])(
   },
 );
 
+test('what an older program left under the number that a person had comes to that person', async () => {
+  const { accountId, customerId, id } = chat.contact;
+  const occurredAt = '2026-01-05T09:00:00.000Z';
+  const call = { customerId: customerId ?? '', accountId, conversationId: null, occurredAt };
+  await customerReads.addManualFollowup(backup, 'owner', { ...call, kind: 'call', result: 'Likes blue' });
+  await backup.query('UPDATE contacts SET phone = $2, customer_id = NULL WHERE id = $1', [id, randomPhone()]);
+  await contacts.syncCustomerIdentity(backup, id);
+  await backup.exec(`DELETE FROM schema_migrations WHERE name = 'corrected_numbers'`);
+  // As whenever a backup is opened.
+  await migrate(backup);
+  await writeTables(live, {});
+  await mergeBackup();
+  const { followup_events, contacts: people } = await readTables(live);
+  const { customer_id } = people?.[0] ?? {};
+  expect(customer_id).not.toBe(customerId);
+  expect(followup_events).toMatchObject([{ customer_id }, { customer_id }]);
+});
+
 test('a person is the same under their id, else under their present number, and by an earlier one only then', async () => {
   const { contact, account, conversation } = chat;
   const present = randomPhone();
@@ -313,20 +308,27 @@ test('a person is the same under their id, else under their present number, and 
   });
 });
 
-test('a number that has passed to another person in a later backup is corrected before it is merged', async () => {
-  const { id, accountId, phone, source } = chat.contact;
-  const details = { phone: randomPhone(), company: '' };
-  await contacts.updateContactDetails(backup, id, 'owner', details);
-  const ben = { accountId, phone, source, displayName: 'Ben', origin: 'manual' } as const;
-  const { id: bensId } = await contacts.upsertContact(backup, ben);
-  await expect(mergeBackup()).rejects.toThrow(`备份中 ${phone} 已经属于另一位联系人`);
-  await contacts.updateContactDetails(live, id, 'owner', details);
-  await mergeBackup();
-  expect(await contacts.getContactByAccountPhone(live, accountId, phone)).toMatchObject({
-    id: bensId,
-    displayName: 'Ben',
-  });
-});
+test.each(['first', 'second'])(
+  'a person’s %s number that has passed to another one in a later backup is corrected before it is merged',
+  async (which) => {
+    const { id, accountId, source } = chat.contact;
+    const correct = (database: Database, phone: string) =>
+      contacts.updateContactDetails(database, id, 'owner', { phone, company: '' });
+    const phone = which === 'first' ? chat.contact.phone : randomPhone();
+    if (which === 'second') for (const database of [live, backup]) await correct(database, phone);
+    const present = randomPhone();
+    await correct(backup, present);
+    const ben = { accountId, phone, source, displayName: 'Ben', origin: 'manual' } as const;
+    const { id: bensId } = await contacts.upsertContact(backup, ben);
+    await expect(mergeBackup()).rejects.toThrow(`备份中 ${phone} 已经属于另一位联系人`);
+    await correct(live, present);
+    await mergeBackup();
+    expect(await contacts.getContactByAccountPhone(live, accountId, phone)).toMatchObject({
+      id: bensId,
+      displayName: 'Ben',
+    });
+  },
+);
 
 test('a removed chat comes back to its person, also when the number is somebody else’s now', async () => {
   const { contact, conversation, message } = chat;

@@ -1,13 +1,8 @@
-import {
-  findAddressHolder,
-  findNumberHolder,
-  type NumberHolder,
-  takeNumber,
-} from '../../server/db/contacts/number-holder.ts';
+import { findAddressHolder, findNumberHolder, takeNumber } from '../../server/db/contacts/number-holder.ts';
 import { migrateCustomerIdentities } from '../../server/db/crm/customer-migration.ts';
 import type { Database, DatabaseTransaction } from '../../server/db/engine/database.ts';
 import { parameterList } from '../../server/db/engine/parameter-values.ts';
-import { addressesOf, addressForms, phoneOfAddress } from '../../shared/contacts/chat-address.ts';
+import { addressesOf, addressForms, phoneForms, phoneOfAddress } from '../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../shared/conversations/read-only-chat.ts';
 import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
@@ -152,12 +147,17 @@ async function mergeContacts(
     if (account && account !== account_id) throw new Error('联系人账号冲突，当前数据未修改');
     return account ? { id } : undefined;
   });
+  const passedOn: string[] = [];
   await find(async ({ account_id, phone }) => {
     const holder = await findNumberHolder(target, account_id, phone ?? '');
     const sameHere = holder && byId.get(holder.id);
-    if (phone && sameHere) refuseOutdated(phone, holder, sameHere);
+    if (phone && sameHere && hasPassedOn(sameHere, phone)) passedOn.push(phone);
     return holder;
   });
+  if (passedOn.length > 0) {
+    const subject = `备份中 ${passedOn.join('、')} 已经属于另一位联系人`;
+    throw new Error(`${subject}。请先更正当前数据中使用这个号码的联系人，再合并`);
+  }
   await find(async ({ account_id, provider_contact_id }) => {
     const holder = await findAddressHolder(target, account_id, provider_contact_id);
     return holder && !found.has(holder.id) ? holder : undefined;
@@ -175,13 +175,11 @@ async function mergeContacts(
 }
 
 /**
- * The source may be the later one, in which the number has passed from this contact to a new one. The target doesn't know that
- * yet, and would take both for one person.
+ * Whether the contact had the number and was given another. The source is the later one then: the target doesn't know yet that
+ * somebody else has the number, and would take both for one person. Who has kept their number was only stored a second time.
  */
-function refuseOutdated(phone: string, { address }: NumberHolder, sameHere: ContactRow): void {
-  const addresses = addressesOf(phone);
-  if (!addresses.includes(address) || addresses.includes(sameHere.provider_contact_id)) return;
-  throw new Error(`备份中 ${phone} 已经属于另一位联系人。请先更正当前数据中使用这个号码的联系人，再合并`);
+function hasPassedOn({ phone: present, provider_contact_id: first }: ContactRow, phone: string): boolean {
+  return present !== null && !addressesOf(present).includes(first) && !phoneForms(phone).includes(present);
 }
 
 /** Adds the conversations that the target lacks, and gives their ids in the source. */

@@ -71,8 +71,8 @@ class SharedStores {
 }
 
 /**
- * The stores that many services share, for those who call from outside: `repository.getAccount(id, owner)`. Inside a
- * transaction call the store's own function with the transaction: `channelAccounts.getAccount(transaction, id, owner)`.
+ * The stores that many services share, for those who call from outside: `repository.getAccount(owner, id)`. Inside a
+ * transaction call the store's own function with the transaction: `channelAccounts.getAccount(transaction, owner, id)`.
  */
 export type Repository = SharedStores & ReturnType<typeof bindStores<[...typeof stores]>>;
 export const Repository = SharedStores as new (database: Database) => Repository;

@@ -61,7 +61,8 @@ export async function addToCrm(
     account.ownerUserId ?? SHARED_PREFERENCES,
   );
   if (!crmAutoCreate) return;
-  publish('crm.contact.created', account.id, await repository.createCrmContact(contact.id));
+  const crmContact = await repository.createCrmContact(account.ownerUserId, contact.id);
+  publish('crm.contact.created', account.id, crmContact);
 }
 
 function startFollowUp(

@@ -13,7 +13,7 @@ export function notConnected(): DomainError {
 }
 
 export async function targetConversation(
-  repository: Pick<Repository, 'conversationOfAnyOwner' | 'getContactByAccountPhone'>,
+  repository: Pick<Repository, 'conversationOfAnyOwner' | 'isNumberOfAnother'>,
   { accountId, conversationId }: SendCommand,
 ): Promise<Conversation> {
   const conversation = await repository.conversationOfAnyOwner(conversationId);
@@ -27,11 +27,10 @@ export async function targetConversation(
 
 /** Asked before anything is done at a chat's address: nothing may reach whoever has the contact's earlier number now. */
 export async function requireAddress(
-  repository: Pick<Repository, 'getContactByAccountPhone'>,
-  { accountId, contactId, providerConversationId }: Conversation,
+  repository: Pick<Repository, 'isNumberOfAnother'>,
+  { contactId, providerConversationId }: Conversation,
 ): Promise<void> {
-  const holder = await repository.getContactByAccountPhone(accountId, phoneOfAddress(providerConversationId));
-  const isOthers = holder !== null && holder.id !== contactId;
+  const isOthers = await repository.isNumberOfAnother(contactId, phoneOfAddress(providerConversationId));
   const note = readOnlyNote({ providerConversationId: isOthers ? formerAddress : providerConversationId });
   if (note) throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, note);
 }

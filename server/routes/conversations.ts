@@ -11,7 +11,6 @@ import type { bindStores } from '../db/bind-stores.ts';
 import type { conversationChoices } from '../db/conversations/conversation-choices.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute, routeParam } from '../http/route.ts';
-import type { UnchangedAnswers } from '../http/unchanged-answers.ts';
 import {
   type ConversationRemovalNeeds,
   removeConversation,
@@ -22,19 +21,16 @@ import { ownedConversation } from './messages/owned-conversation.ts';
 type Choices = ReturnType<typeof bindStores<[typeof conversationChoices]>>;
 
 export function conversationRoutes(
-  needs: ConversationRemovalNeeds &
-    AccountCheck & { publish: PublishEvent; choices: Choices; unchanged: UnchangedAnswers },
+  needs: ConversationRemovalNeeds & AccountCheck & { publish: PublishEvent; choices: Choices },
 ): Router {
-  const { repository, publish, choices, unchanged } = needs;
+  const { repository, publish, choices } = needs;
   const router = Router();
   router.get(
     '/conversations',
     asyncRoute(async (request, response) => {
       const accountId = await accountFilter(needs, request);
       const view = conversationViewSchema.parse(request.query.view);
-      await unchanged.answer(request, response, () =>
-        repository.listConversations(accountId, ownerOf(request), view),
-      );
+      response.json(await repository.listConversations(accountId, ownerOf(request), view));
     }),
   );
   router.get(

@@ -56,11 +56,7 @@ export function intelligenceRoutes(needs: {
       const owner = ownerOf(request);
       const { id } = await ownedConversation(repository, request);
       const feedback = traitFeedbackSchema.parse(request.body);
-      await repository.saveConversationTraitFeedback({
-        ...feedback,
-        conversationId: id,
-        actorUserId: owner,
-      });
+      await repository.saveConversationTraitFeedback(owner, { ...feedback, conversationId: id });
       await intelligence.analyzeConversation(id, owner, { forceRules: true });
       const { traitKey, verdict } = feedback;
       const details = { traitKey, verdict };
@@ -77,7 +73,7 @@ export function intelligenceRoutes(needs: {
       if (!(await repository.deleteConversationTraitFeedback(id, traitKey, owner))) {
         throw new DomainError('TRAIT_FEEDBACK_NOT_FOUND', 404, 'Trait feedback not found');
       }
-      await repository.restoreConversationFollowupsByTraitKey(id, traitKey);
+      await repository.restoreConversationFollowupsByTraitKey(owner, id, traitKey);
       await intelligence.analyzeConversation(id, owner, { forceRules: true });
       const details = { traitKey };
       await repository.audit('conversation.trait.feedback.removed', 'conversation', id, 'success', details);

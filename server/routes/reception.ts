@@ -1,6 +1,6 @@
 import { Router } from 'express';
 import { receptionApprovalSchema, receptionPauseSchema } from '../../shared/reception/reception-inputs.ts';
-import { receptionInput } from '../../shared/reception/settings-schema.ts';
+import { receptionInputSchema } from '../../shared/reception/settings-schema.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute, routeParam } from '../http/route.ts';
 import type { ReceptionService } from '../services/reception/reception-service.ts';
@@ -18,7 +18,7 @@ export function receptionRoutes({ reception }: { reception: ReceptionService }):
   router.put(
     '/reception/settings',
     asyncRoute(async (request, response) => {
-      const input = receptionInput.parse(request.body);
+      const input = receptionInputSchema.parse(request.body);
       response.json(await reception.saveSettings(ownerOf(request), input));
     }),
   );

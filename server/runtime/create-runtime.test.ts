@@ -98,7 +98,7 @@ test('keeps sent attachments as long as their owner wants', async () => {
   });
   const send = (clientMessageId: string) => channels.sendMedia(upload(clientMessageId));
   const copyOf = async (id: string) => {
-    const copy = await repository.getMessageMediaStorage(id);
+    const copy = await repository.getMessageMediaStorage(ownerUserId, id);
     return copy && media.resolve(copy.storageKey);
   };
 

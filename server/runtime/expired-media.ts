@@ -49,6 +49,6 @@ export async function sweepExpiredMedia(needs: SweepNeeds): Promise<void> {
       );
       continue;
     }
-    await repository.clearMessageMediaStorage(id);
+    await repository.clearExpiredMessageMedia(id);
   }
 }

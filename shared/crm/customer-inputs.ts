@@ -12,6 +12,7 @@ export const newCustomerSchema = z.strictObject({
   phone: z.string().max(100),
   name: z.string().trim().max(200).optional(),
 });
+export type NewCustomer = z.infer<typeof newCustomerSchema>;
 
 /** A contact with the customer that left no trace in a chat. */
 export const manualFollowupSchema = z.strictObject({

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { idSchema } from '../ids.ts';
+import { idSchema, repeatable } from '../ids.ts';
 import {
   knowledgeBatchActions,
   knowledgeCategories,
@@ -65,6 +65,8 @@ export const knowledgeInputSchema = z.strictObject({
   reviewStatus: z.enum(['pending', 'confirmed']).optional(),
   tags: knowledgeTagsSchema.optional(),
 });
+
+export const newKnowledgeSchema = knowledgeInputSchema.extend(repeatable);
 
 export const knowledgePatchSchema = z.strictObject({
   active: z.boolean().optional(),

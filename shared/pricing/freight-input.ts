@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { text } from '../field-schemas.ts';
 
-/** Past it freight is next to nothing for each unit, so what is worked out may stay there. */
+/** A million tonnes: no order comes near it, and what is worked out may stay there. */
 export const MOST_FREIGHT = 1e9;
 export const freightAmountSchema = z.number().min(0).max(MOST_FREIGHT);
 

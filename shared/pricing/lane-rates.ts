@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { currencySchema } from '../currencies.ts';
 import { calendarDaySchema } from '../field-schemas.ts';
+import { repeatable } from '../ids.ts';
 import { compareCodeUnits } from '../text.ts';
 import { dayNumber } from './freight-validity.ts';
 import { type ContainerType, containerTypes } from './ocean-input.ts';
@@ -32,7 +33,11 @@ export const laneRateInputSchema = z
   });
 export type LaneRateInput = z.infer<typeof laneRateInputSchema>;
 
-export const laneRateImportSchema = z.strictObject({ rows: z.array(laneRateInputSchema).min(1).max(200) });
+export const newLaneRateSchema = laneRateInputSchema.safeExtend(repeatable);
+export const laneRateImportSchema = z.strictObject({
+  rows: z.array(laneRateInputSchema).min(1).max(200),
+  ...repeatable,
+});
 
 export interface LaneRate extends LaneRateInput {
   id: string;

@@ -58,3 +58,14 @@ export function withoutSupplierPrice(request: LandedQuoteRequest): LandedQuoteRe
   const { exwUnitPrice: _, leadTime: __, ...kept } = concession;
   return { ...request, concession: kept };
 }
+
+/** What a forwarder asked for one load says nothing of a larger one. What is free stays free. */
+export function withoutTypedFreight(request: LandedQuoteRequest): LandedQuoteRequest {
+  const left = { ...request };
+  if (left.inlandPerOrder) delete left.inlandPerOrder;
+  if (left.ocean?.manualAmount) {
+    const { manualAmount: _, useManual: __, ...lane } = left.ocean;
+    left.ocean = lane;
+  }
+  return left;
+}

@@ -39,6 +39,7 @@ const aspects = {
   place: 'way',
   address: 'way',
   origin: 'way',
+  inlandEnd: 'way',
   loadingPort: 'way',
   destinationPort: 'way',
   container: 'way',
@@ -52,7 +53,7 @@ export type TypedFor = Readonly<Record<string, Subject>>;
 /** For an aspect that earlier versions didn't keep: nobody can tell any more, so the value has to be typed again. */
 export const UNKNOWN = '?';
 
-/** The names of what doesn't count, by what has changed since it was typed, or may have. */
+/** What doesn't count, with its name, by what has changed since it was typed, or may have. */
 export type LeftOut = Partial<Record<(typeof aspects)[Aspect] | 'unsure', string[]>>;
 
 interface TypedField {
@@ -61,35 +62,49 @@ interface TypedField {
   of: readonly Aspect[];
   /** As the user knows it. Without one, something else says that it is missing. */
   label?: string;
-  isAtSea?: boolean;
+  /** Where it is asked for, if not everywhere: elsewhere nobody misses it. */
+  at?: readonly DeliveryPlace[];
 }
 
 const way = ['place', 'address'] as const;
-const inland = [...way, 'loadingPort'] as const;
-const lane = [...inland, 'destinationPort', 'container'] as const;
+/** Goods for the sea travel inland to the port of loading, wherever they go from there. */
+const inland = ['origin', 'inlandEnd'] as const;
+const lane = [...way, 'loadingPort', 'destinationPort', 'container'] as const;
+
+const atSea = ['destinationPort', 'door'] as const;
+const exported = ['originPort', ...atSea] as const;
+const onTheRoad = ['domestic', ...exported] as const;
 
 /**
  * Freight is asked for a load, fees are paid for an order. Other lines may be added to a shipment after its freight was
  * typed for each: only the volume and weight of all of them are then another.
  */
 const typedFields: readonly TypedField[] = [
-  { path: ['freightTotalsMode'], of: ['goods'], label: '本票体积与毛重' },
-  { path: ['freight', 'totalCbm'], of: ['goods'], label: '本票体积与毛重' },
-  { path: ['freight', 'totalKg'], of: ['goods'], label: '本票体积与毛重' },
-  { path: ['freight', 'distanceKm'], of: [...inland, 'origin'], label: '里程' },
-  { path: ['overrides', 'inlandPerOrder'], of: [...inland, 'qty', 'costs'], label: '内陆运费' },
-  { path: ['overrides', 'customsPerOrder'], of: ['costs'], label: '报关费' },
-  { path: ['overrides', 'portChargesPerOrder'], of: ['costs'], label: '港杂费' },
-  { path: ['overrides', 'freightPerUnit'], of: [...way, 'costs'], label: '每件国际运费' },
+  { path: ['freightTotalsMode'], of: ['goods'] },
+  { path: ['freight', 'totalCbm'], of: ['goods'], label: '本票体积', at: onTheRoad },
+  { path: ['freight', 'totalKg'], of: ['goods'], label: '本票毛重', at: onTheRoad },
+  { path: ['freight', 'distanceKm'], of: inland, label: '里程', at: onTheRoad },
+  {
+    path: ['overrides', 'inlandPerOrder'],
+    of: [...inland, 'qty', 'costs'],
+    label: '内陆运费',
+    at: onTheRoad,
+  },
+  { path: ['overrides', 'customsPerOrder'], of: ['costs'], label: '报关费', at: exported },
+  { path: ['overrides', 'portChargesPerOrder'], of: ['costs'], label: '港杂费', at: exported },
+  { path: ['overrides', 'freightPerUnit'], of: [...way, 'costs'], label: '每件国际运费', at: atSea },
   { path: ['ocean', 'destinationPort'], of: way },
   { path: ['ocean', 'useManual'], of: lane },
-  { path: ['ocean', 'manualAmount'], of: [...lane, 'qty'], label: '海运费', isAtSea: true },
+  { path: ['ocean', 'manualAmount'], of: [...lane, 'qty'], label: '海运费', at: atSea },
   { path: ['ocean', 'deliveryDestination'], of: ['loadingPort', 'destinationPort'] },
-  { path: ['destinationPerOrder'], of: [...way, 'costs'], label: '目的港费用', isAtSea: true },
-  { path: ['lastMilePerOrder'], of: [...way, 'qty', 'costs'], label: '末端派送费用', isAtSea: true },
-  { path: ['dutyRatePercent'], of: way, label: '进口关税率', isAtSea: true },
-  { path: ['concession', 'exwUnitPrice'], of: ['costs'], label: '供应商特价' },
+  { path: ['destinationPerOrder'], of: [...way, 'costs'], label: '目的港费用', at: ['door'] },
+  { path: ['lastMilePerOrder'], of: [...way, 'qty', 'costs'], label: '末端派送费用', at: ['door'] },
+  { path: ['dutyRatePercent'], of: way, label: '进口关税率', at: ['door'] },
+  // What was given way in is printed for the customer, and goes with its price.
+  { path: ['concession', 'exwUnitPrice'], of: ['qty', 'costs'], label: '供应商特价' },
+  { path: ['concession', 'leadTime'], of: ['qty', 'costs'] },
   { path: ['concession', 'packagingPerUnit'], of: ['costs'], label: '替代包装成本' },
+  { path: ['concession', 'packagingDescription'], of: ['costs'] },
 ];
 
 export const emptyOcean: OceanInput = {
@@ -112,14 +127,15 @@ export function valuesFor<Values extends TypedValues>(
   const now = subjectOf(values, occasion);
   const leftOut: LeftOut = {};
   let counting = values;
-  for (const { path, of, label, isAtSea } of typedFields) {
+  for (const { path, of, label, at } of typedFields) {
     const then = typedFor[nameOf(path)];
     const changed = then && of.find((aspect) => !isSame(then[aspect], now[aspect]));
-    if (!changed || !isTyped(valueAt(values, path))) continue;
+    const value = valueAt(values, path);
+    if (!changed || !isTyped(value)) continue;
     counting = withValue(counting, path, undefined);
-    if (!label || (isAtSea && !isSeaLeg(deliveryPlace))) continue;
+    if (!label || at?.includes(deliveryPlace) === false) continue;
     const reason = then[changed] === UNKNOWN ? 'unsure' : aspects[changed];
-    leftOut[reason] = [...new Set([...(leftOut[reason] ?? []), label])];
+    leftOut[reason] = [...(leftOut[reason] ?? []), `${label}（${value}）`];
   }
   const { freight, ocean } = counting;
   const isAtPort = deliveryPlace === 'destinationPort';
@@ -146,7 +162,10 @@ export function withTyped<Values extends TypedValues>(
   const shown = valuesFor(values, typedFor, occasion).values;
   let next = { ...shown, ...changes };
   const subject = subjectOf(next, occasion);
-  const subjects = { ...typedFor };
+  const former = subjectOf(shown, occasion);
+  const isSettled = ([aspect, now]: [string, string]) => former[aspect as Aspect] === now;
+  // A port that is being typed may still be half a name.
+  const subjects = { ...settled(typedFor, Object.fromEntries(Object.entries(subject).filter(isSettled))) };
   for (const { path } of typedFields) {
     if (valueAt(next, path) !== valueAt(shown, path)) subjects[nameOf(path)] = subject;
     else if (valueAt(next, path) !== valueAt(values, path)) {
@@ -156,17 +175,37 @@ export function withTyped<Values extends TypedValues>(
   return { values: next, typedFor: subjects };
 }
 
-/** The user says that what was typed for another quantity is right for this one too. */
-export function typedForQuantity(typedFor: TypedFor, { qty, goods }: PriceOccasion): TypedFor {
-  const entries = Object.entries(typedFor);
-  return Object.fromEntries(entries.map(([name, then]) => [name, { ...then, qty: String(qty), goods }]));
+/** The user says that what was typed for another quantity, or nobody knows for what, is right for this occasion too. */
+export function typedForThisToo(
+  values: TypedValues,
+  typedFor: TypedFor,
+  occasion: PriceOccasion,
+  reason: 'quantity' | 'unsure',
+): TypedFor {
+  const now = subjectOf(values, occasion);
+  return eachAspect(typedFor, (then, aspect) => {
+    const isMeant = then === UNKNOWN ? reason === 'unsure' : reason === aspects[aspect];
+    return isMeant ? now[aspect] : then;
+  });
 }
 
 /** What was typed before anybody knew the currency of the costs was typed for that. */
-export function typedForCosts(typedFor: TypedFor, costCurrency: Currency): TypedFor {
-  const entries = Object.entries(typedFor);
+export const typedForCosts = (typedFor: TypedFor, costCurrency: Currency) =>
+  settled(typedFor, { costs: costCurrency });
+
+/** The user answers for all of it. */
+export const typedForAgreed = (values: TypedValues, typedFor: TypedFor, occasion: PriceOccasion) =>
+  settled(typedFor, subjectOf(values, occasion));
+
+/** What was still open when a value was typed belongs to it as soon as it is known. */
+const settled = (typedFor: TypedFor, known: Partial<Subject>) =>
+  eachAspect(typedFor, (then, aspect) => then || (known[aspect] ?? ''));
+
+function eachAspect(typedFor: TypedFor, change: (then: string, aspect: Aspect) => string): TypedFor {
+  const changed = (subject: Subject) =>
+    Object.fromEntries(Object.entries(subject).map(([name, then]) => [name, change(then, name as Aspect)]));
   return Object.fromEntries(
-    entries.map(([name, then]) => [name, { ...then, costs: then.costs || costCurrency }]),
+    Object.entries(typedFor).map(([name, subject]) => [name, changed(subject) as Subject]),
   );
 }
 
@@ -185,9 +224,13 @@ function hasAny(values: TypedValues, isMeant: (field: TypedField) => boolean): b
   return typedFields.some((field) => field.label && isMeant(field) && isTyped(valueAt(values, field.path)));
 }
 
-function subjectOf({ freight, ocean = emptyOcean }: TypedValues, occasion: PriceOccasion): Subject {
+function subjectOf({ freight, ...values }: TypedValues, occasion: PriceOccasion): Subject {
+  // Of a port that follows the delivery address none is kept.
+  const ocean = { ...emptyOcean, ...values.ocean };
   const { qty, goods, deliveryPlace, deliveryAddress, costCurrency } = occasion;
   const address = portKey(deliveryAddress);
+  const loadingPort = isSeaLeg(deliveryPlace) ? portKey(ocean.originPort) : '';
+  const inlandEnd = deliveryPlace === 'factory' ? '' : address;
   return {
     qty: String(qty),
     goods,
@@ -195,7 +238,8 @@ function subjectOf({ freight, ocean = emptyOcean }: TypedValues, occasion: Price
     address,
     // Without one they leave from the product's own factory.
     origin: portKey(freight.origin) || 'factory',
-    loadingPort: isSeaLeg(deliveryPlace) ? portKey(ocean.originPort) : '',
+    inlandEnd: isSeaLeg(deliveryPlace) ? loadingPort : inlandEnd,
+    loadingPort,
     destinationPort: deliveryPlace === 'destinationPort' ? address : portKey(ocean.destinationPort),
     container: ocean.containerType,
     costs: costCurrency === null ? UNKNOWN : (costCurrency ?? ''),

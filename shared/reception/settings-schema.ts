@@ -6,7 +6,7 @@ import { authorizationSchema, publicFactSchema } from './business-records.ts';
 const receptionLanguages = ['auto', 'en', 'zh-CN', 'es', 'pt', 'fr', 'de', 'ru', 'ar', 'ja', 'ko'] as const;
 
 /** What an owner decides about AI reception. */
-export const receptionInput = z.strictObject({
+export const receptionInputSchema = z.strictObject({
   enabled: z.boolean(),
   /** The model service that answers. */
   providerId: idSchema.nullable(),
@@ -27,7 +27,7 @@ export const receptionInput = z.strictObject({
   authorizations: z.array(authorizationSchema).max(200).default([]),
 });
 
-export type ReceptionInput = z.infer<typeof receptionInput>;
+export type ReceptionInput = z.infer<typeof receptionInputSchema>;
 
 export interface ReceptionSettings extends ReceptionInput {
   /** Another one after each save. A reply that was made under another one is never sent. */

@@ -111,4 +111,14 @@ test('what is typed by hand is there once, though the answer to its first save w
   await page.getByText('已保存').waitFor();
   const library = page.getByRole('region', { name: '产品库' });
   expect(await library.getByText('HT-900', { exact: true }).count()).toBe(1);
+
+  await page.goto(page.url().replace(/\?.*/, '?view=profile#ocean'));
+  await press(page, '新增航线');
+  const rate = page.getByRole('row').filter({ hasText: '待保存' });
+  await rate.getByLabel('起运港').fill('Ningbo');
+  await rate.getByLabel('目的港').fill('Santos');
+  await rate.getByLabel('价格').fill('3000');
+  await saveTwice('保存航线', '**/lane-rates');
+  await page.getByText('已保存提交时的海运运价').waitFor();
+  expect(await page.getByRole('row', { name: 'Ningbo → Santos' }).count()).toBe(1);
 });

@@ -170,11 +170,18 @@ test('what another window does to defaults and documents costs the user nothing 
   const second = await open(address);
   await startFrom(second, `${number}_R2`, '转 PI');
   await second.getByLabel('交货期 / Lead Time').fill('60 days');
+  await second.getByLabel('单价', { exact: true }).fill('61');
   await api(page, 'PUT', 'documents/defaults', { ...saved, swift: 'ICBKCNBJ' });
   await press(second, '生成草稿');
+  await second.getByText(/第 1 行：建议价 .* → 本次 61 CNY/).waitFor();
+  await api(page, 'PUT', 'documents/defaults', { ...saved, swift: 'ICBKCNBJ', marks: 'N/M' });
+  await press(second, '确认此价格');
   await second.getByRole('dialog').getByText('已保存', { exact: true }).waitFor();
   const [invoice] = await list(page);
-  expect(invoice).toMatchObject({ type: 'PI', payload: { leadTime: '60 days', swift: 'ICBKCNBJ' } });
+  expect(invoice).toMatchObject({
+    type: 'PI',
+    payload: { leadTime: '60 days', swift: 'ICBKCNBJ', marks: 'N/M' },
+  });
 });
 
 test('a quotation that ran out is renewed from the notice above the page', async () => {

@@ -42,14 +42,17 @@ test('a list that is taken over a week after the settings were opened is valid f
   const { open } = await openWorkbench();
   const page = await open('?view=profile#ocean', (fresh) => fresh.clock.install());
   await page.getByText('粘贴货代运价表').click();
-  const day = page.getByLabel('生效日期');
+  const day = page.getByLabel('生效日期').last();
   const opened = await day.inputValue();
   await field(page, '货代运价表').fill('深圳 → Hamburg\t40HQ\tUSD 3,000');
   await press(page, '解析预览');
   await page.getByText(`${opened} 至`).waitFor();
+  await press(page, '新增航线');
   await page.clock.fastForward(8 * 86_400_000);
   await page.getByText(`${dateAfter(opened, 8)} 至 ${dateAfter(opened, 15)}`).waitFor();
-  expect(await day.inputValue()).toBe(dateAfter(opened, 8));
+  for (const field of [day, page.getByLabel('生效日期').first()]) {
+    expect(await field.inputValue()).toBe(dateAfter(opened, 8));
+  }
 });
 
 test('a fee that is not known stays apart from one that is not charged, and half a truck is no rate', async () => {
@@ -131,7 +134,7 @@ test('a price is confirmed once its costs are known, and any change of an input 
   expect(asked).toEqual([]);
   await page.clock.resume();
   // 500 yuan brought 100 pieces to the port.
-  await page.getByText('数量已变，原来填写的内陆运费未计入本次核算').waitFor();
+  await page.getByText('数量已变，原来填写的内陆运费（500）未计入本次核算').waitFor();
   await page.getByRole('button', { name: '仍按原值计入' }).click();
   await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
   const requests = asked.map((body) => JSON.parse(body).request);

@@ -54,8 +54,11 @@ test('a found product that another window has confirmed keeps what is corrected 
   const [here, elsewhere] = [await open(library), await open(library)];
   await upload(here, '价目表.csv', priceList);
   await here.getByRole('button', { name: '确认映射' }).click();
+  await review(here, 'A-2');
+  await here.getByLabel('EXW 基价').fill('7');
   await review(here, 'A-1');
-  await here.getByLabel('EXW 基价').fill('21.5');
+  const cost = here.getByRole('form', { name: '核实 A-1' }).getByLabel('EXW 基价');
+  await cost.fill('21.5');
 
   await elsewhere.reload();
   await elsewhere.getByRole('button', { name: '待确认 2' }).click();
@@ -66,12 +69,15 @@ test('a found product that another window has confirmed keeps what is corrected 
     await elsewhere.getByLabel('EXW 基价').waitFor({ state: 'hidden' });
   }
 
+  // What was typed here is given up.
+  await here.getByRole('row', { name: 'A-2' }).getByRole('button', { name: '放弃此条' }).click();
+  await here.getByRole('form', { name: '核实 A-2' }).waitFor({ state: 'detached' });
   await confirm(here);
   await here.getByRole('alert').getByText('已在另一处确认').waitFor();
-  expect(await here.getByLabel('EXW 基价').inputValue()).toBe('21.5');
+  expect(await cost.inputValue()).toBe('21.5');
   expect(await here.getByText('此条已确认').count()).toBe(0);
   // Of the same content it is the same product, however often it is confirmed.
-  await here.getByLabel('EXW 基价').fill('12.5');
+  await cost.fill('12.5');
   await confirm(here);
   await here.getByText('此条已确认').waitFor();
   await here.getByText('没有待确认草稿').waitFor();

@@ -67,14 +67,17 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
   await expect.poll(() => other.getByLabel('D-1 报价数量').inputValue()).toBe('800');
   expect(await drafts()).toHaveLength(1);
 
-  // What is typed on after the draft was deleted elsewhere is a draft of its own.
-  await press(other, '删除草稿');
-  await press(other, '确认删除草稿');
-  await expect.poll(drafts).toEqual([]);
-  await page.getByLabel('D-1 报价数量').fill('1000');
-  await expect.poll(drafts).toMatchObject([{ title: 'D-1', lines: [{ qty: 1000 }] }]);
-  await page.getByLabel('D-1 报价数量').fill('1100');
-  await expect.poll(drafts).toMatchObject([{ lines: [{ qty: 1100 }] }]);
+  // What is typed on after the draft was deleted elsewhere is a draft of its own, also when that one goes the same way.
+  for (const qty of [1000, 1100]) {
+    const [{ id: deleted } = {}] = await drafts();
+    await other.reload();
+    await press(other, '删除草稿');
+    await press(other, '确认删除草稿');
+    await expect.poll(drafts).toEqual([]);
+    await page.getByLabel('D-1 报价数量').fill(`${qty}`);
+    await expect.poll(drafts).toMatchObject([{ title: 'D-1', lines: [{ qty }] }]);
+    expect(await drafts()).not.toMatchObject([{ id: deleted }]);
+  }
 });
 
 test('confirmed prices become one quotation, asked about twice below the floor', async () => {

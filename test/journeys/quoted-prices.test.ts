@@ -121,6 +121,27 @@ test('an agreed price stays while its terms are written and other lines change',
   await expect.poll(() => quoted.inputValue()).not.toBe('45');
 });
 
+test('a larger quantity is taken at its price, and its owner says whether the typed freight is right for it', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  await startQuotation(page, 'V-1');
+  await field(page, '报价目的地').fill('Ningbo');
+  await page.getByText('调整本单费用（不修改产品）').click();
+  await field(page, '内陆运费 / 单').fill('500');
+  const settled = page.getByText('核算已完成，请确认本次价格');
+  await settled.waitFor();
+  await field(page, '客户要求降幅').fill('3');
+  await page.getByText('客户要降价，怎么办').click();
+  await press(page, '给我方案');
+  await page.getByRole('button', { name: '采用', exact: true }).first().click();
+  await page.getByText('数量已变，原来填写的内陆运费（500）未计入').waitFor();
+  const agreed = await price(page);
+  await press(page, '仍按原值计入');
+  await settled.waitFor();
+  expect(await price(page)).toBe(agreed);
+});
+
 test('an open price follows what another window changes, and stays confirmed while it is the same', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');

@@ -106,9 +106,12 @@ test('a text is translated into the customer’s language before it is sent', as
   await page.getByRole('region', { name: '译文预览 · 西班牙语' }).waitFor();
   await receive(workbench, 'Carmen Ruiz', 'Ok');
   await message(page, '[译] Ok').waitFor();
-  await field(page).press('Enter');
-  await page.getByText('请选择发送语言').waitFor();
-  expect(await field(page).inputValue()).toBe('可以');
+  for (const again of [() => page.reload(), async () => null]) {
+    await field(page).press('Enter');
+    await page.getByText('请选择发送语言').waitFor();
+    expect(await field(page).inputValue()).toBe('可以');
+    await again();
+  }
 
   await field(page).fill('');
   await receive(workbench, 'Carmen Ruiz', 'Hola');

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { LandedQuoteRequest } from '../../shared/pricing/quote-request.ts';
 import type { Product, ProductInput } from '../../shared/products/product.ts';
 import { emptyPricingWorkbenchState } from '../../shared/quotation/pricing-state.ts';
+import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
 import { draftInput } from '../builders/quotation-draft.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -44,9 +45,9 @@ test('each typed value counts for what it was typed for, and its owner is told',
     await page.getByText(fold, { exact: true }).click();
   }
   const typed = {
+    手动填写里程: '200',
     起运港: 'Ningbo',
     目的港: 'Hamburg',
-    手动填写里程: '200',
     '内陆运费 / 单': '500',
     '报关 / 单': '80',
     '港杂 / 单': '90',
@@ -89,12 +90,13 @@ test('each typed value counts for what it was typed for, and its owner is told',
   const none = undefined;
   const changes: [string, string, string, string, Partial<Record<keyof typeof counted, unknown>>][] = [
     [quantity, '1000', '100', '数量已变', { volume: 2.1, inland: none, sea: none, lastMile: none }],
+    // The goods still go to the sea at Ningbo.
     [
       '报价目的地',
       'Almaty',
       'Bremen',
       '路线已变',
-      { distance: none, inland: none, sea: none, destination: none, duty: none, lastMile: none },
+      { sea: none, destination: none, duty: none, lastMile: none },
     ],
     ['起运港', 'Shenzhen', 'Ningbo', '路线已变', { distance: none, inland: none, sea: none }],
   ];
@@ -126,7 +128,7 @@ test('each typed value counts for what it was typed for, and its owner is told',
   await changeProduct(page, product, { costCurrency: 'CNY', exwPrice: 26.5 });
   await page.reload();
   await press(page, '继续修改');
-  await page.getByText('产品的成本币种已变，原来填写的目的港费用未计入').waitFor();
+  await page.getByText('产品的成本币种已变，原来填写的目的港费用（40）未计入').waitFor();
   await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
 });
 
@@ -142,7 +144,7 @@ test('a draft of an earlier version says which of its values nobody can vouch fo
   };
   const lines = [kept, changed].map(({ id }) => ({ productId: id, qty: 100, pricing }));
   const draft = draftInput({ title: '旧草稿', currency: 'CNY', destination: 'Ningbo', lines });
-  await api(page, 'POST', 'quotation-drafts', draft);
+  const { id } = await api<QuotationDraft>(page, 'POST', 'quotation-drafts', draft);
   await changeProduct(page, changed, { exwPrice: 30 });
   await page.reload();
   await page.getByRole('button', { name: '新建单据' }).click();
@@ -153,7 +155,19 @@ test('a draft of an earlier version says which of its values nobody can vouch fo
   await expect
     .poll(() => told.allInnerTexts())
     .toEqual([
-      expect.stringContaining('其中的本票体积与毛重、里程是否'),
-      expect.stringContaining('其中的本票体积与毛重、里程、报关费是否'),
+      expect.stringContaining('其中的本票体积（9）、里程（200）是否'),
+      expect.stringContaining('其中的本票体积（9）、里程（200）、报关费（80）是否'),
     ]);
+
+  // Who only looks loses nothing, and who knows better has it counted.
+  const stored = () => api<QuotationDraft>(page, 'GET', `quotation-drafts/${id}`);
+  await page.getByText('请填写或配置内陆运费').or(page.getByText('核算已完成')).first().waitFor();
+  await press(page, '收起并继续聊天');
+  await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
+  expect((await stored()).lines[0]?.pricing.freight).toMatchObject({ distanceKm: 200, totalCbm: 9 });
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+  await page.getByRole('button', { name: '仍按原值计入' }).first().click();
+  await expect.poll(() => told.count()).toBe(1);
+  await expect.poll(async () => (await stored()).lines[0]?.pricing.typedFor?.shipmentQty).toBe(200);
+  expect((await stored()).lines[0]?.pricing.freight).toMatchObject({ distanceKm: 200, totalCbm: 9 });
 });

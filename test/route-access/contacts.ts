@@ -3,7 +3,7 @@ import type { AccessRow, AccessWorld } from '../builders/access-world.ts';
 
 export async function rows(world: AccessWorld): Promise<AccessRow[]> {
   const { repository, avatars, owner, account, contact } = world;
-  const crmContact = await repository.createCrmContact(contact.id);
+  const crmContact = await repository.createCrmContact(owner, contact.id);
   const picture = `${contact.id}.jpg`;
   writeFileSync(avatars.resolve(picture), 'a picture');
   await repository.saveAvatarCache(owner, account.id, contact.providerContactId, picture);

@@ -19,10 +19,9 @@ export function ModelStep({ onDone, onLater }: StepProps) {
   const test = useMutation({ mutationFn: () => apiClient.testAiCredentials(credentials) });
   const save = useMutation({
     mutationFn: (receipt: string) => apiClient.setupAiProvider({ ...credentials, name, receipt }),
-    onSuccess() {
-      refreshModels();
-      onDone();
-    },
+    onSuccess: onDone,
+    // Also after a failure: without an answer the model may be there all the same.
+    onSettled: () => void refreshModels(),
     // What was refused has to pass a new test.
     onError: test.reset,
   });

@@ -1,3 +1,4 @@
+import type { AnswerLanguage } from '../../shared/translation/languages.ts';
 import type { Message } from '../../shared/types.ts';
 import { tryStorage } from '../browser-storage.ts';
 import { characterChosen } from './character-chosen.ts';
@@ -25,6 +26,14 @@ export interface OutboxState {
   aiDraftRunId?: string | undefined;
   /** The last message that did not simply leave. The error is about it, until the conversation shows it. */
   stopped?: StoppedMessage | undefined;
+  /** The text whose translation the user asked for last: Enter alone never sends its original. */
+  translation?: WantedTranslation | undefined;
+}
+
+export interface WantedTranslation {
+  text: string;
+  targetLanguage: AnswerLanguage;
+  providerId: string;
 }
 
 interface StoppedMessage extends OutgoingMessage {
@@ -93,6 +102,11 @@ export class Outbox {
   rewrite(text: string): void {
     const end = this.#state.text.length - textInWriting(this.#state).length;
     this.type(this.#state.text.slice(0, end) + text);
+  }
+
+  /** Nothing once the user has said what goes out. */
+  wantTranslation(translation: WantedTranslation | undefined): void {
+    this.#change({ translation });
   }
 
   attach(files: readonly File[], error: string | null): void {
@@ -245,16 +259,17 @@ export class Outbox {
       error: null,
       stopped: undefined,
       aiDraftRunId: undefined,
+      translation: undefined,
     });
   }
 
   #change(change: Partial<OutboxState>): void {
     this.#state = { ...this.#state, ...change };
-    const { text, line, stopped } = this.#state;
+    const { text, line, stopped, translation } = this.#state;
     if (change.text !== undefined) this.#storage.texts.write(this.#chat, text);
-    if (change.line || 'stopped' in change) {
-      const isEmpty = line.length === 0 && !stopped;
-      this.#storage.sends.write(this.#chat, isEmpty ? '' : JSON.stringify({ line, stopped }));
+    if (change.line || 'stopped' in change || 'translation' in change) {
+      const isEmpty = line.length === 0 && !stopped && !translation;
+      this.#storage.sends.write(this.#chat, isEmpty ? '' : JSON.stringify({ line, stopped, translation }));
     }
     for (const listener of this.#listeners) listener();
   }
@@ -285,9 +300,10 @@ function joinLines(...texts: string[]): string {
 
 /** Files are gone then. What was said to them or after them is not sent without them. */
 function afterReload(text: string, sends: string): OutboxState {
-  const { line, stopped }: Pick<OutboxState, 'line' | 'stopped'> = tryStorage(() => JSON.parse(sends)) ?? {
-    line: [],
-  };
+  const kept: Pick<OutboxState, 'line' | 'stopped' | 'translation'> | undefined = tryStorage(() =>
+    JSON.parse(sends),
+  );
+  const { line, stopped, translation } = kept ?? { line: [] };
   const firstFile = line.findIndex(({ attachment }) => attachment);
   const end = firstFile === -1 ? line.length : firstFile;
   // The caption of a file that was on its way is with that one.
@@ -298,5 +314,6 @@ function afterReload(text: string, sends: string): OutboxState {
     line: line.slice(0, end),
     error: null,
     stopped,
+    translation,
   };
 }

@@ -76,13 +76,15 @@ test('a number counts as in use while another real account holds it, whoever own
 });
 
 test('only an empty account can be deleted', async () => {
-  const { accountId } = await buildContact(database);
-  await expect(repository.deleteAccount(accountId)).rejects.toMatchObject({
+  const owner = 'anna';
+  const { id: accountId } = await buildAccount(database, { ownerUserId: owner });
+  await buildContact(database, { accountId });
+  await expect(repository.deleteAccount(owner, accountId)).rejects.toMatchObject({
     code: 'ACCOUNT_HAS_REFERENCES',
     httpStatus: 409,
     message: '此账号已有业务记录，请停用并保留记录；仅空账号可永久删除。',
   });
-  const fallback = await buildAccount(database);
+  const fallback = await buildAccount(database, { ownerUserId: owner });
   const rule = await repository.createRoutingRule({
     name: 'Europe',
     leadType: '',
@@ -91,10 +93,12 @@ test('only an empty account can be deleted', async () => {
     fallbackAccountId: fallback.id,
     priority: 100,
     enabled: true,
-    ownerUserId: 'anna',
+    ownerUserId: owner,
   });
-  await expect(repository.deleteAccount(fallback.id)).rejects.toThrow('此账号被路由规则引用，请先调整规则。');
-  expect(await repository.accountRemovalImpact(accountId)).toEqual({
+  await expect(repository.deleteAccount(owner, fallback.id)).rejects.toThrow(
+    '此账号被路由规则引用，请先调整规则。',
+  );
+  expect(await repository.accountRemovalImpact(owner, accountId)).toEqual({
     contacts: 1,
     conversations: 0,
     messages: 0,
@@ -104,10 +108,12 @@ test('only an empty account can be deleted', async () => {
     canDelete: false,
   });
 
-  await repository.deleteRoutingRule(rule.id, 'anna');
+  await repository.deleteRoutingRule(rule.id, owner);
   await repository.setSessionValue(fallback.id, 'creds', 'main', 'sealed');
-  await repository.deleteAccount(fallback.id);
+  await repository.deleteAccount('a stranger', fallback.id);
+  expect(await repository.accountOfAnyOwner(fallback.id)).toEqual(fallback);
+  await repository.deleteAccount(owner, fallback.id);
   expect(await repository.accountOfAnyOwner(fallback.id)).toBeNull();
   expect(await repository.getSessionValue(fallback.id, 'creds', 'main')).toBeNull();
-  await repository.deleteAccount(fallback.id);
+  await repository.deleteAccount(owner, fallback.id);
 });

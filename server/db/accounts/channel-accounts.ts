@@ -15,7 +15,6 @@ export const channelAccounts = {
   updateAccountStatus,
   deleteAccount,
   accountRemovalImpact,
-  countRoutingReferences,
 };
 
 interface AccountRow {
@@ -172,10 +171,13 @@ async function existingAccount(handle: DatabaseTransaction, id: string): Promise
 }
 
 /** Deletes an empty account; one with records is refused. */
-async function deleteAccount(database: Database, id: string): Promise<void> {
+async function deleteAccount(database: Database, owner: string, id: string): Promise<void> {
   await database.transaction(async (transaction) => {
-    await transaction.query('SELECT id FROM channel_accounts WHERE id = $1 FOR UPDATE', [id]);
-    const { canDelete, routingReferences } = await accountRemovalImpact(transaction, id);
+    await transaction.query(
+      'SELECT id FROM channel_accounts WHERE owner_user_id = $1 AND id = $2 FOR UPDATE',
+      [owner, id],
+    );
+    const { canDelete, routingReferences } = await accountRemovalImpact(transaction, owner, id);
     if (!canDelete) {
       throw new DomainError(
         'ACCOUNT_HAS_REFERENCES',
@@ -185,28 +187,30 @@ async function deleteAccount(database: Database, id: string): Promise<void> {
           : '此账号已有业务记录，请停用并保留记录；仅空账号可永久删除。',
       );
     }
-    await transaction.query('DELETE FROM channel_accounts WHERE id = $1', [id]);
+    await transaction.query('DELETE FROM channel_accounts WHERE owner_user_id = $1 AND id = $2', [owner, id]);
   });
 }
 
 /** What stands in the way of deleting the account. */
-async function accountRemovalImpact(handle: DatabaseTransaction, id: string) {
-  const counts = {
-    contacts: await countRows(handle, 'contacts WHERE account_id = $1', id),
-    conversations: await countRows(handle, 'conversations WHERE account_id = $1', id),
-    messages: await countRows(handle, 'messages WHERE account_id = $1', id),
-    documents: await countRows(handle, 'workbench_documents WHERE account_id = $1', id),
-    events: await countRows(handle, 'followup_events WHERE account_id = $1', id),
-    routingReferences: await countRoutingReferences(handle, id),
+async function accountRemovalImpact(handle: DatabaseTransaction, owner: string, id: string) {
+  const count = async (table: string, reference = 'r.account_id = a.id') => {
+    const { rows } = await handle.query(
+      `SELECT COUNT(*) AS total FROM channel_accounts a JOIN ${table} r ON ${reference}
+       WHERE a.owner_user_id = $1 AND a.id = $2`,
+      [owner, id],
+    );
+    return Number(rows[0]?.total);
   };
-  return { ...counts, canDelete: Object.values(counts).every((count) => count === 0) };
-}
-
-function countRoutingReferences(handle: DatabaseTransaction, id: string): Promise<number> {
-  return countRows(handle, 'routing_rules WHERE preferred_account_id = $1 OR fallback_account_id = $1', id);
-}
-
-async function countRows(handle: DatabaseTransaction, source: string, accountId: string): Promise<number> {
-  const { rows } = await handle.query(`SELECT COUNT(*) AS total FROM ${source}`, [accountId]);
-  return Number(rows[0]?.total);
+  const counts = {
+    contacts: await count('contacts'),
+    conversations: await count('conversations'),
+    messages: await count('messages'),
+    documents: await count('workbench_documents'),
+    events: await count('followup_events'),
+    routingReferences: await count(
+      'routing_rules',
+      'a.id IN (r.preferred_account_id, r.fallback_account_id)',
+    ),
+  };
+  return { ...counts, canDelete: Object.values(counts).every((total) => total === 0) };
 }

@@ -10,7 +10,13 @@ import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
 import { findCrmEntries, moveCrmEntry } from './crm-entries.ts';
-import { findAddressHolder, findNumberHolder, type NumberHolder, takeNumber } from './number-holder.ts';
+import {
+  findAddressHolder,
+  findNumberHolder,
+  isNumberOfAnother,
+  type NumberHolder,
+  takeNumber,
+} from './number-holder.ts';
 
 export const contacts = {
   listContacts,
@@ -19,6 +25,7 @@ export const contacts = {
   getContact,
   contactOfAnyOwner,
   getContactByAccountPhone,
+  isNumberOfAnother,
   upsertContact,
   updateContactAlias,
   updateContactDetails,

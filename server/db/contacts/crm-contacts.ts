@@ -46,40 +46,51 @@ async function select(
   return rows;
 }
 
-/** Adds the channel contact, or gives the entry of its phone the contact's name. */
-async function createCrmContact(handle: DatabaseTransaction, contactId: string): Promise<CrmContact> {
-  const contact = await existingContact(handle, contactId);
-  const { phone, displayName: name, source } = contact;
-  return push(handle, contact, { phone, name, source, sourceContactId: contactId }, ['name']);
+/**
+ * Adds the channel contact, or gives the entry of its phone the contact's name. Here and below the owner is null where the
+ * account is nobody's.
+ */
+async function createCrmContact(
+  handle: DatabaseTransaction,
+  owner: string | null,
+  contactId: string,
+): Promise<CrmContact> {
+  const { phone, displayName: name, source } = await existingContact(handle, owner, contactId);
+  return push(handle, owner, { phone, name, source, sourceContactId: contactId }, ['name']);
 }
 
 /** Adds what the CRM knows under this phone, or hands the phone's entry over to the CRM. */
 async function upsertExternalCrmContact(
   handle: DatabaseTransaction,
+  owner: string | null,
   contactId: string,
   input: { id: string; phone: string; name: string },
 ): Promise<CrmContact> {
-  const contact = await existingContact(handle, contactId);
+  await existingContact(handle, owner, contactId);
   const { phone, name, id } = input;
   const entry = { phone, name, source: 'velmora_crm', sourceContactId: id } as const;
-  return push(handle, contact, entry, ['name', 'source', 'source_contact_id']);
+  return push(handle, owner, entry, ['name', 'source', 'source_contact_id']);
 }
 
-async function existingContact(handle: DatabaseTransaction, id: string): Promise<Contact> {
+async function existingContact(
+  handle: DatabaseTransaction,
+  owner: string | null,
+  id: string,
+): Promise<Contact> {
   const contact = await contacts.contactOfAnyOwner(handle, id);
-  if (!contact) throw new Error('Contact not found');
+  const account = contact && (await channelAccounts.accountOfAnyOwner(handle, contact.accountId));
+  if (!account || account.ownerUserId !== owner) throw new Error('Contact not found');
   return contact;
 }
 
 async function push(
   handle: DatabaseTransaction,
-  contact: Contact,
+  ownerOrNull: string | null,
   entry: Omit<CrmContact, 'id' | 'createdAt'>,
   changes: ('name' | 'source' | 'source_contact_id')[],
 ): Promise<CrmContact> {
   if (!entry.phone) throw new Error('Invalid E.164 phone number');
-  const account = await channelAccounts.accountOfAnyOwner(handle, contact.accountId);
-  const owner = account?.ownerUserId ?? '';
+  const owner = ownerOrNull ?? '';
   const known = await findCrmEntries(handle, owner, [entry.phone]);
   const phone = known.get(entry.phone)?.phone ?? entry.phone;
   const row = {

@@ -10,6 +10,8 @@ export interface CrmEntry {
   phone: string;
 }
 
+const MOST_NAMED = 1000;
+
 /** Those of these numbers, each under the first of its forms that has one. */
 export async function findCrmEntries(
   handle: DatabaseTransaction,
@@ -18,9 +20,12 @@ export async function findCrmEntries(
 ): Promise<Map<string, CrmEntry>> {
   const forms = [...new Set(phones.flatMap(phoneForms))];
   if (forms.length === 0) return new Map();
+  // No engine takes more than 65,535 values, and the whole list is read sooner than so many are looked for.
+  const named = forms.length <= MOST_NAMED ? forms : [];
+  const condition = named.length > 0 ? `AND phone IN (${parameterList(named, 2)})` : '';
   const { rows } = await handle.query<CrmEntry>(
-    `SELECT id, phone FROM crm_contacts WHERE owner_user_id = $1 AND phone IN (${parameterList(forms, 2)})`,
-    [owner, ...forms],
+    `SELECT id, phone FROM crm_contacts WHERE owner_user_id = $1 ${condition}`,
+    [owner, ...named],
   );
   const byPhone = new Map(rows.map((entry) => [entry.phone, entry]));
   const found = new Map<string, CrmEntry>();

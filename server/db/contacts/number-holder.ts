@@ -33,6 +33,25 @@ export async function findNumberHolder(
   return rows.sort((a, b) => forms.indexOf(a.phone) - forms.indexOf(b.phone))[0];
 }
 
+/**
+ * Whether somebody else on the contact's account has the number. Who was stored twice in earlier times, once in each form, has it
+ * as both.
+ */
+export async function isNumberOfAnother(
+  handle: DatabaseTransaction,
+  contactId: string,
+  phone: string,
+): Promise<boolean> {
+  if (!phone) return false;
+  const forms = phoneForms(phone);
+  const { rows } = await handle.query<{ id: string }>(
+    `SELECT holder.id FROM contacts JOIN contacts holder ON holder.account_id = contacts.account_id
+     WHERE contacts.id = $1 AND holder.phone IN (${parameterList(forms, 2)})`,
+    [contactId, ...forms],
+  );
+  return rows.length > 0 && !rows.some(({ id }) => id === contactId);
+}
+
 /** What has an address, the column that holds it, and the one that says whose it is. Contacts are locked before chats. */
 const addressed = [
   ['contacts', 'provider_contact_id', 'id'],

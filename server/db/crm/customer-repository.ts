@@ -144,8 +144,9 @@ function addManualFollowup(
   { requestId, ...input }: ManualFollowup & { occurredAt: string },
 ) {
   requireOwner(owner);
-  const { customerId, accountId, conversationId } = input;
-  const sourceKey = `request:${requestedId(owner, requestId, input)}`;
+  const { customerId, accountId, conversationId, kind, result } = input;
+  // Without its time, which may be that of the request.
+  const sourceKey = `request:${requestedId(owner, requestId, [customerId, conversationId, kind, result])}`;
   return retryTransaction(database, async (transaction) => {
     // The event refers to both, which everybody locks before the customer.
     await lockShared(transaction, 'channel_accounts', accountId);

@@ -141,11 +141,18 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
     conversationId: conversation.id,
     traitKey: 'lead_time',
     traitLabel: '关注交期',
-    actorUserId: 'anna',
   };
-  const rejected = await repository.saveConversationTraitFeedback({ ...verdict, verdict: 'rejected' });
-  expect(rejected).toMatchObject({ ...verdict, verdict: 'rejected', correctionText: null });
-  const confirmed = await repository.saveConversationTraitFeedback({
+  const rejected = await repository.saveConversationTraitFeedback(ownerUserId, {
+    ...verdict,
+    verdict: 'rejected',
+  });
+  expect(rejected).toMatchObject({
+    ...verdict,
+    verdict: 'rejected',
+    correctionText: null,
+    actorUserId: ownerUserId,
+  });
+  const confirmed = await repository.saveConversationTraitFeedback(ownerUserId, {
     ...verdict,
     verdict: 'confirmed',
     correctionText: ' 30 天 ',
@@ -165,9 +172,11 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
     true,
     false,
   ]);
-  await repository.restoreConversationFollowupsByTraitKey(conversation.id, 'lead_time');
-  const followups = await repository.listConversationFollowups(conversation.id, ownerUserId);
-  expect(followups.filter(({ status }) => status === 'pending')).toMatchObject([
-    { sourceKey: 'lead_time:1' },
-  ]);
+  const pendingAfterRestoring = async (owner: string) => {
+    await repository.restoreConversationFollowupsByTraitKey(owner, conversation.id, 'lead_time');
+    const followups = await repository.listConversationFollowups(conversation.id, ownerUserId);
+    return followups.filter(({ status }) => status === 'pending').map(({ sourceKey }) => sourceKey);
+  };
+  expect(await pendingAfterRestoring('a stranger')).toEqual([]);
+  expect(await pendingAfterRestoring(ownerUserId)).toEqual(['lead_time:1']);
 });

@@ -187,12 +187,16 @@ async function changeStatus(
 /** Takes back the dismissals under a trait; the next analysis drops again what it does not suggest. */
 async function restoreConversationFollowupsByTraitKey(
   handle: DatabaseTransaction,
+  owner: string,
   conversationId: string,
   traitKey: string,
 ): Promise<void> {
   await handle.query(
-    `UPDATE conversation_followups SET status = 'pending', withdrawn_at = NULL, updated_at = $3
-     WHERE conversation_id = $1 AND status = 'dismissed' AND POSITION($2 IN source_key) = 1`,
-    [conversationId, `${traitKey}:`, dbTime(now())],
+    `UPDATE conversation_followups SET status = 'pending', withdrawn_at = NULL, updated_at = $4
+     WHERE conversation_id = $2 AND status = 'dismissed' AND POSITION($3 IN source_key) = 1
+       AND conversation_id IN (
+         SELECT c.id FROM conversations c JOIN channel_accounts a ON a.id = c.account_id WHERE a.owner_user_id = $1
+       )`,
+    [owner, conversationId, `${traitKey}:`, dbTime(now())],
   );
 }

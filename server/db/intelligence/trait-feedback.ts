@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { DomainError } from '../../../shared/domain-error.ts';
 import type { ConversationTraitFeedback } from '../../../shared/intelligence/conversation-analysis.ts';
+import { conversations } from '../conversations/conversations.ts';
 import { columnsOf, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now } from '../records.ts';
 
 /** The user's verdicts on the traits of a chat's analysis, one for each trait. */
@@ -13,18 +14,10 @@ export const traitFeedback = {
 };
 
 /** The latest verdict first. */
-function listConversationTraitFeedback(
+async function listConversationTraitFeedback(
   handle: DatabaseTransaction,
   conversationId: string,
   owner: string,
-): Promise<ConversationTraitFeedback[]> {
-  return select(handle, 'f.conversation_id = $1 AND a.owner_user_id = $2', [conversationId, owner]);
-}
-
-async function select(
-  handle: DatabaseTransaction,
-  condition: string,
-  params: readonly SqlValue[],
 ): Promise<ConversationTraitFeedback[]> {
   const { rows } = await handle.query<ConversationTraitFeedback>(
     `SELECT f.id, f.conversation_id AS "conversationId", f.trait_key AS "traitKey",
@@ -33,31 +26,32 @@ async function select(
      FROM conversation_trait_feedback f
      JOIN conversations c ON c.id = f.conversation_id
      JOIN channel_accounts a ON a.id = c.account_id
-     WHERE ${condition} ORDER BY f.updated_at DESC`,
-    params,
+     WHERE f.conversation_id = $1 AND a.owner_user_id = $2 ORDER BY f.updated_at DESC`,
+    [conversationId, owner],
   );
   return rows;
 }
 
 interface NewTraitFeedback
-  extends Pick<
-    ConversationTraitFeedback,
-    'conversationId' | 'traitKey' | 'traitLabel' | 'verdict' | 'actorUserId'
-  > {
+  extends Pick<ConversationTraitFeedback, 'conversationId' | 'traitKey' | 'traitLabel' | 'verdict'> {
   correctionText?: string | null | undefined;
 }
 
 async function saveConversationTraitFeedback(
   handle: DatabaseTransaction,
+  owner: string,
   input: NewTraitFeedback,
 ): Promise<ConversationTraitFeedback> {
   const { conversationId, traitKey } = input;
+  if (!(await conversations.getConversation(handle, conversationId, owner))) {
+    throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
+  }
   const time = dbTime(now());
   const verdict = {
     trait_label: input.traitLabel,
     verdict: input.verdict,
     correction_text: input.correctionText?.trim() || null,
-    actor_user_id: input.actorUserId,
+    actor_user_id: owner,
     updated_at: time,
   };
   await upsert(
@@ -73,10 +67,8 @@ async function saveConversationTraitFeedback(
     ['conversation_id', 'trait_key'],
     columnsOf(verdict),
   );
-  const [stored] = await select(handle, 'f.conversation_id = $1 AND f.trait_key = $2', [
-    conversationId,
-    traitKey,
-  ]);
+  const verdicts = await listConversationTraitFeedback(handle, conversationId, owner);
+  const stored = verdicts.find((known) => known.traitKey === traitKey);
   if (!stored) throw new Error('Trait feedback was not persisted');
   return stored;
 }

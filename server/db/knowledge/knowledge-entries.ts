@@ -6,11 +6,16 @@ import {
   knowledgeLabel,
   knowledgeSays,
 } from '../../../shared/knowledge/knowledge.ts';
-import { type KnowledgeInput, knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
+import {
+  type KnowledgeInput,
+  knowledgeInputSchema,
+  newKnowledgeSchema,
+} from '../../../shared/knowledge/knowledge-schema.ts';
 import { privateKnowledgePath } from '../../../shared/knowledge/private-content.ts';
 import { insertAllIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { now } from '../records.ts';
+import { requestedId } from '../requested-id.ts';
 import { rankKnowledge } from './knowledge-search.ts';
 import { insertEntry, ownerTransaction, readEntries, visibleEntries, writeEntry } from './owner-knowledge.ts';
 
@@ -55,9 +60,15 @@ function found([entry]: KnowledgeEntry[]): KnowledgeEntry {
   return entry;
 }
 
+/** The same request again gives the entry as it stands. */
 async function create(database: Database, owner: string, given: unknown): Promise<KnowledgeEntry> {
-  const input = checkedInput(given);
-  return ownerTransaction(database, owner, (transaction) => insertInput(transaction, owner, input));
+  refusePrivate(given);
+  const { requestId, ...input } = newKnowledgeSchema.parse(given);
+  const id = requestedId(owner, requestId, input);
+  return ownerTransaction(database, owner, async (transaction) => {
+    const [made] = await visibleEntries(transaction, owner, id);
+    return made ?? insertInput(transaction, owner, input, { id });
+  });
 }
 
 async function update(
@@ -94,14 +105,19 @@ async function change(
     if (input.data.kind !== entry.data.kind) {
       throw new DomainError('KNOWLEDGE_KIND', 422, '不能改变条目类型，请新增对应类型');
     }
-    if (entry.shared) await insertInput(transaction, owner, input, entry.id);
+    if (entry.shared) await insertInput(transaction, owner, input, { baseId: entry.id });
     else await writeEntry(transaction, owner, { ...entry, ...input, review: reviewOf(input, entry.review) });
     return found(await visibleEntries(transaction, owner, id));
   });
 }
 
-/** Internal costs are refused in every field, also in those that no entry has. */
 export function checkedInput(given: unknown): KnowledgeInput {
+  refusePrivate(given);
+  return knowledgeInputSchema.parse(given);
+}
+
+/** Internal costs are refused in every field, also in those that no entry has. */
+function refusePrivate(given: unknown): void {
   const path = privateKnowledgePath(given);
   if (path) {
     throw new DomainError(
@@ -110,16 +126,15 @@ export function checkedInput(given: unknown): KnowledgeInput {
       `${path} 含内部财务字段或具体财务数值；可保留不含内部数值的通用术语定义`,
     );
   }
-  return knowledgeInputSchema.parse(given);
 }
 
 export function insertInput(
   transaction: DatabaseTransaction,
   owner: string,
   input: KnowledgeInput,
-  baseId?: string,
+  ids: { id?: string; baseId?: string } = {},
 ): Promise<KnowledgeEntry> {
-  return insertEntry(transaction, owner, { ...input, review: reviewOf(input), baseId });
+  return insertEntry(transaction, owner, { ...input, ...ids, review: reviewOf(input) });
 }
 
 function reviewOf({ reviewStatus, tags }: KnowledgeInput, review = emptyKnowledgeReview()) {

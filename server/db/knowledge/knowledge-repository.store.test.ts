@@ -69,6 +69,14 @@ test('a shared entry is changed, hidden and brought back for one owner alone', a
   expect(await knowledge.list(owner)).toHaveLength(seeds);
 });
 
+test('an entry that is asked for twice is there once, and for each owner', async () => {
+  const request = { data: term('ZQY'), requestId: randomUUID() };
+  const [first, again] = await Promise.all([1, 2].map(() => knowledge.create('finn', request)));
+  expect(again).toEqual(first);
+  expect(await knowledge.list('finn', { query: 'ZQY' })).toHaveLength(1);
+  expect((await knowledge.create('gina', request)).id).not.toBe(first?.id);
+});
+
 test('an import passes over what is known, and takes nothing when one row is private', async () => {
   const owner = 'emil';
   const fob = await sharedEntry(owner);

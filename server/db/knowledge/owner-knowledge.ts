@@ -128,6 +128,7 @@ function entryOf(row: EntryRow): KnowledgeEntry {
 }
 
 interface NewEntry {
+  id?: string;
   data: KnowledgeData;
   active?: boolean;
   favorite?: boolean;
@@ -139,12 +140,19 @@ interface NewEntry {
 export async function insertEntry(
   transaction: DatabaseTransaction,
   owner: string,
-  { data, active = true, favorite = false, review = emptyKnowledgeReview(), baseId }: NewEntry,
+  {
+    id = randomUUID(),
+    data,
+    active = true,
+    favorite = false,
+    review = emptyKnowledgeReview(),
+    baseId,
+  }: NewEntry,
 ): Promise<KnowledgeEntry> {
   const time = now();
   const flags = { active: Number(active), favorite: Number(favorite) };
   const row: EntryRow = {
-    id: randomUUID(),
+    id,
     owner_user_id: owner,
     base_id: baseId ?? null,
     data_json: JSON.stringify(data),

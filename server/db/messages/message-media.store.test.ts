@@ -22,7 +22,7 @@ test('a copy is there until it expires, its description stays', async () => {
   const { message, owner } = await messageWithOwner();
   const { id } = message;
   expect(message.media).toEqual({ ...file, available: false, expiresAt: null });
-  expect(await repository.getMessageMediaStorage(id)).toBeNull();
+  expect(await repository.getMessageMediaStorage(owner, id)).toBeNull();
   for (const [stranger, refusal] of [
     ['stranger', 'Message not found'],
     [' ', 'Owner identity required'],
@@ -35,23 +35,29 @@ test('a copy is there until it expires, its description stays', async () => {
   const stored = await repository.updateMessageMediaStorage(id, 'key', day(2), owner);
   expect(stored.media).toEqual({ ...file, available: true, expiresAt: day(2) });
   const { fileName, mimeType } = file;
-  expect(await repository.getMessageMediaStorage(id)).toEqual({ storageKey: 'key', fileName, mimeType });
+  expect(await repository.getMessageMediaStorage(owner, id)).toEqual({
+    storageKey: 'key',
+    fileName,
+    mimeType,
+  });
+  expect(await repository.getMessageMediaStorage('stranger', id)).toBeNull();
   expect(await repository.listExpiredMessageMedia('2024-05-01T23:59:59.999Z')).toEqual([]);
   expect(await repository.listExpiredMessageMedia(day(2))).toEqual([{ id, storageKey: 'key' }]);
-  await repository.clearMessageMediaStorage(id);
+  await repository.clearMessageMediaStorage('stranger', id);
+  expect(await repository.messageOfAnyOwner(id)).toEqual(stored);
+  await repository.clearMessageMediaStorage(owner, id);
   expect(await repository.messageOfAnyOwner(id)).toEqual(message);
   const { media } = await repository.updateMessageMediaMetadata(id, { ...file, sizeBytes: 4 });
   expect(media).toMatchObject({ sizeBytes: 4, available: false });
 });
 
 test('a revoked message takes no attachment', async () => {
-  const { id } = (await messageWithOwner()).message;
+  const { owner, message } = await messageWithOwner();
+  const { id } = message;
   const revoked = await repository.markMessageRevoked(id);
-  expect(
-    await repository.updateMessageMediaStorage(id, 'key', day(2), await repository.getMessageOwnerUserId(id)),
-  ).toEqual(revoked);
+  expect(await repository.updateMessageMediaStorage(id, 'key', day(2), owner)).toEqual(revoked);
   expect(await repository.updateMessageMediaMetadata(id, file)).toEqual(revoked);
-  expect(await repository.getMessageMediaStorage(id)).toBeNull();
+  expect(await repository.getMessageMediaStorage(owner, id)).toBeNull();
 });
 
 test('each owner has a policy, which starts at 90 days', async () => {

@@ -12,6 +12,7 @@ export const messageMedia = {
   updateMessageMediaStorage,
   getMessageMediaStorage,
   clearMessageMediaStorage,
+  clearExpiredMessageMedia,
   listExpiredMessageMedia,
 };
 
@@ -46,27 +47,38 @@ async function updateMessageMediaStorage(
   return existingMessage(handle, id);
 }
 
+const ownMessage = 'account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $1) AND id = $2';
+
 export interface StoredMedia {
   storageKey: string;
   fileName: string;
   mimeType: string;
 }
 
-async function getMessageMediaStorage(handle: DatabaseTransaction, id: string): Promise<StoredMedia | null> {
+async function getMessageMediaStorage(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+): Promise<StoredMedia | null> {
   const { rows } = await handle.query<{ [Field in keyof StoredMedia]: string | null }>(
     `SELECT media_storage_key AS "storageKey", media_file_name AS "fileName", media_mime_type AS "mimeType"
-     FROM messages WHERE id = $1`,
-    [id],
+     FROM messages WHERE ${ownMessage}`,
+    [owner, id],
   );
   const { storageKey, fileName, mimeType } = rows[0] ?? {};
   return storageKey && fileName && mimeType ? { storageKey, fileName, mimeType } : null;
 }
 
 /** For a copy that is gone; the message still shows what was attached. */
-async function clearMessageMediaStorage(handle: DatabaseTransaction, id: string): Promise<void> {
-  await handle.query('UPDATE messages SET media_storage_key = NULL, media_expires_at = NULL WHERE id = $1', [
-    id,
-  ]);
+async function clearMessageMediaStorage(
+  handle: DatabaseTransaction,
+  owner: string,
+  id: string,
+): Promise<void> {
+  await handle.query(
+    `UPDATE messages SET media_storage_key = NULL, media_expires_at = NULL WHERE ${ownMessage}`,
+    [owner, id],
+  );
 }
 
 /** The copies of all owners that may be deleted at that time. */
@@ -80,4 +92,11 @@ async function listExpiredMessageMedia(
     [dbTime(time)],
   );
   return rows;
+}
+
+/** The same for one of those, after its copy was deleted. */
+async function clearExpiredMessageMedia(handle: DatabaseTransaction, id: string): Promise<void> {
+  await handle.query('UPDATE messages SET media_storage_key = NULL, media_expires_at = NULL WHERE id = $1', [
+    id,
+  ]);
 }

@@ -12,6 +12,7 @@ import { saleSignalBlanks } from './versions/52-sale-signal-blanks.ts';
 import { crmContactOwners } from './versions/53-crm-contact-owners.ts';
 import { customerIndexes } from './versions/54-customer-indexes.ts';
 import { revisionsGiven } from './versions/55-revisions-given.ts';
+import { correctedNumbers } from './versions/56-corrected-numbers.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -29,6 +30,7 @@ const newVersions: readonly SchemaVersion[] = [
   crmContactOwners,
   customerIndexes,
   revisionsGiven,
+  correctedNumbers,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

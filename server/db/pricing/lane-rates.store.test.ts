@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { type LaneRateInput, matchLaneRate } from '../../../shared/pricing/lane-rates.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -17,7 +18,10 @@ const lane: LaneRateInput = {
 };
 
 test('lanes are added, changed and removed by their owner alone', async () => {
-  const [first] = await store.addLaneRates('anna', [lane, { ...lane, rate: 2600 }]);
+  const request = [[lane, { ...lane, rate: 2600 }], randomUUID()] as const;
+  const [first] = await store.addLaneRates('anna', ...request);
+  // Its answer was lost.
+  expect(await store.addLaneRates('anna', ...request)).toMatchObject([{ id: first?.id }, { rate: 2600 }]);
   const id = first?.id ?? '';
   expect(await store.listLaneRates('anna')).toHaveLength(2);
   expect(await store.editLaneRate('anna', id, { ...lane, rate: 1 })).toMatchObject({ id, rate: 1 });

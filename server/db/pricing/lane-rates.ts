@@ -1,9 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { LaneRate, LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
 import type { BoundStore } from '../bind-stores.ts';
+import { insertAllIfAbsent, updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { now, requireOwner } from '../records.ts';
+import { requestedId } from '../requested-id.ts';
 
 /** What an owner's forwarders ask for containers. Inputs have passed their schema. */
 export const laneRates = { listLaneRates, addLaneRates, editLaneRate, removeLaneRate };
@@ -45,27 +46,22 @@ async function listLaneRates(handle: DatabaseTransaction, owner: string): Promis
   }));
 }
 
-/** All of them or none. */
+/** All of them or none. The same request again gives them as they stand. */
 async function addLaneRates(
   database: Database,
   owner: string,
   inputs: readonly LaneRateInput[],
+  requestId?: string,
 ): Promise<LaneRate[]> {
   requireOwner(owner);
-  return database.transaction(async (transaction) => {
-    const added: LaneRate[] = [];
-    for (const input of inputs) {
-      const lane = { ...input, id: randomUUID(), updatedBy: owner, updatedAt: now() };
-      await transaction.query(
-        `INSERT INTO lane_rates (id, owner_user_id, updated_by, updated_at, origin_port, destination_port,
-           container_type, rate, currency, unit, valid_from, valid_until)
-         VALUES ($1, $2, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11)`,
-        [lane.id, owner, lane.updatedAt, ...valuesOf(input)],
-      );
-      added.push(lane);
-    }
-    return added;
-  });
+  const rows = inputs.map((input, place) => ({
+    id: requestedId(owner, requestId, [place, input]),
+    owner_user_id: owner,
+    ...columnsFor(owner, input),
+  }));
+  await insertAllIfAbsent(database, 'lane_rates', rows);
+  const lanes = await listLaneRates(database, owner);
+  return rows.flatMap(({ id }) => lanes.find((lane) => lane.id === id) ?? []);
 }
 
 async function editLaneRate(
@@ -74,17 +70,12 @@ async function editLaneRate(
   id: string,
   input: LaneRateInput,
 ): Promise<LaneRate> {
-  const updatedAt = now();
+  const columns = columnsFor(owner, input);
   await database.transaction(async (transaction) => {
     await lockLane(transaction, owner, id);
-    await transaction.query(
-      `UPDATE lane_rates SET updated_by = $2, updated_at = $3, origin_port = $4, destination_port = $5,
-         container_type = $6, rate = $7, currency = $8, unit = $9, valid_from = $10, valid_until = $11
-       WHERE id = $1`,
-      [id, owner, updatedAt, ...valuesOf(input)],
-    );
+    await updateRow(transaction, 'lane_rates', id, columns);
   });
-  return { ...input, id, updatedBy: owner, updatedAt };
+  return { ...input, id, updatedBy: owner, updatedAt: columns.updated_at };
 }
 
 async function removeLaneRate(database: Database, owner: string, id: string): Promise<void> {
@@ -103,7 +94,17 @@ async function lockLane(transaction: DatabaseTransaction, owner: string, id: str
   if (rows.length === 0) throw new DomainError('LANE_NOT_FOUND', 404, '航线不存在或无权访问');
 }
 
-function valuesOf(input: LaneRateInput) {
-  const { originPort, destinationPort, containerType, rate, currency, unit, validFrom, validUntil } = input;
-  return [originPort, destinationPort, containerType, rate, currency, unit, validFrom, validUntil];
+function columnsFor(owner: string, input: LaneRateInput) {
+  return {
+    origin_port: input.originPort,
+    destination_port: input.destinationPort,
+    container_type: input.containerType,
+    rate: input.rate,
+    currency: input.currency,
+    unit: input.unit,
+    valid_from: input.validFrom,
+    valid_until: input.validUntil,
+    updated_by: owner,
+    updated_at: now(),
+  };
 }

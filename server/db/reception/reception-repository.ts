@@ -8,7 +8,7 @@ import {
 import {
   defaultReception,
   type ReceptionSettings,
-  receptionInput,
+  receptionInputSchema,
 } from '../../../shared/reception/settings-schema.ts';
 import { bindStores } from '../bind-stores.ts';
 import { upsert } from '../engine/conditional-writes.ts';
@@ -66,7 +66,7 @@ async function settings(handle: DatabaseTransaction, owner: string): Promise<Rec
   );
   if (!rows[0]) return defaultReception();
   const { revision = 'legacy', enabledAt = null, ...stored } = JSON.parse(rows[0].data_json);
-  return { ...receptionInput.strip().parse(stored), revision, enabledAt };
+  return { ...receptionInputSchema.strip().parse(stored), revision, enabledAt };
 }
 
 async function saveSettings(

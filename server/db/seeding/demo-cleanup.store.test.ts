@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
@@ -26,10 +27,11 @@ const allDemoData = {
 };
 
 test('the demo data comes once, and goes without a trace in the user’s own records', async () => {
-  const contact = await buildContact(database);
+  const { id: accountId, ownerUserId } = await buildAccount(database);
+  const contact = await buildContact(database, { accountId });
   const chat = await buildConversation(database, contact);
   await buildMessage(database, chat);
-  await repository.createCrmContact(contact.id);
+  await repository.createCrmContact(ownerUserId, contact.id);
 
   expect(await seedDemo(database, repository, development)).toEqual({ created: true, ...allDemoData });
   expect(await seedDemo(database, repository, development)).toEqual({ created: false, ...allDemoData });

@@ -145,7 +145,7 @@ async function createDemoData(
   };
   await createRule(europe, european, latinAmerican);
   await createRule(latinAmerica, latinAmerican, european);
-  await repository.createCrmContact(firstContact.id);
+  await repository.createCrmContact(ownerUserId, firstContact.id);
 }
 
 async function createChat(

@@ -58,6 +58,6 @@ export async function seedInboundScenario(
       occurredAt: new Date(Date.now() - (texts.length - index) * 3_600_000).toISOString(),
     });
   }
-  await repository.createCrmContact(contact.id);
+  await repository.createCrmContact(owner, contact.id);
   return { owner, conversation };
 }

@@ -207,13 +207,14 @@ describe('messages of a linked number', async () => {
     const fileName = 'C:\\prices\\..\\..\\..\\list\u0000\u0007.pdf';
     const message = { documentMessage: { ...file, mimetype: 'application/pdf; x', fileName } };
     server.message(ANA, 'FILE', message);
-    const copyOf = async (id: string) => repository.getMessageMediaStorage((await find(id))?.id ?? '');
+    const owner = account.ownerUserId ?? '';
+    const copyOf = async (id: string) => repository.getMessageMediaStorage(owner, (await find(id))?.id ?? '');
     await soon(() => copyOf('FILE')).toMatchObject({ fileName: 'list.pdf', mimeType: 'application/pdf' });
     const read = async (id: string) => readFile(media.resolve((await copyOf(id))?.storageKey ?? ''));
     expect(await read('FILE')).toEqual(bytes);
 
     const { id = '' } = (await find('FILE')) ?? {};
-    await repository.clearMessageMediaStorage(id);
+    await repository.clearMessageMediaStorage(owner, id);
     await whatsAppWeb.recoverMedia(account.id, id);
     await soon(() => server.phoneRequests.length).toBe(1);
     const webMessageInfoBytes = proto.WebMessageInfo.encode({

@@ -1,13 +1,15 @@
 import { randomBytes } from 'node:crypto';
 import type { AnyMessageContent, WAMessage } from 'baileys';
+import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
-import type { Message } from '../../../shared/types.ts';
+import type { Conversation, Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
 import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../channel-provider.ts';
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
 import { noteReport } from '../send-outcome.ts';
+import { resolveContactAddress } from './contacts.ts';
 import { whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import type { Session } from './sessions.ts';
@@ -50,7 +52,7 @@ async function send(
 ): Promise<Message> {
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
-  const { providerConversationId: address } = await targetConversation(needs.repository, command);
+  const address = await knownAddress(session, await targetConversation(needs.repository, command));
   const messageId = whatsAppMessageId(command);
   return sendOnce({
     services: needs,
@@ -64,6 +66,27 @@ async function send(
       return answer === 'taken' ? messageId : undefined;
     },
   });
+}
+
+/**
+ * WhatsApp is asked again until it is certain that the customer is at the chat's address. That may have been made of a typed number
+ * while the account was offline, or in earlier times; and in some countries, people dial a number in another form.
+ */
+async function knownAddress(
+  session: Session,
+  { contactId, providerConversationId: address, lastInboundAt }: Conversation,
+): Promise<string> {
+  if (lastInboundAt) return address;
+  const phone = phoneOfAddress(address);
+  const contact = await session.needs.repository.contactOfAnyOwner(contactId);
+  const isTold = contact?.providerContactId === address;
+  if (isTold && phoneForms(phone).length === 1) return address;
+  const found = await resolveContactAddress(session, phone).catch(() => address);
+  if (!found && !isTold) {
+    const message = '这个号码没有注册 WhatsApp，请核对国家区号和号码';
+    throw new DomainError('WHATSAPP_NUMBER_UNKNOWN', 422, message);
+  }
+  return found ?? address;
 }
 
 /** Takes a message back from the customer's phone. */

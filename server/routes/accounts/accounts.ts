@@ -99,7 +99,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
     '/accounts/:id',
     asyncRoute(async (request, response) => {
       const { id, status } = await ownedAccount(needs, request, routeParam(request.params.id));
-      const { routingReferences, canDelete } = await repository.accountRemovalImpact(id);
+      const { routingReferences, canDelete } = await repository.accountRemovalImpact(ownerOf(request), id);
       if (routingReferences > 0) {
         const error = '此账号被路由规则引用，请先在连接设置的通道配置中调整规则，再删除账号';
         response.status(409).json({ error, routingReferences });
@@ -107,7 +107,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
       }
       // An account that has to stay also stays connected.
       if (canDelete && !['unconfigured', 'logged_out'].includes(status)) await channels.disconnect(id);
-      await repository.deleteAccount(id);
+      await repository.deleteAccount(ownerOf(request), id);
       await removal.forget(ownerOf(request), id);
       response.status(204).end();
     }),

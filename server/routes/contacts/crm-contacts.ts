@@ -36,7 +36,7 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     asyncRoute(async (request, response) => {
       const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
-      const crmContact = await repository.createCrmContact(contact.id);
+      const crmContact = await repository.createCrmContact(ownerOf(request), contact.id);
       publish('crm.contact.created', contact.accountId, crmContact);
       response.status(201).json(crmContact);
     }),

@@ -1,6 +1,5 @@
 import { Router } from 'express';
 import { checkedRange, customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
-import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
 import {
   analyticsQuerySchema,
   contactPromotionSchema,
@@ -19,6 +18,7 @@ import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 import type { CrmCustomerService } from '../../services/crm/crm-customer-service.ts';
 import { occurredFollowup } from '../../services/crm/manual-followup.ts';
+import { addCustomer } from '../../services/crm/new-customer.ts';
 import { scopeOf } from './overview.ts';
 
 interface CustomerNeeds {
@@ -45,20 +45,8 @@ export function crmRoutes({ repository, store, publish, now, customers }: Custom
   router.post(
     '/customers',
     asyncRoute(async (request, response) => {
-      const { accountId, name: displayName, phone: typed } = newCustomerSchema.parse(request.body);
-      const account = await repository.getAccount(accountId, ownerOf(request));
-      if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权使用');
-      const phone = normalizeCustomerPhone(typed);
-      if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请填写带 + 和国家码的有效号码');
-      // The number may first be called: the channel is asked for its address before the first chat.
-      const source = account.provider;
-      const contact = await repository.upsertContact({
-        accountId,
-        displayName,
-        phone,
-        source,
-        origin: 'manual',
-      });
+      const input = newCustomerSchema.parse(request.body);
+      const contact = await addCustomer(repository, ownerOf(request), input);
       publish('contact.upserted', contact.accountId, contact);
       response.status(201).json({ id: contact.customerId });
     }),

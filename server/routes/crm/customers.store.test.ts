@@ -102,10 +102,11 @@ test('a call is noted once it has happened, and a revoked message counts no long
   expect(await note({ conversationId: randomUUID() })).toMatchObject({
     body: { code: 'CONVERSATION_NOT_FOUND' },
   });
-  expect(await note({ result: '约好周五' })).toMatchObject({
-    status: 201,
-    body: { ...call, source: 'manual' },
-  });
+  const agreed = { result: '约好周五', requestId: randomUUID() };
+  const noted = await note(agreed);
+  expect(noted).toMatchObject({ status: 201, body: { ...call, source: 'manual' } });
+  // Its answer was lost.
+  expect((await note(agreed)).body.id).toBe(noted.body.id);
 
   const count = async () => (await ask('GET', '/crm/analytics')).body;
   expect(await count()).toMatchObject({

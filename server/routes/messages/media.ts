@@ -61,15 +61,16 @@ export function mediaRoutes(
   router.get(
     '/messages/:id/media',
     asyncRoute(async (request, response) => {
-      const message = await repository.getMessage(routeParam(request.params.id), ownerOf(request));
+      const owner = ownerOf(request);
+      const message = await repository.getMessage(routeParam(request.params.id), owner);
       if (!message) throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
-      const copy = await repository.getMessageMediaStorage(message.id);
+      const copy = await repository.getMessageMediaStorage(owner, message.id);
       if (!copy) throw copyGone();
       try {
         await sendCopy(response, media.resolve(copy.storageKey), copy);
       } catch (error) {
         if (!hasErrorCode(error, 'ENOENT')) throw error;
-        await repository.clearMessageMediaStorage(message.id);
+        await repository.clearMessageMediaStorage(owner, message.id);
         throw copyGone();
       }
     }),

@@ -151,7 +151,7 @@ test.each([
 });
 
 test('gives a kept attachment back, and notices when the copy is gone', async () => {
-  const { conversation, media, ask, url } = await startChat();
+  const { owner, conversation, media, ask, url } = await startChat();
   const { id } = await buildMessage(database, conversation);
   const address = `${url}/messages/${id}/media`;
   expect(await ask('GET', `/messages/${id}/media`)).toMatchObject({ status: 410 });
@@ -169,12 +169,7 @@ test('gives a kept attachment back, and notices when the copy is gone', async ()
   ] as const) {
     storageKey = await media.save(Buffer.from('the bytes'), fileName);
     await repository.updateMessageMediaMetadata(id, { fileName, mimeType, sizeBytes: 9 });
-    await repository.updateMessageMediaStorage(
-      id,
-      storageKey,
-      '2099-01-01T00:00:00.000Z',
-      await repository.getMessageOwnerUserId(id),
-    );
+    await repository.updateMessageMediaStorage(id, storageKey, '2099-01-01T00:00:00.000Z', owner);
     const response = await fetch(address);
     expect(response.headers.get('content-type')).toBe(type);
     expect(response.headers.get('content-disposition')).toBe(disposition);
@@ -187,7 +182,7 @@ test('gives a kept attachment back, and notices when the copy is gone', async ()
     status: 410,
     body: { code: 'MEDIA_NOT_AVAILABLE', error: '附件本地副本已清理' },
   });
-  expect(await repository.getMessageMediaStorage(id)).toBeNull();
+  expect(await repository.getMessageMediaStorage(owner, id)).toBeNull();
 });
 
 test('keeps attachments as long as the owner says, and shortens no copy', async () => {

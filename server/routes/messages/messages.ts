@@ -58,7 +58,7 @@ export function messageRoutes(
         throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
       }
       // The message forgets its copy when it is revoked.
-      const copy = await repository.getMessageMediaStorage(message.id);
+      const copy = await repository.getMessageMediaStorage(ownerOf(request), message.id);
       const revoked = await channels.revokeMessage(accountId, message.id);
       if (copy) await media.remove(copy.storageKey);
       await repository.audit('message.revoked', 'message', revoked.id, 'success', { accountId });

@@ -1,6 +1,10 @@
 import { Router } from 'express';
 import { idSchema } from '../../../shared/ids.ts';
-import { laneRateImportSchema, laneRateInputSchema } from '../../../shared/pricing/lane-rates.ts';
+import {
+  laneRateImportSchema,
+  laneRateInputSchema,
+  newLaneRateSchema,
+} from '../../../shared/pricing/lane-rates.ts';
 import type { LaneRateStore } from '../../db/pricing/lane-rates.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
@@ -16,16 +20,16 @@ export function laneRateRoutes({ lanes }: { lanes: LaneRateStore }): Router {
   router.post(
     '/',
     asyncRoute(async (request, response) => {
-      const input = laneRateInputSchema.parse(request.body);
-      const [added] = await lanes.addLaneRates(ownerOf(request), [input]);
+      const { requestId, ...input } = newLaneRateSchema.parse(request.body);
+      const [added] = await lanes.addLaneRates(ownerOf(request), [input], requestId);
       response.status(201).json(added);
     }),
   );
   router.post(
     '/import',
     asyncRoute(async (request, response) => {
-      const { rows } = laneRateImportSchema.parse(request.body);
-      response.status(201).json(await lanes.addLaneRates(ownerOf(request), rows));
+      const { rows, requestId } = laneRateImportSchema.parse(request.body);
+      response.status(201).json(await lanes.addLaneRates(ownerOf(request), rows, requestId));
     }),
   );
   router.put(

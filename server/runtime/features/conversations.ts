@@ -1,7 +1,6 @@
 import { realtimeEventName } from '../../../shared/realtime-event.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import { conversationChoices } from '../../db/conversations/conversation-choices.ts';
-import { UnchangedAnswers } from '../../http/unchanged-answers.ts';
 import { conversationRoutes } from '../../routes/conversations.ts';
 import { ConversationRows } from '../../services/conversations/conversation-rows.ts';
 import type { Feature } from '../feature.ts';
@@ -12,11 +11,7 @@ export function conversationsFeature(base: Foundation): Feature {
   return {
     name: 'conversations',
     routes: {
-      '/api/v1': conversationRoutes({
-        ...base,
-        choices: bindStores(base.database, conversationChoices),
-        unchanged: new UnchangedAnswers(base.database),
-      }),
+      '/api/v1': conversationRoutes({ ...base, choices: bindStores(base.database, conversationChoices) }),
     },
     start: () => void base.hub.events.on(realtimeEventName, rows.hear),
   };

@@ -55,8 +55,8 @@ export async function provisionContact(
   let crmContact = input.existingCrmContact ?? null;
   if (input.externalContact || (input.createCrmContact && !contact.crmContactId)) {
     crmContact = input.externalContact
-      ? await repository.upsertExternalCrmContact(contact.id, input.externalContact)
-      : await repository.createCrmContact(contact.id);
+      ? await repository.upsertExternalCrmContact(account.ownerUserId, contact.id, input.externalContact)
+      : await repository.createCrmContact(account.ownerUserId, contact.id);
     publish('crm.contact.created', accountId, crmContact);
     contact = { ...contact, crmContactId: crmContact.id };
   }
@@ -66,19 +66,24 @@ export async function provisionContact(
   return { contact, conversation, crmContact };
 }
 
-/** Opens the chat with the number that the contact has now, or begins one at the address that the channel gives it. */
+/**
+ * Opens the chat with the number that the contact has now, or begins one at the address that the channel gives it. A next step or a
+ * quotation belongs to a chat, too: so there is one for a number that only takes calls, and while the account is offline. The
+ * channel then asks before anything is sent.
+ */
 export async function openContactChat(
   { repository, channels, whatsAppWeb, publish }: ProvisionNeeds,
   contact: Contact,
 ): Promise<Conversation> {
   const { accountId, phone, source, origin } = contact;
   const known = await repository.findChatAddress(contact);
-  const address = known ?? (await addressOf(channels, contact));
-  // The contact's picture is found by it.
-  const confirmed = { accountId, phone, source, origin, providerContactId: address };
-  if (!known) await repository.upsertContact(confirmed);
-  const conversation = await repository.ensureConversationForContact(contact.id, address);
-  await whatsAppWeb.cacheConversationAvatar(contact.accountId, address);
+  const told = known ? null : await channels.resolveContactAddress(accountId, phone).catch(() => null);
+  // The contact's picture is found by it. A customer who was stored twice in earlier times has one chat: where they write.
+  const confirmed = { accountId, phone, source, origin, providerContactId: told ?? undefined };
+  const { id } = told ? await repository.upsertContact(confirmed) : contact;
+  const address = known ?? told ?? `${phone.slice(1)}@s.whatsapp.net`;
+  const conversation = await repository.ensureConversationForContact(id, address);
+  await whatsAppWeb.cacheConversationAvatar(accountId, address);
   publish('conversation.upserted', conversation.accountId, conversation);
   return conversation;
 }

@@ -119,6 +119,13 @@ test.each([
   expect([context.matchedBy, context.customer?.id]).toEqual([matchedBy, id]);
 });
 
+test('a customer is found by the number as people dial it', async () => {
+  const customers = [{ id: 'c-2', whatsappPhone: '+55 11 98765-4321' }];
+  const { client } = await crm({ [customersPath]: { body: JSON.stringify({ customers }) } });
+  const context = await buildCrmContext(client, 'u_wang', { phone: '+551187654321' });
+  expect(context).toMatchObject({ matchedBy: 'phone', customer: { id: 'c-2' } });
+});
+
 test('says what is missing, and warns the model of a customer without history', async () => {
   const { asked, client } = await crm();
   const nobody = await buildCrmContext(client, 'u_wang', {});

@@ -1,3 +1,4 @@
+import { phoneForms } from '../../../shared/contacts/chat-address.ts';
 import { compareCodeUnits, cutText } from '../../../shared/text.ts';
 import { type CrmClient, normalizePhone } from './crm-client.ts';
 
@@ -97,10 +98,11 @@ function findCustomer(
   customers: Fields[],
   { phone, displayName }: CrmQuestion,
 ): { by: 'phone' | 'name'; row: Fields } | null {
-  const number = normalizePhone(phone);
-  const byPhone =
-    number &&
-    customers.find((row) => normalizePhone(text(row.whatsappPhone) || text(row.whatsapp)) === number);
+  // The team may have written the number as people dial it.
+  const forms = phoneForms(normalizePhone(phone)).filter(Boolean);
+  const byPhone = customers.find((row) =>
+    forms.includes(normalizePhone(text(row.whatsappPhone) || text(row.whatsapp))),
+  );
   if (byPhone) return { by: 'phone', row: byPhone };
   const name = text(displayName, 120).toLowerCase();
   const byName =

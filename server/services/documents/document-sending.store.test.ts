@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
+import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
 import { startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
@@ -101,6 +102,16 @@ test('a quotation that expires while others are sent before it stays here', asyn
   expect(await messages()).toHaveLength(1);
   expect(await documents.get(owner, id)).toMatchObject({ status: 'failed' });
   expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
+});
+
+test('one for a customer whose old number is somebody else’s now stays a draft', async () => {
+  const { owner, create, send, documents, repository, conversation } = await buildSending();
+  const { id } = await create();
+  const { accountId, contactId, contactPhone: phone } = conversation;
+  await repository.updateContactDetails(contactId, owner, { phone: randomPhone(), company: '' });
+  await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
+  await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'draft' });
 });
 
 test('one that may have arrived is not sent again, and a late receipt settles it once', async () => {

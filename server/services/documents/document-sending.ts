@@ -11,6 +11,7 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 import { assertQuotationCurrent, assertVerifiable } from '../../db/documents/document-sends.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
+import { requireAddress } from '../../providers/send-once.ts';
 import { wasRefused } from '../../providers/send-outcome.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
@@ -18,7 +19,10 @@ import { renderDocumentPdf } from './pdf/document-pdf.ts';
 
 export interface DocumentSendingNeeds {
   documents: DocumentRepository;
-  repository: Pick<Repository, 'getConversation' | 'getAccount' | 'findMessageByIdempotency'>;
+  repository: Pick<
+    Repository,
+    'getConversation' | 'getAccount' | 'findMessageByIdempotency' | 'isNumberOfAnother'
+  >;
   channels: Pick<ProviderManager, 'sendMedia' | 'requireFreeWords'>;
   queue: Pick<SendProtection, 'releaseVerifiedNotSent'>;
   productImages: Pick<ProductImageStore, 'read'>;
@@ -62,7 +66,7 @@ export async function sendDocument(
   owner: string,
   id: string,
 ): Promise<TradeDocument> {
-  const { documents, documentToday } = needs;
+  const { documents, repository, documentToday } = needs;
   const { document, accountId } = await documents.raw(owner, id);
   const assertCurrent = () => assertQuotationCurrent(document, documentToday());
   assertCurrent();
@@ -71,6 +75,9 @@ export async function sendDocument(
     const message = '正式单据发送前请补齐待确认信息；收款方式可填写信用证，或明确银行资料另行提供';
     throw new DomainError('DOCUMENT_INFO_REQUIRED', 422, message);
   }
+  const conversation = await repository.getConversation(document.conversationId, owner);
+  // No check of the chat by a person could ever let it leave from there.
+  if (conversation) await requireAddress(repository, conversation);
   documents.beginSend(id, assertCurrent);
   try {
     const isClaimed = await documents.claimSend(owner, id, documentToday());

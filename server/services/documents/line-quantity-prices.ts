@@ -5,7 +5,7 @@ import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
 import { marginAfterCommission } from '../../../shared/pricing/price-decision.ts';
 import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
-import { withoutSupplierPrice } from '../../../shared/pricing/typed-fees.ts';
+import { withoutSupplierPrice, withoutTypedFreight } from '../../../shared/pricing/typed-fees.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
@@ -37,7 +37,8 @@ export async function lineQuantityPrices({
     // What a supplier asked for one order is no cost of the next.
     const usual = withoutSupplierPrice(saved.request);
     for (const { minQty, unitPrice } of tiers) {
-      const request = requestAtQuantity(usual, minQty, product);
+      const known = minQty > usual.qty ? withoutTypedFreight(usual) : usual;
+      const request = requestAtQuantity(known, minQty, product);
       const quote = await calculateOwnerQuote({ lookups, product, request, rate, business });
       const isKnown = missingCostsOf(quote).length === 0;
       if (!isKnown || marginAfterCommission(quote, unitPrice) < 0) return [];

@@ -147,6 +147,18 @@ test('prices of larger quantities are told only while none of them is a loss', a
   const cheaper = { request: { ...request, concession }, bands };
   body.product = (await ask('POST', `${path}/quantity-tiers/save`, cheaper)).body.product;
   expect(await toldAt(60, { concession })).toEqual([[], []]);
+
+  // A forwarder named 100 dollars for a hundred pumps, which bring no thousand across the sea.
+  const way = { originPort: 'Ningbo', destinationPort: 'Callao' };
+  const ocean = { ...way, useManual: true, manualAmount: 100 };
+  const abroad = { request: { ...request, incoterm: 'CIF', insuranceRatePercent: 1, ocean }, bands };
+  body.product = (await ask('POST', `${path}/quantity-tiers/save`, abroad)).body.product;
+  const toldAbroad = async () => (await toldAt(60))[1];
+  expect(await toldAbroad()).toEqual([]);
+  const dates = { validFrom: '2020-01-01', validUntil: '2099-01-01' };
+  const lane = { ...way, ...dates, containerType: '40HQ', unit: 'container', rate: 100, currency: 'USD' };
+  expect((await ask('POST', '/workbench/lane-rates', lane)).status).toBe(201);
+  expect(await toldAbroad()).toHaveLength(3);
 });
 
 test('cartons that were corrected since the price was confirmed, or costs in another currency, make it another', async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ContainerType } from '../../../shared/pricing/ocean-input.ts';
 import { landedQuoteRequestSchema } from '../../../shared/pricing/quote-request.ts';
 import { priceFromMargin } from '../../../shared/pricing/tier-prices.ts';
 import type { NegotiationInput } from '../../../shared/quotation/negotiation-input.ts';
@@ -24,7 +25,7 @@ const saved = {
 /** A unit costs 8 and 1 for its packing; 600 are paid for the order's way by sea, and a truck takes `truckload`. */
 async function plansFor(
   given: Partial<NegotiationInput>,
-  { truckload = 1e9, orderFee = 600, unitCbm = 0 } = {},
+  { truckload = 1e9, orderFee = 600, unitCbm = 0, containerType = '40HQ' as ContainerType } = {},
 ) {
   const { plans } = await negotiationPlans({
     product: buildProduct({ packaging: '彩盒' }),
@@ -51,7 +52,7 @@ async function plansFor(
         freight: { coverage },
         ocean: { status: 'manual' as const, amount: orderFee },
         resolvedCalculation: {
-          ocean: { containerType: '40HQ' as const },
+          ocean: { containerType },
           freight: { totalCbm: qty * unitCbm },
         },
       };
@@ -69,6 +70,8 @@ test.each([
   [{ discountPercent: 40 }, { truckload: 200 }, { available: false }],
   // 334 pieces need a second container, and the 600 were typed for one.
   [{ discountPercent: 40 }, { unitCbm: 0.3 }, { available: false }],
+  // A load that no request can hold seems to travel for next to nothing.
+  [{ discountPercent: 40 }, { unitCbm: 4e6, containerType: 'LCL' as const }, { available: false }],
 ])('%o with %o asks for this quantity: %o', async (given, world, expected) => {
   expect((await plansFor(given, world))[0]).toMatchObject({ kind: 'volume', ...expected });
 });

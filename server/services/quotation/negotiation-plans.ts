@@ -1,4 +1,4 @@
-import type { FreightInput } from '../../../shared/pricing/freight-input.ts';
+import { type FreightInput, MOST_FREIGHT } from '../../../shared/pricing/freight-input.ts';
 import { containersNeeded } from '../../../shared/pricing/lane-rates.ts';
 import type { OceanInput } from '../../../shared/pricing/ocean-input.ts';
 import type { OceanQuote, OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
@@ -12,7 +12,7 @@ import type {
   NegotiationPlans,
 } from '../../../shared/quotation/negotiation-input.ts';
 import { type QuantityPricingContext, requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
-import { roundScaled } from '../../../shared/rounding.ts';
+import { formatGrouped, roundScaled } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 
 const MOST_UNITS = 1e9;
@@ -120,9 +120,15 @@ function meetsTarget({ current, offeredPrice, targetMargin }: Position, quote: P
   );
   return (
     !lacksFreight &&
+    !outgrowsRequest(quote) &&
     !outgrowsTypedFreight(current, quote) &&
     priceFromMargin(quote.costPerUnit, targetMargin + quote.commissionRate) <= offeredPrice
   );
+}
+
+/** Totals end at what a request can hold: what larger loads pay is not worked out for all of them. */
+function outgrowsRequest({ resolvedCalculation: { freight } }: PlanQuote): boolean {
+  return Math.max(freight?.totalCbm ?? 0, freight?.totalKg ?? 0) >= MOST_FREIGHT;
 }
 
 /** What the user typed for the sea pays for the containers of this order, not for more of them. */
@@ -149,7 +155,7 @@ async function packagingPlan(position: Position): Promise<NegotiationPlan> {
     return unavailable('packaging', '替代包装没有降低当前成本，请核实每件包装成本。');
   }
   const before = request.concession?.packagingDescription || product.packaging || '现有包装';
-  const saving = savingOf(current, quote).toFixed(4);
+  const saving = formatGrouped(savingOf(current, quote), 4);
   const detail = `包装由「${before}」改为「${description}」，替代包装 ${perUnit} ${product.costCurrency}/件；核算成本每件下降 ${saving} ${request.currency}。`;
   return available(position, 'packaging', detail, calculation, quote);
 }
@@ -167,7 +173,7 @@ async function leadTimePlan(position: Position): Promise<NegotiationPlan> {
     return unavailable('leadTime', '该供应商报价没有降低当前成本，请核实含税单价。');
   }
   const before = request.concession?.leadTime || product.leadTime || '现有约定';
-  const saving = savingOf(current, quote).toFixed(4);
+  const saving = formatGrouped(savingOf(current, quote), 4);
   const detail = `交期由「${before}」改为「${leadTime}」，供应商含税价 ${invoicedUnitPrice} ${product.costCurrency}/件；重新核算退税及资金占用后成本下降 ${saving} ${request.currency}/件。资金占用天数仍按本单填写值，请按真实账期复核。`;
   return available(position, 'leadTime', detail, calculation, quote);
 }

@@ -4,7 +4,7 @@ import { validBusinessDate } from '../../../shared/reception/business-records.ts
 import {
   type ReceptionInput,
   type ReceptionSettings,
-  receptionInput,
+  receptionInputSchema,
 } from '../../../shared/reception/settings-schema.ts';
 import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
@@ -17,7 +17,7 @@ export async function saveReceptionSettings(
   owner: string,
   given: unknown,
 ): Promise<ReceptionSettings> {
-  const input = receptionInput.parse(given);
+  const input = receptionInputSchema.parse(given);
   checkInput(input);
   core.fences.fenceOwner(owner);
   return core.chains.run(`owner:${owner}`, async () => {

@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
+
+import { Repository } from '../../db/repository.ts';
+import { DemoProvider } from '../../providers/demo-provider.ts';
 
 const database = await testDatabase();
 
@@ -48,6 +51,24 @@ test('nothing is kept of a message to a chat from an export, which no retry coul
   expect(await storedMessages(repository, chat.id)).toEqual([]);
   const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   expect((await queue.status(owner)).failed).toEqual([]);
+});
+
+test('a message whose turn comes when its number is somebody else’s does not leave', async () => {
+  const clock = new ManualClock();
+  const repository = new Repository(database);
+  const provider = new DemoProvider({ repository, publish: () => {} });
+  const { channels, events } = await startSendQueue(database, { clock, delayMs: 3000, provider });
+  const chat = await buildOpenChat(database);
+  const { accountId, contactId, contactPhone: phone } = chat;
+  await clock.during(channels.sendMessage(textFor(chat, 'first')));
+  const waiting = channels.sendMessage(textFor(chat, 'second'));
+  const refused = expect(waiting).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
+  await clock.until(() => events.length > 0);
+  const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
+  await repository.updateContactDetails(contactId, owner, { phone: randomPhone(), company: '' });
+  await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
+  await clock.during(refused);
+  expect((await storedMessages(repository, chat.id)).map(({ body }) => body)).toEqual(['first']);
 });
 
 test('a conversation gets its messages in order, 3 s apart, and four conversations are served at once', async () => {

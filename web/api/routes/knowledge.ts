@@ -1,12 +1,14 @@
 import type { KnowledgeEntry, StoredCapture } from '../../../shared/knowledge/knowledge.ts';
 import type { KnowledgeExport, KnowledgePreview } from '../../../shared/knowledge/knowledge-import.ts';
 import type {
+  KnowledgeInput,
   KnowledgeMarks,
   knowledgeBatchSchema,
   knowledgeImportSchema,
   knowledgeInputSchema,
   knowledgePatchSchema,
   knowledgeSearchSchema,
+  newKnowledgeSchema,
 } from '../../../shared/knowledge/knowledge-schema.ts';
 import type { Choice, Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
@@ -19,11 +21,14 @@ export const knowledgeRoutes = {
   knowledge: () => request<KnowledgeEntry[]>(knowledge),
   /** A shared entry's id gives the owner's own version, once there is one. */
   knowledgeEntry: (id: string) => request<KnowledgeEntry>(`${knowledge}/${id}`),
-  /** Without an id it is a new one. */
-  saveKnowledge: (input: Merged<InputOf<typeof knowledgeInputSchema>>, id?: string) =>
+  /** Without an id it is a new one, made once for each `requestId`. */
+  saveKnowledge: (input: Merged<KnowledgeInput>, id: string | undefined, requestId: string) =>
     id
-      ? request<KnowledgeEntry>(`${knowledge}/${id}`, withJson('PUT', input))
-      : request<KnowledgeEntry>(knowledge, withJson('POST', input)),
+      ? request<KnowledgeEntry>(`${knowledge}/${id}`, withJson<typeof knowledgeInputSchema>('PUT', input))
+      : request<KnowledgeEntry>(
+          knowledge,
+          withJson<typeof newKnowledgeSchema>('POST', { ...input, requestId }),
+        ),
   patchKnowledge: (id: string, change: KnowledgeMark) =>
     request<KnowledgeEntry>(`${knowledge}/${id}`, withJson<typeof knowledgePatchSchema>('PATCH', change)),
   batchKnowledge: (batch: InputOf<typeof knowledgeBatchSchema>) =>

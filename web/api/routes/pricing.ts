@@ -14,8 +14,10 @@ import type {
 } from '../../../shared/pricing/freight-settings.ts';
 import type {
   LaneRate,
+  LaneRateInput,
   laneRateImportSchema,
   laneRateInputSchema,
+  newLaneRateSchema,
 } from '../../../shared/pricing/lane-rates.ts';
 import type { ReceiptedQuote } from '../../../shared/pricing/owner-quote.ts';
 import type { landedQuoteRequestSchema, quotePreviewSchema } from '../../../shared/pricing/quote-request.ts';
@@ -101,17 +103,17 @@ export const pricingRoutes = {
     ),
 
   laneRates: () => request<LaneRate[]>(`${workbench}/lane-rates`),
-  saveLaneRate: (input: Merged<InputOf<typeof laneRateInputSchema>>, id?: string) =>
-    request<LaneRate>(
-      id ? `${workbench}/lane-rates/${id}` : `${workbench}/lane-rates`,
-      withJson(id ? 'PUT' : 'POST', input),
-    ),
+  /** Without an id it is a new one, made once for each `requestId`. */
+  saveLaneRate: (input: Merged<LaneRateInput>, id: string | undefined, requestId: string) =>
+    id
+      ? request<LaneRate>(`${workbench}/lane-rates/${id}`, withJson<typeof laneRateInputSchema>('PUT', input))
+      : request<LaneRate>(
+          `${workbench}/lane-rates`,
+          withJson<typeof newLaneRateSchema>('POST', { ...input, requestId }),
+        ),
   deleteLaneRate: (id: string) => request(`${workbench}/lane-rates/${id}`, { method: 'DELETE' }),
-  importLaneRates: (rows: InputOf<typeof laneRateInputSchema>[]) =>
-    request<LaneRate[]>(
-      `${workbench}/lane-rates/import`,
-      withJson<typeof laneRateImportSchema>('POST', { rows }),
-    ),
+  importLaneRates: (list: InputOf<typeof laneRateImportSchema>) =>
+    request<LaneRate[]>(`${workbench}/lane-rates/import`, withJson('POST', list)),
 
   dataSources: () => request<DataSourceStatus>(`${workbench}/data-sources`),
   saveDataSources: (keys: InputOf<typeof sourceKeysSchema>) =>

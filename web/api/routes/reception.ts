@@ -7,7 +7,7 @@ import type {
   ReceptionJob,
   ReceptionOverview,
 } from '../../../shared/reception/reception-records.ts';
-import type { ReceptionSettings, receptionInput } from '../../../shared/reception/settings-schema.ts';
+import type { ReceptionSettings, receptionInputSchema } from '../../../shared/reception/settings-schema.ts';
 import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
@@ -15,7 +15,7 @@ const ofConversation = (id: string) => `/v1/conversations/${id}/reception`;
 
 export const receptionRoutes = {
   reception: () => request<ReceptionOverview>('/v1/reception'),
-  saveReception: (input: Merged<InputOf<typeof receptionInput>>) =>
+  saveReception: (input: Merged<InputOf<typeof receptionInputSchema>>) =>
     request<ReceptionSettings>('/v1/reception/settings', withJson('PUT', input)),
   /** Is answered when the reply has left. Asked again, it would only say that nothing is left to confirm. */
   approveReception: ({ id, reply }: Pick<ReceptionJob, 'id' | 'reply'>) =>

@@ -9,7 +9,6 @@ import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
 import { KnowledgeCaptureNotice } from '../../panels/knowledge/capture-notice.tsx';
 import { RelatedKnowledge, useKnowledgeWindow } from '../../panels/knowledge/related-knowledge.tsx';
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
-import { textInWriting } from '../../sending/outbox.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
 import { Button, IconButton, TextButton } from '../../ui/button.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
@@ -21,7 +20,7 @@ import styles from './composer.module.css';
 import { ComposerToolbar } from './composer-toolbar.tsx';
 import { DraftTranslationPreview } from './draft-translation.tsx';
 import { TemplateButton } from './template-button.tsx';
-import { useDraftTranslation } from './use-draft-translation.ts';
+import { type DraftTranslation, useDraftTranslation } from './use-draft-translation.ts';
 import { useFieldFocus } from './use-field-focus.ts';
 
 const ACCEPTED = 'image/*,video/*,.pdf,.doc,.docx,.xls,.xlsx,.ppt,.pptx,.csv,.txt,.zip';
@@ -47,13 +46,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   const files = [...sentFiles, ...attachments];
   const { data: retention } = useQuery(queries.mediaRetention);
   const { openKnowledge, knowledgeWindow } = useKnowledgeWindow();
-  const translation = useDraftTranslation({
-    accountId: account.id,
-    conversationId: conversation.id,
-    text: textInWriting(state),
-    customerLanguage: preference && answerLanguage(preference.language),
-    onTake: (taken) => outbox.rewrite(taken),
-  });
+  const translation = useDraftTranslation(conversation, preference && answerLanguage(preference.language));
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;
   const isUsable = providerEnabled && account.status === 'connected';
   const isFree = isUsable && !isTranslating && !isChoiceOpen;
@@ -196,7 +189,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
         />
         <IconButton
           label="翻译草稿"
-          title={isTranslating ? '正在翻译' : '翻译草稿'}
+          title={translateTitle(translation)}
           disabled={text.trim() === '' || isTranslating || !translation.isLanguageKnown}
           onClick={translation.translate}
         >
@@ -230,6 +223,11 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
 function placeholder(providerEnabled: boolean, isUsable: boolean): string {
   if (isUsable) return '输入消息';
   return providerEnabled ? '账号离线，连接后才能发送' : '当前环境已停用此 Provider';
+}
+
+function translateTitle({ isTranslating, isLanguageKnown }: DraftTranslation): string {
+  if (!isLanguageKnown) return '还不知道客户的语言，可在上方选择';
+  return isTranslating ? '正在翻译' : '翻译草稿';
 }
 
 const contentName = (language: string | undefined) =>

@@ -1,68 +1,43 @@
-import { hashKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query';
+import { queryOptions, skipToken, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { AnswerLanguage } from '../../../shared/translation/languages.ts';
 import type { DraftTranslation as Answer } from '../../../shared/translation/translation-inputs.ts';
+import type { Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { isCutOff } from '../../api/repeatable-request.ts';
+import { textInWriting, type WantedTranslation } from '../../sending/outbox.ts';
+import { useOutbox } from '../../sending/use-outbox.ts';
 import { useModelReadiness } from '../../settings/ai-models/model-readiness.ts';
 
-interface DraftRequest {
-  text: string;
-  targetLanguage: AnswerLanguage;
-  providerId: string;
-}
-
-/**
- * By conversation: the unsent text whose translation was asked for last. Who looks into another conversation comes back
- * to the same choice, also while the model still works: Enter alone never sends the original.
- */
-const openRequests = new Map<string, DraftRequest>();
-
 /** What the model is still working on. The signal of a query would end with the screen that shows it. */
-const running = new WeakMap<DraftRequest, AbortController>();
+const running = new WeakMap<WantedTranslation, AbortController>();
 
-function translate(wanted: DraftRequest): Promise<Answer> {
+function translate(wanted: WantedTranslation): Promise<Answer> {
   const stop = new AbortController();
   running.set(wanted, stop);
   return apiClient.translateDraft(wanted, stop.signal);
 }
 
-/** A browser has few connections. Another conversation may wait for the same text. */
-function stopUnlessWanted(request: DraftRequest): void {
-  const isWanted = [...openRequests.values()].some((other) => hashKey([other]) === hashKey([request]));
-  if (!isWanted) running.get(request)?.abort();
-}
-
-interface DraftTranslationNeeds {
-  accountId: string;
-  conversationId: string;
-  /** The unsent text. */
-  text: string;
-  /** What the customer reads; nothing until the server has said it. */
-  customerLanguage: AnswerLanguage | undefined;
-  /** Puts a text in the place of the unsent one. */
-  onTake: (text: string) => void;
-}
-
-/** The unsent text in the customer's language. Once there is a translation, the user says which of the two goes out. */
-export function useDraftTranslation({
-  accountId,
-  conversationId,
-  text,
-  customerLanguage,
-  onTake,
-}: DraftTranslationNeeds) {
+/**
+ * The unsent text in the customer's language, which is unknown until the server has said it. Once there is a translation, the
+ * user says which of the two goes out.
+ */
+export function useDraftTranslation(
+  conversation: Conversation,
+  customerLanguage: AnswerLanguage | undefined,
+) {
+  const { outbox, ...state } = useOutbox(conversation);
+  const { translation: request } = state;
   const { translationProviderId: providerId, open: openModels } = useModelReadiness();
   const [chosenLanguage, chooseLanguage] = useState<AnswerLanguage>();
   const [isOriginalChosen, setIsOriginalChosen] = useState(false);
   /** Of the text in the field, after a translation took its place. */
   const [sendLanguage, setSendLanguage] = useState<AnswerLanguage>();
-  const [request, setRequest] = useState(() => openRequests.get(conversationId));
-  const queryOf = (wanted?: DraftRequest) =>
+  const queryOf = (wanted?: WantedTranslation) =>
     queryOptions<Answer>({
-      queryKey: [...queries.draftTranslations.queryKey, accountId, wanted],
+      queryKey: [...queries.draftTranslations.queryKey, conversation.id, wanted],
       queryFn: wanted ? () => translate(wanted) : skipToken,
       staleTime: Number.POSITIVE_INFINITY,
       // The user may come back hours later.
@@ -70,19 +45,18 @@ export function useDraftTranslation({
       retry: (_, error) => isCutOff(error),
     });
   const answer = useQuery<Answer>({ ...queryOf(request), enabled: false });
-  const draft = text.trim();
+  const draft = textInWriting(state).trim();
 
-  function ask(wanted: DraftRequest): void {
+  function ask(wanted: WantedTranslation): void {
     close();
-    openRequests.set(conversationId, wanted);
-    setRequest(wanted);
+    outbox.wantTranslation(wanted);
     queryClient.prefetchQuery(queryOf(wanted));
   }
 
   function close(): void {
-    openRequests.delete(conversationId);
-    setRequest(undefined);
-    if (request) stopUnlessWanted(request);
+    outbox.wantTranslation(undefined);
+    // A browser has few connections.
+    if (request) running.get(request)?.abort();
   }
 
   // What was asked for another text says nothing about this one.
@@ -114,7 +88,7 @@ export function useDraftTranslation({
     },
     take() {
       if (preview === undefined) return;
-      onTake(preview);
+      outbox.rewrite(preview);
       setIsOriginalChosen(false);
       setSendLanguage(language);
       close();

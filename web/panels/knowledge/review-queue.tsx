@@ -96,7 +96,7 @@ export function KnowledgeReviewQueue() {
       </div>
       {sort.isSuccess && <StatusLine tone="good">{answers[sort.variables]}</StatusLine>}
       {sort.error && <AlertLine>{sort.error.message}</AlertLine>}
-      {isDeleting && (
+      {isDeleting && ids.length > 0 && (
         <ConfirmDialog
           title="删除选中的知识"
           message={

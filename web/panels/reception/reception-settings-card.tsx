@@ -4,7 +4,7 @@ import type { ReceptionOverview } from '../../../shared/reception/reception-reco
 import {
   type ReceptionInput,
   type ReceptionSettings,
-  receptionInput,
+  receptionInputSchema,
 } from '../../../shared/reception/settings-schema.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAccounts, useAiProviders } from '../../api/queries.ts';
@@ -67,7 +67,7 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
     settings: overview,
     queryKey: queryKeys.reception,
     sectionOf: ({ settings }) => inputOf(settings),
-    schema: receptionInput,
+    schema: receptionInputSchema,
     read: apiClient.reception,
     save,
     // An account that was removed meanwhile has no box any more to take it out.

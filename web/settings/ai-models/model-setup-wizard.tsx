@@ -64,11 +64,13 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
     onSettled: refreshModels,
   });
   const save = useMutation({
-    async mutationFn(receipt: string) {
-      await apiClient.setupAiProvider({ ...credentialsOf(entries), name: nameOf(entries), receipt });
+    mutationFn: (receipt: string) =>
+      apiClient.setupAiProvider({ ...credentialsOf(entries), name: nameOf(entries), receipt }),
+    // Also after a failure: without an answer the model may be there all the same.
+    async onSettled(_, error) {
       await refreshModels();
+      if (!error) onClose();
     },
-    onSuccess: onClose,
   });
   const isBusy = test.isPending || save.isPending;
   const error = save.error ?? test.error;

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import {
   type KnowledgeEntry,
   knowledgeCategories,
@@ -13,6 +14,7 @@ import {
 import { type KnowledgeInput, knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { inForm } from '../../editing/merge-changes.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import type { TypedFor } from '../../format/field-words.ts';
@@ -32,15 +34,15 @@ interface KnowledgeEditorDialogProps {
 }
 
 export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorDialogProps) {
+  const [creation] = useState(() => new RepeatableRequest());
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: entry,
     fieldsOf: (read: KnowledgeEntry | undefined) => fieldsOf(kind, read),
     read: async () => entry && apiClient.knowledgeEntry(entry.id),
-    save: (whole) =>
-      apiClient.saveKnowledge(
-        inForm(whole, (typed) => checked(kind, typed)),
-        entry?.id,
-      ),
+    save(whole) {
+      const input = inForm(whole, (typed) => checked(kind, typed));
+      return apiClient.saveKnowledge(input, entry?.id, creation.idFor(input));
+    },
     refresh: refreshKnowledge,
     onSaved: onClose,
   });

@@ -5,6 +5,7 @@ import { parseLanePaste } from '../../../shared/pricing/lane-paste.ts';
 import type { LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshPricing } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { Button } from '../../ui/button.tsx';
 import { CurrencySelect } from '../../ui/currency-select.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
@@ -33,16 +34,25 @@ export function LanePasteImport(usual: Validity) {
   const lanes = preview.flatMap(({ value }) => value ?? []);
   const isBlank = text.trim() === '';
 
+  const [request] = useState(() => new RepeatableRequest());
   const importing = useMutation({
-    mutationFn: ({ rows }: { rows: LaneRateInput[]; from: Pasted }) => apiClient.importLaneRates(rows),
+    mutationFn: ({ rows }: { rows: LaneRateInput[]; from: Pasted }) =>
+      apiClient.importLaneRates(request.named({ rows })),
     onSuccess(_, { from }) {
+      request.forget();
       // What was pasted meanwhile is another list.
-      if (pasted === from) edit({ text: '' });
+      if (pasted === from) startAnew();
     },
     onSettled: refreshPricing,
   });
   const busy = importing.isPending;
-  useUnsavedChangesGuard(!isBlank, busy, '业务资料', () => edit({ text: '' }));
+  useUnsavedChangesGuard(!isBlank, busy, '业务资料', startAnew);
+
+  /** The days that were chosen belong to the list that was pasted. */
+  function startAnew() {
+    setPasted({ text: '', currency: pasted.currency });
+    setIsShown(false);
+  }
 
   function edit(changes: Partial<Pasted>) {
     setPasted({ ...pasted, ...changes });

@@ -12,6 +12,7 @@ import { formatGrouped } from '../../../shared/rounding.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshPricing } from '../../api/refresh.ts';
+import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { Badge } from '../../ui/badge.tsx';
@@ -36,7 +37,6 @@ const savedText = '已保存提交时的海运运价，后续修改请另行保�
 /** The rate that is being typed; each opening has a number. */
 interface Opened {
   opening: number;
-  /** A new rate begins with what is mostly asked for. */
   lane: TypedLane & { id?: string };
 }
 
@@ -63,11 +63,22 @@ export function LaneRateSettings() {
     setOpened({ opening: openings, lane });
   }
 
+  /** Begins with what is mostly asked for. Its days follow the clock until somebody chooses others. */
+  const newLane: TypedLane = {
+    originPort: '',
+    destinationPort: '',
+    containerType: '40HQ',
+    rate: null,
+    currency: 'USD',
+    unit: 'container',
+    validFrom: today,
+    validUntil: inAWeek,
+  };
   const editor = opened && lanes && (
     <tr key={opened.opening}>
       <td colSpan={COLUMNS}>
         <OpenLane
-          lane={lanes.find(({ id }) => id === opened.lane.id) ?? opened.lane}
+          lane={opened.lane.id ? (lanes.find(({ id }) => id === opened.lane.id) ?? opened.lane) : newLane}
           onSaved={() => {
             setOpened(undefined);
             setIsSaved(true);
@@ -128,21 +139,7 @@ export function LaneRateSettings() {
       {isSaved && <StatusLine tone="good">{savedText}</StatusLine>}
       {removing.isSuccess && <StatusLine tone="good">航线已删除</StatusLine>}
       <div>
-        <Button
-          size="small"
-          onClick={() =>
-            open({
-              originPort: '',
-              destinationPort: '',
-              containerType: '40HQ',
-              rate: null,
-              currency: 'USD',
-              unit: 'container',
-              validFrom: today,
-              validUntil: inAWeek,
-            })
-          }
-        >
+        <Button size="small" onClick={() => open(newLane)}>
           <Plus />
           新增航线
         </Button>
@@ -161,13 +158,14 @@ interface OpenLaneProps {
 function OpenLane({ lane, onSaved, onClose }: OpenLaneProps) {
   // A new one that is typed on while it is being saved has been stored by then.
   const [id, setId] = useState(lane.id);
+  const [creation] = useState(() => new RepeatableRequest());
   const [fault, setFault] = useState('');
   const form = useRecordForm<LaneRateInput, Opened['lane'], TypedLane>({
     stored: lane,
     fieldsOf,
     read: async () => (id ? readLane(id) : lane),
     async save(whole) {
-      const saved = await apiClient.saveLaneRate(whole, id);
+      const saved = await apiClient.saveLaneRate(whole, id, creation.idFor(whole));
       setId(saved.id);
       return saved;
     },

@@ -142,7 +142,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             currency={payload.currency}
             busy={editing.isLocked}
             onRecalculate={() => onRecalculate(payload)}
-            onConfirm={(confirmation) => save.mutate({ edited: question.edited, confirmation })}
+            onConfirm={(confirmation) => editing.confirmPrices(question.edited, confirmation)}
           />
         )}
         {editing.isHistoryOpen && !isDeleted && (

@@ -222,6 +222,9 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
       setFault('');
       upToDate(edited, check);
     },
+    confirmPrices(checked: DocumentPayload, confirmation: EditConfirmation) {
+      upToDate(checked, (current) => save.mutate({ edited: current, confirmation }));
+    },
     goOnWithout(checked: DocumentPayload) {
       setQuestion(undefined);
       upToDate(checked, review.mutate);

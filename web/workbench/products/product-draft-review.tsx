@@ -9,6 +9,7 @@ import {
 } from '../../../shared/products/product-import.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshProducts } from '../../api/refresh.ts';
+import { isRefusedAs } from '../../api/request.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
@@ -36,8 +37,11 @@ export function ProductDraftReview({ draft, edited, onConfirmed }: ProductDraftR
   const discard = useMutation({
     mutationKey: intakeMutationKey,
     mutationFn: () => apiClient.discardProductDraft(id),
-    onSuccess: () => void edited.delete(id),
-    onSettled: refreshProducts,
+    onSettled(_, error) {
+      // Of one that was confirmed elsewhere, what was typed here is all that is left to give up.
+      if (!error || isRefusedAs(error, 'DRAFT_ALREADY_CONFIRMED')) edited.delete(id);
+      return refreshProducts();
+    },
   });
   const hasPrice = sourceType !== 'website' && data.exwPrice !== null;
   return (

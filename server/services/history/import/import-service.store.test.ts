@@ -229,7 +229,7 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     ['file', 'offer.pdf', 8],
     ['text', undefined, undefined],
   ]);
-  const stored = await repository.getMessageMediaStorage(messages[0]?.id ?? '');
+  const stored = await repository.getMessageMediaStorage(ownerOf(account), messages[0]?.id ?? '');
   expect(await readFile(media.resolve(stored?.storageKey ?? ''), 'utf8')).toBe('a photo');
   expect(await readdir(join(folder, 'media'))).toHaveLength(3);
 });

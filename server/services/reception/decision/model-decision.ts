@@ -16,7 +16,7 @@ import { RECEPTION_PROMPT } from './prompt.ts';
 const TIME_LIMIT_MS = 45_000;
 
 /** What is to become of a customer's messages. A text over its limit makes all of it void: it is never cut. */
-export const receptionDecision = z.object({
+export const receptionDecisionSchema = z.object({
   /** A handoff sends its reply too, and leaves the customer to a person. */
   action: z.enum(['reply', 'handoff']),
   reply: text(2500).default(''),
@@ -29,7 +29,7 @@ export const receptionDecision = z.object({
   commercial: z.array(commercialSelectionSchema).max(3).optional(),
 });
 
-export type ReceptionDecision = z.infer<typeof receptionDecision>;
+export type ReceptionDecision = z.infer<typeof receptionDecisionSchema>;
 
 interface CompletionNeeds extends ModelCallNeeds {
   repository: ModelCallNeeds['repository'] & Pick<Repository, 'getAiProfile'>;
@@ -87,7 +87,7 @@ export function parseReceptionDecision(
     if (named === '') return null;
     return product && !another ? product.id : named;
   };
-  return receptionDecision.parse({
+  return receptionDecisionSchema.parse({
     ...answer,
     action: typeof answer.action === 'string' ? answer.action.trim().toLowerCase() : answer.action,
     sources: answer.sources ?? [],

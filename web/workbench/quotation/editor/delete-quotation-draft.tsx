@@ -1,28 +1,32 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import { apiClient } from '../../../api/api-client.ts';
 import { refreshQuotationDrafts } from '../../../api/refresh.ts';
 import { Button } from '../../../ui/button.tsx';
 import { ConfirmDialog } from '../../../ui/confirm-dialog.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 
 interface DeleteQuotationDraftDialogProps {
-  id: string;
   title: string;
   size?: 'small';
+  remove: () => Promise<unknown>;
   onDeleted?: () => void;
 }
 
 /** The button, and the question behind it. */
-export function DeleteQuotationDraftDialog({ id, title, size, onDeleted }: DeleteQuotationDraftDialogProps) {
+export function DeleteQuotationDraftDialog({
+  title,
+  size,
+  onDeleted,
+  ...draft
+}: DeleteQuotationDraftDialogProps) {
   const [isAsking, setIsAsking] = useState(false);
   const remove = useMutation({
-    mutationFn: () => apiClient.deleteQuotationDraft(id),
-    onSuccess() {
+    mutationFn: draft.remove,
+    onSuccess: () => onDeleted?.(),
+    onSettled() {
+      setIsAsking(false);
       void refreshQuotationDrafts();
-      onDeleted?.();
     },
-    onSettled: () => setIsAsking(false),
   });
   return (
     <>

@@ -31,9 +31,8 @@ export class DraftKeeper {
   stored: QuotationDraft | undefined;
   /** Of what is stored. */
   fingerprint: string | undefined;
-  /** Whether the window still works on it. */
-  isOpen = true;
-  readonly #creationId = crypto.randomUUID();
+  #creationId = crypto.randomUUID();
+  #isRemoved = false;
   /** What the server may have stored, though it never said so. */
   readonly #unanswered = new Set<string>();
 
@@ -57,16 +56,33 @@ export class DraftKeeper {
     }
   }
 
+  /** A save that is on its way meanwhile brings nothing back. */
+  async remove(): Promise<void> {
+    this.#isRemoved = true;
+    try {
+      await apiClient.deleteQuotationDraft(this.stored?.id ?? '');
+    } catch (error) {
+      // Another window was faster, or an earlier answer was lost.
+      if (isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) return;
+      this.#isRemoved = false;
+      throw error;
+    }
+  }
+
   async #send(input: QuotationDraftInput): Promise<QuotationDraft> {
     const { stored } = this;
     if (!stored) return apiClient.saveQuotationDraft(input, undefined, this.#creationId);
     try {
       return await apiClient.saveQuotationDraft(input, stored);
     } catch (error) {
-      if (this.isOpen && isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
-        // Deleted in another window: what is typed here goes on as a new one. Who deletes it here has left it by now.
-        this.stored = undefined;
-        this.fingerprint = undefined;
+      if (!this.#isRemoved && isRefusedAs(error, 'QUOTATION_DRAFT_NOT_FOUND')) {
+        // Deleted in another window: what is typed here goes on as a new one. Under the old id a third window, which still
+        // shows the deleted one, would save over it.
+        if (this.stored === stored) {
+          this.stored = undefined;
+          this.fingerprint = undefined;
+          this.#creationId = crypto.randomUUID();
+        }
         return this.#send(input);
       }
       if (!isDraftConflict(error) || this.#unanswered.size === 0) throw error;

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import type { QuotationDraft } from '../../../../shared/quotation/quotation-draft.ts';
+import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { formatLocalDateTime } from '../../../format/dates.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -42,7 +43,11 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
               <Button size="small" onClick={() => onEdit(id)}>
                 继续修改
               </Button>
-              <DeleteQuotationDraftDialog id={id} title={title} size="small" />
+              <DeleteQuotationDraftDialog
+                title={title}
+                size="small"
+                remove={() => apiClient.deleteQuotationDraft(id)}
+              />
             </div>
           </li>
         ))}

@@ -85,7 +85,9 @@ export function QuotationFoot(props: QuotationFootProps) {
         )}
       </div>
       <ActionBar status={<span role="status">{statusOf(saving)}</span>}>
-        {stored && <DeleteQuotationDraftDialog id={stored.id} title={stored.title} onDeleted={onDeleted} />}
+        {stored && (
+          <DeleteQuotationDraftDialog title={stored.title} remove={saving.remove} onDeleted={onDeleted} />
+        )}
         <Button disabled={creation.isPending} onClick={onClose}>
           收起并继续聊天
         </Button>

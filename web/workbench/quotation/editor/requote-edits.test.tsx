@@ -54,7 +54,7 @@ test('another way takes none of the old freight along, on the lines that were ed
     { incoterm: 'DAP', model: 'A-1' },
   );
   const { deliveryPlace, lines } = input;
-  expect(notice).toContain('A-1 按原路线填写的里程、内陆运费、海运费');
+  expect(notice).toContain('A-1 按原路线填写的里程（200）、内陆运费（500）、海运费（300）');
   expect(deliveryPlace).toBe('door');
   expect(lines[0]?.pricing).toMatchObject({
     freight: { destination: 'Berlin' },

@@ -22,12 +22,6 @@ interface DraftSavingNeeds {
 /** Saves what is typed once the keys rest, until a save fails: from then on the user decides. */
 export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }: DraftSavingNeeds) {
   const [keeper] = useState(() => new DraftKeeper(draft));
-  useEffect(() => {
-    keeper.isOpen = true;
-    return () => {
-      keeper.isOpen = false;
-    };
-  }, [keeper]);
   const save = useMutation({
     mutationFn: (typed: QuotationDraftInput) => keeper.save(typed),
     onError: readAfterRefusal,
@@ -63,6 +57,7 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
     isUnsaved,
     isSaving: isPending,
     error: save.error,
+    remove: () => keeper.remove(),
     save: () => void saveNow().catch(() => {}),
     /** Also what is typed while it saves. Gives the draft's id, if there is one. */
     async saveAll(): Promise<string | undefined> {

@@ -17,6 +17,8 @@ const rebateFields = { period: '返点累计期间', basis: '返点返还基数'
 /** What the seller gives way in for this quotation. A rebate is promised to the customer only when the user says so. */
 export function ConcessionNotes({ concession, onChange }: ConcessionNotesProps) {
   const { annualQty, rebatePercent, customerRebate, ...own } = concession;
+  const texts = concessionTexts(own, concession);
+  if (texts.length === 0) return null;
   return (
     <div className="stack">
       {annualQty !== undefined && (
@@ -58,7 +60,7 @@ export function ConcessionNotes({ concession, onChange }: ConcessionNotesProps) 
         </Fold>
       )}
       <div className="row wrap">
-        <span className="soft">已采用本单配置：{concessionTexts(own, concession).join('；')}</span>
+        <span className="soft">已采用本单配置：{texts.join('；')}</span>
         <Button size="small" onClick={() => onChange(undefined)}>
           恢复产品配置
         </Button>

@@ -91,7 +91,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
             )}
           </div>
         )}
-        <LeftOutValues pricing={pricing} />
+        {!pricing.isConfirmed && <LeftOutValues pricing={pricing} />}
         {quote && !isFactory && <FreightBanners pricing={pricing} isSeaLeg={isSeaLeg(deliveryPlace)} />}
         {quote && <PriceTiers pricing={pricing} />}
         <PriceCheck pricing={pricing} qty={qty} currency={currency} onLeadTo={leadToField} />

@@ -68,7 +68,7 @@ export function openedLine(saved: PricingWorkbenchState | undefined, now: Opened
   const { distanceKm } = typedFor;
   if (shipmentQty !== null || !distanceKm) return line;
   // A draft of an earlier version, which kept a distance though the address had changed.
-  return { ...line, typedFor: { ...typedFor, distanceKm: { ...distanceKm, address: UNKNOWN } } };
+  return { ...line, typedFor: { ...typedFor, distanceKm: { ...distanceKm, inlandEnd: UNKNOWN } } };
 }
 
 /** After a fresh answer: a price of the user's own stays, unless they have the line priced for something else. */

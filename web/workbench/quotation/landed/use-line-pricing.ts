@@ -11,8 +11,8 @@ import { quoteRouteIssue } from '../../../../shared/pricing/quote-route.ts';
 import type { ProductInput } from '../../../../shared/products/product.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
 import {
-  typedForAll,
-  typedForQuantity,
+  typedForAgreed,
+  typedForThisToo,
   valuesFor,
   withTyped,
 } from '../../../../shared/quotation/typed-values.ts';
@@ -94,6 +94,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
       allowsCustomMargin,
       costCurrency,
     });
+  const askedAt = (next: TypedLine, quantity = qty) =>
+    askedWith(valuesFor(next.values, next.typedFor, occasionOf(next, quantity)).values, next, quantity)
+      .request;
   /** The user has this price in mind for what is asked with it. */
   const pricedFor = (request: LandedQuoteRequest | undefined, last?: Priced) =>
     request ? { ...last, subject: priceSubject(request, product) } : last;
@@ -101,9 +104,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
   const [line, setLine] = useState((): TypedLine => {
     const now = { ...goodsAt(qty), shipmentQty, currency, deliveryPlace, deliveryAddress };
     const opened = openedLine(needs.initialState, now);
-    const { values } = valuesFor(opened.values, opened.typedFor, occasionOf(opened));
-    return { ...opened, priced: pricedFor(askedWith(values, opened).request) };
+    return { ...opened, priced: pricedFor(askedAt(opened)) };
   });
+  const [opened] = useState(line.values);
   const [exchangePending, setExchangePending] = useState(false);
 
   const occasion = occasionOf(line);
@@ -176,11 +179,16 @@ export function useLinePricing(needs: LinePricingNeeds) {
   }, [isConfirmed, quote?.exchangeToken]);
 
   const { costCurrency } = line;
-  const reported = reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
-    qty,
-    shipmentQty,
-    ...(costCurrency !== undefined && { costCurrency }),
-  });
+  // To look at a draft takes nothing out of it: what doesn't count today is told again when it is opened next.
+  const isOnlySeen = line.values === opened && line.currency === currency && !isConfirmed;
+  const kept = isOnlySeen && Object.keys(leftOut).length > 0 ? needs.initialState : undefined;
+  const reported =
+    kept ??
+    reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
+      qty,
+      shipmentQty,
+      ...(costCurrency !== undefined && { costCurrency }),
+    });
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
 
   function edit(changes: Partial<TypedPricing>) {
@@ -201,11 +209,15 @@ export function useLinePricing(needs: LinePricingNeeds) {
     costCurrency,
     /** What a unit cost when the price was confirmed, if that is another cost by now. */
     formerCost: quote && isOtherCost(line.costThen, quote.costPerUnit) ? line.costThen : undefined,
-    /** The names of what was typed for something else, by what that was. */
+    /** What was typed for something else, by what that was. */
     leftOut,
-    /** Takes what was typed for another quantity for this one too. */
-    keepForQuantity: () =>
-      setLine((last) => ({ ...last, typedFor: typedForQuantity(last.typedFor, occasion) })),
+    /** Takes it for this occasion too. A price that was agreed on for this quantity stays. */
+    keep(reason: 'quantity' | 'unsure') {
+      setLine((last) => {
+        const next = { ...last, typedFor: typedForThisToo(values, last.typedFor, occasion, reason) };
+        return { ...next, priced: pricedFor(askedAt(next), last.priced) };
+      });
+    },
     settings,
     term,
     totals,
@@ -221,30 +233,24 @@ export function useLinePricing(needs: LinePricingNeeds) {
     isConfirmed,
     wasConfirmed,
     confirm() {
-      if (isCurrent && blockers.length === 0) agree();
+      if (!isCurrent || blockers.length > 0) return;
+      agree();
+      setLine((last) => ({ ...last, typedFor: typedForAgreed(values, last.typedFor, occasion) }));
     },
     apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
-      const next = {
-        ...state,
+      const changes: Partial<TypedPricing> = {
         quotedPrice: String(unitPrice),
         priceLevel: undefined,
         discountPercent: '',
-        ...(taken && {
-          concession: taken.concession,
-          capitalDays: taken.capitalDays,
-          capitalRatePercent: taken.capitalRatePercent,
-          ...(state.freightTotalsMode === 'manual' && taken.freight && { freight: taken.freight }),
-        }),
+        // What is given way in belongs to the quantity that it was offered for.
+        ...(taken && quantity === qty && { concession: taken.concession }),
+        ...(state.freightTotalsMode === 'manual' && taken?.freight && { freight: taken.freight }),
       };
-      setLine((last) => ({
-        ...last,
-        values: next,
-        currency,
-        costThen: undefined,
-        // It was worked out for what is asked next, with all that stands there.
-        typedFor: typedForAll(next, occasionOf(last, quantity)),
-        priced: pricedFor(askedWith(next, last, quantity).request, last.priced),
-      }));
+      setLine((last) => {
+        const typed = withTyped(last.values, last.typedFor, changes, occasionOf(last, quantity));
+        const next = { ...last, ...typed, currency, costThen: undefined };
+        return { ...next, priced: pricedFor(askedAt(next, quantity), last.priced) };
+      });
       if (quantity !== qty) needs.onQtyChange?.(quantity);
     },
   };
