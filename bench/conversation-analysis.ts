@@ -43,7 +43,7 @@ async function chatOf(messages: number): Promise<string> {
 /** In ms. */
 async function duration(conversation: string): Promise<number> {
   const start = performance.now();
-  await intelligence.analyzeConversation(conversation, owner);
+  await intelligence.analyzeConversation(owner, conversation);
   return performance.now() - start;
 }
 

@@ -132,7 +132,7 @@ async function prepare(database: Database, messagesPerChat: number) {
   await addMessages(database, messagesPerChat);
   const repository = new Repository(database);
   return {
-    list: () => repository.listConversations(accountId, ownerUserId),
+    list: () => repository.listConversations(ownerUserId, accountId),
     store: () => buildMessage(database, chat),
     close: () => database.close(),
   };

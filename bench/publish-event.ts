@@ -37,7 +37,7 @@ async function startHub(others: number): Promise<RealtimeHub> {
   const server = createServer();
   const access = { standalone: null, crmJwtSecret: 'secret' };
   const hub = new RealtimeHub({ server, webOrigin: '', access });
-  hub.registerAccountOwner('account', 'owner');
+  hub.registerAccountOwner('owner', 'account');
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;

@@ -159,7 +159,7 @@ test('the real-time connection gets the token too', async () => {
     webOrigin: origin,
     access: { standalone: { token, webOrigin: origin }, crmJwtSecret: undefined },
   });
-  hub.registerAccountOwner('a-1', 'u_admin');
+  hub.registerAccountOwner('u_admin', 'a-1');
   for (const transports of [['websocket'], ['polling', 'websocket']]) {
     const page = openPage(origin, { origin }, transports);
     await nextEvent(page, 'connect');

@@ -169,7 +169,7 @@ async function buildChat(database: Database) {
 test('last week’s backup of the same data changes nothing, whatever has happened since', async () => {
   await buildMessage(live, chat.conversation, { body: 'And pumps?' });
   const corrected = { phone: randomPhone(), company: '' };
-  await contacts.updateContactDetails(live, chat.contact.id, 'owner', corrected);
+  await contacts.updateContactDetails(live, 'owner', chat.contact.id, corrected);
   // The old number is somebody else's, who has a chat of his own.
   const { accountId, providerContactId, phone, source } = chat.contact;
   const given = {
@@ -204,7 +204,7 @@ test('a backup from before two numbers were corrected, one to what the other was
   const other = await buildContact(live, { accountId: contact.accountId });
   await writeTables(backup, await readTables(live));
   const correct = (contactId: string, to: string) =>
-    contacts.updateContactDetails(live, contactId, 'owner', { phone: to, company: '' });
+    contacts.updateContactDetails(live, 'owner', contactId, { phone: to, company: '' });
   await correct(contact.id, randomPhone());
   await correct(other.id, contact.phone);
   const { providerContactId } = contact;
@@ -221,8 +221,8 @@ test('a conversation that was removed for good comes back with all that it had',
   // The user had the message explained anew.
   await live.exec(`UPDATE ai_message_explanations SET id = 'explained-anew'`);
   const before = await readTables(live);
-  await conversationLists.changeConversationList(live, id, 'owner', 'hide');
-  expect(await conversationLists.removeConversationRecord(live, id, 'owner')).toBe(true);
+  await conversationLists.changeConversationList(live, 'owner', id, 'hide');
+  expect(await conversationLists.removeConversationRecord(live, 'owner', id)).toBe(true);
 
   expect(await mergeBackup()).toEqual({ importedConversations: 1, newAccounts: 0, omitted: none });
   const [conversation] = original.conversations ?? [];
@@ -239,7 +239,7 @@ test.each(['somebody else’s', 'nobody’s'])(
   'a note on a person whose old number is %s now comes to that person',
   async (whose) => {
     const { accountId, customerId, id, phone, source } = chat.contact;
-    await contacts.updateContactDetails(live, id, 'owner', { phone: randomPhone(), company: '' });
+    await contacts.updateContactDetails(live, 'owner', id, { phone: randomPhone(), company: '' });
     if (whose === 'somebody else’s') {
       await contacts.upsertContact(live, { accountId, phone, source, displayName: 'Ben', origin: 'manual' });
     }
@@ -282,7 +282,7 @@ test('a person is the same under their id, else under their present number, and 
   const { contact, account, conversation } = chat;
   const present = randomPhone();
   const correct = (database: Database, phone: string) =>
-    contacts.updateContactDetails(database, contact.id, 'owner', { phone, company: '' });
+    contacts.updateContactDetails(database, 'owner', contact.id, { phone, company: '' });
   // A typing error that was taken back here, before the number's real owner wrote.
   await correct(backup, present);
   await buildConversation(live, await buildContact(live, { accountId: account.id, phone: present }));
@@ -290,7 +290,7 @@ test('a person is the same under their id, else under their present number, and 
   expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
   expect(await readTables(live)).toEqual(before);
 
-  await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+  await live.transaction((transaction) => deleteAccountRecords(transaction, 'owner', account.id));
   const { id: accountId } = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
   const stranger = await buildContact(live, { accountId, phone: contact.phone });
   const { id: strangersChat } = await buildConversation(live, stranger);
@@ -313,7 +313,7 @@ test.each(['first', 'second'])(
   async (which) => {
     const { id, accountId, source } = chat.contact;
     const correct = (database: Database, phone: string) =>
-      contacts.updateContactDetails(database, id, 'owner', { phone, company: '' });
+      contacts.updateContactDetails(database, 'owner', id, { phone, company: '' });
     const phone = which === 'first' ? chat.contact.phone : randomPhone();
     if (which === 'second') for (const database of [live, backup]) await correct(database, phone);
     const present = randomPhone();
@@ -332,9 +332,9 @@ test.each(['first', 'second'])(
 
 test('a removed chat comes back to its person, also when the number is somebody else’s now', async () => {
   const { contact, conversation, message } = chat;
-  await contacts.updateContactDetails(live, contact.id, 'owner', { phone: randomPhone(), company: '' });
-  await conversationLists.changeConversationList(live, conversation.id, 'owner', 'hide');
-  await conversationLists.removeConversationRecord(live, conversation.id, 'owner');
+  await contacts.updateContactDetails(live, 'owner', contact.id, { phone: randomPhone(), company: '' });
+  await conversationLists.changeConversationList(live, 'owner', conversation.id, 'hide');
+  await conversationLists.removeConversationRecord(live, 'owner', conversation.id);
   const { accountId, providerContactId, phone, source } = contact;
   const given = { accountId, providerContactId, phone, source, origin: 'manual' } as const;
   const newChat = await buildConversation(live, {
@@ -360,7 +360,7 @@ test('a removed chat comes back to its person, also when the number is somebody 
 
 test('the conversations of an account that was linked again come to the new one', async () => {
   const { contact, account, message } = chat;
-  await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+  await live.transaction((transaction) => deleteAccountRecords(transaction, 'owner', account.id));
   await live.exec('DELETE FROM ai_provider_profiles; UPDATE workbench_document_sequences SET sequence = 1');
   const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
   const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
@@ -400,13 +400,13 @@ test('the conversations of an account that was linked again come to the new one'
 
 test('a chat that was removed from the new account comes back with the messages of both', async () => {
   const { contact, account, message } = chat;
-  await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+  await live.transaction((transaction) => deleteAccountRecords(transaction, 'owner', account.id));
   const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
   const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
   const { id } = await buildConversation(live, known);
   const newer = await buildMessage(live, { id, accountId: relinked.id }, { body: 'And pumps?' });
-  await conversationLists.changeConversationList(live, id, 'owner', 'hide');
-  await conversationLists.removeConversationRecord(live, id, 'owner');
+  await conversationLists.changeConversationList(live, 'owner', id, 'hide');
+  await conversationLists.removeConversationRecord(live, 'owner', id);
 
   await mergeBackup();
   const { conversations, messages } = await readTables(live);
@@ -424,7 +424,7 @@ test.each([
   'what a message of a chat that is %s has under another id comes to the one that is there',
   async (state, importedConversations) => {
     const { contact, account, message } = chat;
-    await live.transaction((transaction) => deleteAccountRecords(transaction, account.id, 'owner'));
+    await live.transaction((transaction) => deleteAccountRecords(transaction, 'owner', account.id));
     const relinked = await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
     const known = await buildContact(live, { accountId: relinked.id, phone: contact.phone });
     const { id } = await buildConversation(live, known);
@@ -435,8 +435,8 @@ test.each([
       { providerMessageId, body, occurredAt },
     );
     if (state === 'removed') {
-      await conversationLists.changeConversationList(live, id, 'owner', 'hide');
-      await conversationLists.removeConversationRecord(live, id, 'owner');
+      await conversationLists.changeConversationList(live, 'owner', id, 'hide');
+      await conversationLists.removeConversationRecord(live, 'owner', id);
     } else {
       await backup.exec(removeSale);
     }
@@ -497,15 +497,15 @@ test('an account that the live data never had arrives logged out', async () => {
 test('what was noted of a customer comes with the chat, whatever the number is now, and stays out without it', async () => {
   const { contact, conversation } = chat;
   for (const database of [backup, live]) {
-    await contacts.updateContactDetails(database, contact.id, 'owner', { phone: randomPhone(), company: '' });
+    await contacts.updateContactDetails(database, 'owner', contact.id, { phone: randomPhone(), company: '' });
   }
   await live.exec(`${removeSale}; ${removeRequirement}`);
   expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
   const { customer_sales_revisions, customer_requirement_revisions } = original;
   expect(await readTables(live)).toMatchObject({ customer_sales_revisions, customer_requirement_revisions });
 
-  await conversationLists.changeConversationList(backup, conversation.id, 'owner', 'hide');
-  await conversationLists.removeConversationRecord(backup, conversation.id, 'owner');
+  await conversationLists.changeConversationList(backup, 'owner', conversation.id, 'hide');
+  await conversationLists.removeConversationRecord(backup, 'owner', conversation.id);
   const other = await buildConversation(backup, await buildContact(backup, { accountId: contact.accountId }));
   await writeTables(live, {});
   const omitted = { sales: 1, requirements: 1 };

@@ -38,9 +38,9 @@ function answerTo(page: Socket): Promise<unknown> {
 
 test('an event reaches all pages of its owner and nobody else', async () => {
   const { hub, url } = await startHub();
-  hub.registerAccountOwner('wang-1', 'u_wang');
-  hub.registerAccountOwner('li-1', 'u_li');
-  hub.registerAccountOwner('nobody-1', null);
+  hub.registerAccountOwner('u_wang', 'wang-1');
+  hub.registerAccountOwner('u_li', 'li-1');
+  hub.registerAccountOwner(null, 'nobody-1');
 
   const publish = (accountId: string | null, error: string) =>
     hub.publish('provider.event.failed', accountId, { provider: 'demo', event: 'test', error });
@@ -77,8 +77,8 @@ test('an event reaches all pages of its owner and nobody else', async () => {
 
 test('a page that comes back is told what its owner has heard meanwhile', async () => {
   const { hub, url } = await startHub();
-  hub.registerAccountOwner('wang-1', 'u_wang');
-  hub.registerAccountOwner('li-1', 'u_li');
+  hub.registerAccountOwner('u_wang', 'wang-1');
+  hub.registerAccountOwner('u_li', 'li-1');
   const publish = (accountId: string) =>
     hub.publish('provider.event.failed', accountId, { provider: 'demo', event: 'test', error: '' });
   const page = openPage(url, loginOf('u_wang'), ['websocket']);

@@ -48,7 +48,7 @@ export class RealtimeHub {
     });
   }
 
-  registerAccountOwner(accountId: string, ownerUserId: string | null): void {
+  registerAccountOwner(ownerUserId: string | null, accountId: string): void {
     if (ownerUserId) this.#owners.set(accountId, ownerUserId);
   }
 

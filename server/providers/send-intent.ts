@@ -83,7 +83,7 @@ async function confirmedByPerson(repository: Repository, { kind, command }: Outg
   if (!manualDraftId) return false;
   const account = await repository.accountOfAnyOwner(accountId);
   const draft = account?.ownerUserId
-    ? await repository.getAutoChatDraft(manualDraftId, account.ownerUserId)
+    ? await repository.getAutoChatDraft(account.ownerUserId, manualDraftId)
     : null;
   const isConfirmed =
     draft !== null &&

@@ -30,7 +30,7 @@ export function conversationRoutes(
     asyncRoute(async (request, response) => {
       const accountId = await accountFilter(needs, request);
       const view = conversationViewSchema.parse(request.query.view);
-      response.json(await repository.listConversations(accountId, ownerOf(request), view));
+      response.json(await repository.listConversations(ownerOf(request), accountId, view));
     }),
   );
   router.get(
@@ -45,7 +45,7 @@ export function conversationRoutes(
       const { action, lastInboundAt } = conversationListChangeSchema.parse(request.body);
       const id = routeParam(request.params.id);
       const owner = ownerOf(request);
-      const conversation = await repository.changeConversationList(id, owner, action, lastInboundAt);
+      const conversation = await repository.changeConversationList(owner, id, action, lastInboundAt);
       if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '没有找到这条会话');
       publish('conversation.list.updated', conversation.accountId, conversation);
       response.json(conversation);
@@ -69,10 +69,10 @@ export function conversationRoutes(
       const { messageIds } = readMarksSchema.parse(request.body);
       const id = routeParam(request.params.id);
       const owner = ownerOf(request);
-      const before = await repository.getConversation(id, owner);
+      const before = await repository.getConversation(owner, id);
       if (!before) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
-      await repository.markConversationRead(id, owner, messageIds);
-      const conversation = await repository.getConversation(id, owner);
+      await repository.markConversationRead(owner, id, messageIds);
+      const conversation = await repository.getConversation(owner, id);
       if (conversation && conversation.unreadCount !== before.unreadCount) {
         publish('conversation.list.updated', conversation.accountId, conversation);
       }
@@ -85,7 +85,7 @@ export function conversationRoutes(
       const part = messagePartSchema.parse(request.query.part);
       const { id } = await ownedConversation(repository, request);
       const read = part === 'newest' ? repository.newestMessages : repository.listMessages;
-      response.json(await read(id, ownerOf(request)));
+      response.json(await read(ownerOf(request), id));
     }),
   );
   return router;

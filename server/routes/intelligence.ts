@@ -23,7 +23,7 @@ export function intelligenceRoutes(needs: {
     '/conversations/:id/intelligence',
     asyncRoute(async (request, response) => {
       const id = routeParam(request.params.id);
-      response.json(await intelligence.getConversationIntelligence(id, ownerOf(request)));
+      response.json(await intelligence.getConversationIntelligence(ownerOf(request), id));
     }),
   );
   router.patch(
@@ -34,7 +34,7 @@ export function intelligenceRoutes(needs: {
       const conversation = await changeNextStep(needs, owner, routeParam(request.params.id), patch);
       if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
       const { id, accountId } = conversation;
-      response.json(await intelligence.getConversationIntelligence(id, owner));
+      response.json(await intelligence.getConversationIntelligence(owner, id));
       publish('conversation.workflow.updated', accountId, { conversationId: id });
     }),
   );
@@ -42,7 +42,7 @@ export function intelligenceRoutes(needs: {
     '/conversations/:id/intelligence/analyze',
     asyncRoute(async (request, response) => {
       const { id } = await ownedConversation(repository, request);
-      const result = await intelligence.analyzeConversation(id, ownerOf(request), { forceRules: true });
+      const result = await intelligence.analyzeConversation(ownerOf(request), id, { forceRules: true });
       await repository.audit('conversation.analysis.generated', 'conversation', id, 'success', {
         sourceMessageCount: result.analysis.sourceMessageCount,
         followupCount: result.followups.length,
@@ -57,11 +57,11 @@ export function intelligenceRoutes(needs: {
       const { id } = await ownedConversation(repository, request);
       const feedback = traitFeedbackSchema.parse(request.body);
       await repository.saveConversationTraitFeedback(owner, { ...feedback, conversationId: id });
-      await intelligence.analyzeConversation(id, owner, { forceRules: true });
+      await intelligence.analyzeConversation(owner, id, { forceRules: true });
       const { traitKey, verdict } = feedback;
       const details = { traitKey, verdict };
       await repository.audit('conversation.trait.feedback', 'conversation', id, 'success', details);
-      response.json(await intelligence.getConversationIntelligence(id, owner));
+      response.json(await intelligence.getConversationIntelligence(owner, id));
     }),
   );
   router.delete(
@@ -70,14 +70,14 @@ export function intelligenceRoutes(needs: {
       const owner = ownerOf(request);
       const { id } = await ownedConversation(repository, request);
       const traitKey = routeParam(request.params.traitKey);
-      if (!(await repository.deleteConversationTraitFeedback(id, traitKey, owner))) {
+      if (!(await repository.deleteConversationTraitFeedback(owner, id, traitKey))) {
         throw new DomainError('TRAIT_FEEDBACK_NOT_FOUND', 404, 'Trait feedback not found');
       }
       await repository.restoreConversationFollowupsByTraitKey(owner, id, traitKey);
-      await intelligence.analyzeConversation(id, owner, { forceRules: true });
+      await intelligence.analyzeConversation(owner, id, { forceRules: true });
       const details = { traitKey };
       await repository.audit('conversation.trait.feedback.removed', 'conversation', id, 'success', details);
-      response.json(await intelligence.getConversationIntelligence(id, owner));
+      response.json(await intelligence.getConversationIntelligence(owner, id));
     }),
   );
   router.patch(
@@ -85,7 +85,7 @@ export function intelligenceRoutes(needs: {
     asyncRoute(async (request, response) => {
       const { status, dueAt } = followupPatchSchema.parse(request.body);
       const [id, owner] = [routeParam(request.params.id), ownerOf(request)];
-      const followup = await repository.updateConversationFollowupStatus(id, status, owner, dueAt);
+      const followup = await repository.updateConversationFollowupStatus(owner, id, status, dueAt);
       if (!followup) throw new DomainError('FOLLOWUP_NOT_FOUND', 404, 'Follow-up item not found');
       await repository.audit('conversation.followup.updated', 'followup', id, 'success', { status });
       response.json(followup);

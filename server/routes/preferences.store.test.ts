@@ -22,7 +22,7 @@ test('translates by itself only with a model that can do it', async () => {
   const own = await repository.createAiProfile({ ...model, ownerUserId: 'anna' });
   expect(await save({ autoTranslate: true, providerId: own.id })).toMatchObject({ providerId: own.id });
   expect(await save({ providerId: null })).toMatchObject({ autoTranslate: true, providerId: null });
-  await repository.deleteAiProfile(own.id, 'anna');
+  await repository.deleteAiProfile('anna', own.id);
   expect(await save({ targetLanguage: 'en' })).toBe('AI_PROVIDER_REQUIRED');
   expect(events.map(([type]) => type)).toEqual(Array(3).fill('translation.preference.changed'));
 });

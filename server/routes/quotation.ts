@@ -70,7 +70,7 @@ export function quotationDraftRoutes(needs: {
 
   /** What a draft names has to be the owner's. */
   async function checkReferences(owner: string, { conversationId, lines }: QuotationDraftInput) {
-    if (conversationId !== null && !(await repository.getConversation(conversationId, owner))) {
+    if (conversationId !== null && !(await repository.getConversation(owner, conversationId))) {
       throw new DomainError('CONVERSATION_NOT_FOUND', 404, '客户会话不存在或无权访问');
     }
     const productIds = lines.map(({ productId }) => productId);

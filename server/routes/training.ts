@@ -58,7 +58,7 @@ export function trainingRoutes(needs: TrainingNeeds): Router {
   router.get(
     '/profiles/:id',
     asyncRoute(async (request, response) => {
-      response.json(await training.get(routeParam(request.params.id), ownerOf(request)));
+      response.json(await training.get(ownerOf(request), routeParam(request.params.id)));
     }),
   );
   router.post(
@@ -84,7 +84,7 @@ export function trainingRoutes(needs: TrainingNeeds): Router {
     '/profiles/:id',
     asyncRoute(async (request, response) => {
       const [owner, id] = [ownerOf(request), routeParam(request.params.id)];
-      await training.remove(id, owner);
+      await training.remove(owner, id);
       await repository.audit('training.profile.deleted', 'training_profile', id, 'success');
       response.status(204).end();
     }),

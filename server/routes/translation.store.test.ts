@@ -91,7 +91,7 @@ test('other features ask the same models, and the demo has one of its own', asyn
     'Can you send the latest catalog?',
   );
   models.answer({ content: { intent: 'buy' }, usage: { total_tokens: 2 ** 40 } }, { key: owner });
-  const answer = await translation.completeStructuredJson(provider.id, owner, 'Answer in JSON.', 'Hello');
+  const answer = await translation.completeStructuredJson(owner, provider.id, 'Answer in JSON.', 'Hello');
   expect(answer).toEqual({ content: '{"intent":"buy"}', tokenUsage: 0, model: 'm-1' });
 
   const demo = { name: 'Demo', kind: 'mock', model: 'demo', ownerUserId: owner } as const;

@@ -44,7 +44,7 @@ export function translationRoutes(needs: {
     '/messages/:id/translations',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const message = await repository.getMessage(routeParam(request.params.id), owner);
+      const message = await repository.getMessage(owner, routeParam(request.params.id));
       if (!message) throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
       const input = messageTranslationSchema.parse(request.body ?? {});
       const translated = await translation.translate(owner, message, input);
@@ -57,10 +57,10 @@ export function translationRoutes(needs: {
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const { translatedText } = translationCorrectionSchema.parse(request.body);
-      const message = await repository.getMessage(routeParam(request.params.id), owner);
+      const message = await repository.getMessage(owner, routeParam(request.params.id));
       if (!message) throw new DomainError('MESSAGE_NOT_FOUND', 404, '消息不存在或无权查看');
       const id = routeParam(request.params.translationId);
-      const corrected = await repository.editTranslation(id, message.id, owner, translatedText);
+      const corrected = await repository.editTranslation(owner, id, message.id, translatedText);
       if (!corrected) {
         const hint = '这条译文暂时不能校对，请刷新后重试';
         throw new DomainError('TRANSLATION_NOT_EDITABLE', 409, hint);

@@ -31,7 +31,7 @@ function keepAttachment({ repository, media, now }: AfterSendNeeds): AfterSendSt
     const expiresAt = new Date(chatTime(now()) + days * DAY_MS).toISOString();
     let kept = message;
     await media.keep(send.command.buffer, send.command.fileName, async (storageKey) => {
-      kept = await repository.updateMessageMediaStorage(message.id, storageKey, expiresAt, owner);
+      kept = await repository.updateMessageMediaStorage(owner, message.id, storageKey, expiresAt);
       return kept.media?.available === true;
     });
     return kept;

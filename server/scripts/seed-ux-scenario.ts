@@ -24,7 +24,7 @@ await runCommand(async () => {
       publish() {},
       now: () => Date.now(),
     });
-    const { followups } = await intelligence.analyzeConversation(conversation.id, owner);
+    const { followups } = await intelligence.analyzeConversation(owner, conversation.id);
     const { accountId, id: conversationId, contactId } = conversation;
     return { accountId, conversationId, contactId, followups: followups.length };
   });

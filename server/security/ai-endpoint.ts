@@ -46,10 +46,10 @@ export async function aiEndpointAccess(
 
 /** `modelEndpoint` under what the owner may do now, whatever was allowed when the address was stored. */
 export async function validateAiEndpoint(
+  owner: string,
   baseUrl: string,
   config: DeploymentAccess,
   repository: OwnerAccess,
-  owner: string,
 ): Promise<string> {
   const { allowPrivateAiEndpoints } = await aiEndpointAccess(config, repository, owner);
   return modelEndpoint(baseUrl, allowPrivateAiEndpoints);

@@ -59,7 +59,7 @@ test('contacts are added, named, found and taken out as a table', async () => {
 
 test('a chat begins with the number that its contact has now, and each shows where it goes', async () => {
   const { open, runtime } = await openWorkbench();
-  const [contact] = await runtime.repository.listContacts(null, 'u_admin');
+  const [contact] = await runtime.repository.listContacts('u_admin', null);
   const name = contact?.displayName ?? '';
   const page = await open('?view=contacts');
   await page.getByRole('button', { name: `管理 ${name}` }).click();

@@ -15,7 +15,7 @@ type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
 async function openAsNewcomer({ runtime, open }: Workbench): Promise<Page> {
   const { repository } = runtime;
   for (const { id } of await repository.listAiProfiles('u_admin')) {
-    await repository.deleteAiProfile(id, 'u_admin');
+    await repository.deleteAiProfile('u_admin', id);
   }
   for (const { id } of await repository.listAccounts('u_admin')) {
     await repository.updateAccountStatus(id, 'degraded');

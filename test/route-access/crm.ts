@@ -27,7 +27,7 @@ export async function rows({
   const deal = { kind: 'outcome', outcome: 'won', occurredAt: '2026-01-05T09:00:00Z' };
   const retraction = { requestId: randomUUID(), expectedVersion: 1, action: 'retract', reason: '记错了' };
   await buildAnalysis(database, conversation, 'quotation');
-  const [followup] = await repository.listConversationFollowups(conversation.id, account.ownerUserId ?? '');
+  const [followup] = await repository.listConversationFollowups(account.ownerUserId ?? '', conversation.id);
   const call = { customerId, accountId: account.id, kind: 'call' };
   return [
     ['GET', '/crm/customers', undefined, 200, 'nothing'],

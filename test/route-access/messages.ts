@@ -8,7 +8,7 @@ export async function rows(world: AccessWorld): Promise<AccessRow[]> {
   const file = { fileName: 'a.txt', mimeType: 'text/plain' };
   await repository.updateMessageMediaMetadata(message.id, { ...file, sizeBytes: 3 });
   const copy = await media.save(Buffer.from('abc'), file.fileName);
-  await repository.updateMessageMediaStorage(message.id, copy, '2100-01-01T00:00:00.000Z', owner);
+  await repository.updateMessageMediaStorage(owner, message.id, copy, '2100-01-01T00:00:00.000Z');
 
   const target = () => ({ accountId, clientMessageId: randomUUID() });
   const upload = new URLSearchParams({ ...target(), ...file, kind: 'file' });

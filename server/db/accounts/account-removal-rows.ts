@@ -52,8 +52,8 @@ export async function taskIds(handle: DatabaseTransaction, accountId: string): P
 /** The routing rules of all owners that name the account. */
 export async function referencingRules(
   handle: DatabaseTransaction,
-  accountId: string,
   owner: string,
+  accountId: string,
 ): Promise<AccountRemovalImpact['routingRules']> {
   const { rows } = await handle.query<{ id: string; name: string; owner: string | null }>(
     `SELECT id, name, owner_user_id AS owner FROM routing_rules
@@ -66,8 +66,8 @@ export async function referencingRules(
 /** Keeps others from adding records to the account until the transaction ends. False when it is gone. */
 export async function lockAccount(
   transaction: DatabaseTransaction,
-  accountId: string,
   owner: string,
+  accountId: string,
 ): Promise<boolean> {
   const { rows } = await transaction.query(
     'SELECT id FROM channel_accounts WHERE id = $1 AND owner_user_id = $2 FOR UPDATE',
@@ -127,8 +127,8 @@ export async function deleteRecordsUnder(transaction: DatabaseTransaction, accou
 /** Deletes the account with its records, and the routing rules that name it, which must all be the owner's. */
 export async function deleteAccountRecords(
   transaction: DatabaseTransaction,
-  accountId: string,
   owner: string,
+  accountId: string,
 ): Promise<void> {
   await deleteRecordsUnder(transaction, accountId);
   await transaction.query(

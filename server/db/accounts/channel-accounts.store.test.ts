@@ -28,9 +28,9 @@ test('a new account has its defaults, and is found by its owner only', async () 
   const nobodys = await repository.createAccount({ name: 'Demo', provider: 'demo', ownerUserId: null });
   expect(await repository.listAccounts('anna')).toEqual([first, account]);
   expect(first).toMatchObject({ priority: 0, leadTypes: ['询盘'], riskAccepted: true });
-  expect(await repository.getAccount(account.id, 'anna')).toEqual(account);
+  expect(await repository.getAccount('anna', account.id)).toEqual(account);
   for (const owner of ['ben', '']) {
-    expect(await repository.getAccount(account.id, owner)).toBeNull();
+    expect(await repository.getAccount(owner, account.id)).toBeNull();
     expect(await repository.listAccounts(owner)).toEqual([]);
   }
   expect(await repository.accountsOfAllOwners()).toEqual(expect.arrayContaining([first, account, nobodys]));
@@ -108,7 +108,7 @@ test('only an empty account can be deleted', async () => {
     canDelete: false,
   });
 
-  await repository.deleteRoutingRule(rule.id, owner);
+  await repository.deleteRoutingRule(owner, rule.id);
   await repository.setSessionValue(fallback.id, 'creds', 'main', 'sealed');
   await repository.deleteAccount('a stranger', fallback.id);
   expect(await repository.accountOfAnyOwner(fallback.id)).toEqual(fallback);

@@ -81,7 +81,7 @@ function accountsOfAllOwners(handle: DatabaseTransaction): Promise<Account[]> {
   return select(handle, 'TRUE', []);
 }
 
-async function getAccount(handle: DatabaseTransaction, id: string, owner: string): Promise<Account | null> {
+async function getAccount(handle: DatabaseTransaction, owner: string, id: string): Promise<Account | null> {
   const [account] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
   return account ?? null;
 }

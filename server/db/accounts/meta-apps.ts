@@ -52,24 +52,24 @@ async function listMetaApps(handle: DatabaseTransaction, owner: string): Promise
   return rows.map(mapMetaApp);
 }
 
-function getMetaApp(handle: DatabaseTransaction, id: string, owner: string): Promise<MetaApp | null> {
-  return findMetaApp(handle, 'id', id, owner);
+function getMetaApp(handle: DatabaseTransaction, owner: string, id: string): Promise<MetaApp | null> {
+  return findMetaApp(handle, 'id', owner, id);
 }
 
 /** By the id that Meta gave the app. */
 function getMetaAppByAppId(
   handle: DatabaseTransaction,
-  appId: string,
   owner: string,
+  appId: string,
 ): Promise<MetaApp | null> {
-  return findMetaApp(handle, 'app_id', appId, owner);
+  return findMetaApp(handle, 'app_id', owner, appId);
 }
 
 async function findMetaApp(
   handle: DatabaseTransaction,
   column: 'id' | 'app_id',
-  value: string,
   owner: string,
+  value: string,
 ): Promise<MetaApp | null> {
   const { rows } = await handle.query<MetaAppRow>(
     `SELECT * FROM meta_app_configs WHERE ${column} = $1 AND owner_user_id = $2`,
@@ -124,7 +124,7 @@ async function createMetaApp(handle: DatabaseTransaction, input: NewMetaApp): Pr
       dbTime(now()),
     ],
   );
-  const app = await getMetaApp(handle, id, input.ownerUserId);
+  const app = await getMetaApp(handle, input.ownerUserId, id);
   if (!app) throw new Error('Meta app was not persisted');
   return app;
 }

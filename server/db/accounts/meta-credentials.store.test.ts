@@ -10,9 +10,9 @@ test('an app is found by its owner, and by the key in its webhook address', asyn
   const app = await buildMetaApp(database, { ownerUserId: 'anna', appId: '1234', webhookKey: 'key' });
   expect(app).toMatchObject({ appId: '1234', webhookPath: '/api/webhooks/meta/key' });
   expect(JSON.stringify(await repository.listMetaApps('anna'))).not.toContain('sealed');
-  expect(await repository.getMetaAppByAppId('1234', 'anna')).toEqual(app);
-  expect(await repository.getMetaAppByAppId('1234', 'ben')).toBeNull();
-  expect(await repository.getMetaApp(app.id, 'ben')).toBeNull();
+  expect(await repository.getMetaAppByAppId('anna', '1234')).toEqual(app);
+  expect(await repository.getMetaAppByAppId('ben', '1234')).toBeNull();
+  expect(await repository.getMetaApp('ben', app.id)).toBeNull();
   expect(await repository.getMetaAppSecretByWebhookKey('key')).toEqual({
     ...app,
     appSecretCipher: 'sealed',
@@ -74,6 +74,6 @@ test('a credential is verified, and saved again starts unverified', async () => 
   ).rejects.toThrow();
   expect((await repository.getMetaCredentialSecret(account.id))?.accessTokenCipher).toBe('newer token');
   expect(await repository.listMetaConfigurations('ben')).toEqual([]);
-  expect(await repository.getMetaConfiguration(account.id, 'ben')).toBeNull();
+  expect(await repository.getMetaConfiguration('ben', account.id)).toBeNull();
   expect(await repository.listMetaConfigurations('anna')).toHaveLength(1);
 });

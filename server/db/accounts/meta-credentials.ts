@@ -95,8 +95,8 @@ async function listMetaConfigurations(
 
 async function getMetaConfiguration(
   handle: DatabaseTransaction,
-  accountId: string,
   owner: string,
+  accountId: string,
 ): Promise<MetaConfiguration | null> {
   const { rows } = await handle.query<MetaCredentialRow>(
     `${metaConfigurationSelect} JOIN channel_accounts account ON account.id = credential.account_id

@@ -46,14 +46,14 @@ test('the first rule that fits decides on the account', async () => {
     ['', '', 'all', 'preferred_online', online.id],
   ] as const;
   for (const [leadType, region, name, reason, accountId] of cases) {
-    const { rule, selectionReason, account } = await repository.resolveRouting(leadType, region, owner);
+    const { rule, selectionReason, account } = await repository.resolveRouting(owner, leadType, region);
     expect([rule?.name, selectionReason, account?.id], `${leadType}/${region}`).toEqual([
       name,
       reason,
       accountId,
     ]);
   }
-  expect(await repository.resolveRouting('sample', 'EU', 'ben')).toEqual({
+  expect(await repository.resolveRouting('ben', 'sample', 'EU')).toEqual({
     rule: null,
     preferred: null,
     fallback: null,
@@ -74,11 +74,11 @@ test('a rule is changed and deleted by its owner only', async () => {
     enabled: true,
   };
   const { id } = await repository.createRoutingRule({ ...input, ownerUserId: 'cai' });
-  expect(await repository.updateRoutingRule(id, input, 'ben')).toBeNull();
-  expect(await repository.deleteRoutingRule(id, 'ben')).toBe(false);
-  const changed = await repository.updateRoutingRule(id, { ...input, name: 'New', enabled: false }, 'cai');
+  expect(await repository.updateRoutingRule('ben', id, input)).toBeNull();
+  expect(await repository.deleteRoutingRule('ben', id)).toBe(false);
+  const changed = await repository.updateRoutingRule('cai', id, { ...input, name: 'New', enabled: false });
   expect(changed).toMatchObject({ name: 'New', enabled: false, priority: 0 });
   expect(await repository.listRoutingRules('cai')).toEqual([changed]);
-  expect(await repository.deleteRoutingRule(id, 'cai')).toBe(true);
-  expect(await repository.deleteRoutingRule(id, 'cai')).toBe(false);
+  expect(await repository.deleteRoutingRule('cai', id)).toBe(true);
+  expect(await repository.deleteRoutingRule('cai', id)).toBe(false);
 });

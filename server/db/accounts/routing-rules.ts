@@ -63,8 +63,8 @@ function listRoutingRules(handle: DatabaseTransaction, owner: string): Promise<R
 
 async function getRoutingRule(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<RoutingRule | null> {
   const [rule] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
   return rule ?? null;
@@ -89,9 +89,9 @@ async function createRoutingRule(
 /** Null when the owner has no such rule. */
 async function updateRoutingRule(
   handle: DatabaseTransaction,
+  owner: string,
   id: string,
   input: RoutingRuleInput,
-  owner: string,
 ): Promise<RoutingRule | null> {
   await handle.query(
     `UPDATE routing_rules SET name = $2, lead_type = $3, region = $4, preferred_account_id = $5,
@@ -99,7 +99,7 @@ async function updateRoutingRule(
      WHERE id = $1 AND owner_user_id = $10`,
     [id, ...changedValues(input), owner],
   );
-  return getRoutingRule(handle, id, owner);
+  return getRoutingRule(handle, owner, id);
 }
 
 const changedValues = (input: RoutingRuleInput) => [
@@ -114,8 +114,8 @@ const changedValues = (input: RoutingRuleInput) => [
 ];
 
 /** False when there was none to delete. */
-async function deleteRoutingRule(handle: DatabaseTransaction, id: string, owner: string): Promise<boolean> {
-  if (!(await getRoutingRule(handle, id, owner))) return false;
+async function deleteRoutingRule(handle: DatabaseTransaction, owner: string, id: string): Promise<boolean> {
+  if (!(await getRoutingRule(handle, owner, id))) return false;
   await handle.query('DELETE FROM routing_rules WHERE id = $1 AND owner_user_id = $2', [id, owner]);
   return true;
 }
@@ -123,9 +123,9 @@ async function deleteRoutingRule(handle: DatabaseTransaction, id: string, owner:
 /** Which account takes a lead. The first rule that fits decides, also when neither of its accounts is connected. */
 async function resolveRouting(
   handle: DatabaseTransaction,
+  owner: string,
   leadType: string,
   region: string,
-  owner: string,
 ): Promise<RoutingResolution> {
   const rule = (await listRoutingRules(handle, owner)).find(
     (candidate) =>
@@ -134,9 +134,9 @@ async function resolveRouting(
       ['', region].includes(candidate.region),
   );
   if (!rule) return { rule: null, preferred: null, fallback: null, account: null, selectionReason: null };
-  const preferred = await channelAccounts.getAccount(handle, rule.preferredAccountId, owner);
+  const preferred = await channelAccounts.getAccount(handle, owner, rule.preferredAccountId);
   const fallback = rule.fallbackAccountId
-    ? await channelAccounts.getAccount(handle, rule.fallbackAccountId, owner)
+    ? await channelAccounts.getAccount(handle, owner, rule.fallbackAccountId)
     : null;
   const found = { rule, preferred, fallback };
   if (preferred?.status === 'connected') {

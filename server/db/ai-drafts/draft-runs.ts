@@ -103,7 +103,7 @@ async function ensureState(
   owner: string,
   conversationId: string,
 ): Promise<StateRow> {
-  if (!(await lockConversation(transaction, conversationId, owner))) {
+  if (!(await lockConversation(transaction, owner, conversationId))) {
     throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话已删除或无权访问');
   }
   const key = { owner_user_id: owner, conversation_id: conversationId };

@@ -67,7 +67,7 @@ async function saveSummary(
   if (!last) return;
   const count = merged.reduce((sum, { message_count }) => sum + Number(message_count), messages.length);
   await retryTransaction(database, async (transaction) => {
-    if (!(await lockConversation(transaction, conversationId, owner))) return;
+    if (!(await lockConversation(transaction, owner, conversationId))) return;
     if (merged.length > 0) {
       const ids = merged.map(({ id }) => id);
       await transaction.query(

@@ -27,7 +27,7 @@ test('the default model service, by choice, test results and age', async () => {
   const older = await buildProfile('anna');
   const newer = await buildProfile('anna');
   const deleted = await buildProfile('anna');
-  await repository.deleteAiProfile(deleted.id, 'anna');
+  await repository.deleteAiProfile('anna', deleted.id);
   const unusable = [
     deleted,
     await buildProfile('anna', 'mock'),
@@ -89,9 +89,9 @@ test('an edit asks for a new test, and a deletion leaves neither address nor key
     '模型地址',
   );
 
-  expect(await repository.deleteAiProfile(id, 'ben')).toBe(false);
-  expect(await repository.deleteAiProfile(id, 'dora')).toBe(true);
-  expect(await repository.deleteAiProfile(id, 'dora')).toBe(false);
+  expect(await repository.deleteAiProfile('ben', id)).toBe(false);
+  expect(await repository.deleteAiProfile('dora', id)).toBe(true);
+  expect(await repository.deleteAiProfile('dora', id)).toBe(false);
   expect(await repository.editAiProfile('dora', id, edit)).toBeNull();
   const { rows } = await repository.database.query(
     'SELECT model, base_url, api_key_cipher, api_key_mask FROM ai_provider_profiles WHERE id = $1',

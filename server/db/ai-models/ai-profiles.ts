@@ -79,8 +79,8 @@ async function aiProfilesOfAllOwners(handle: DatabaseTransaction): Promise<AiPro
 
 async function getAiProfile(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<AiProfileSecret | null> {
   const [profile] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
   return profile ?? null;
@@ -151,7 +151,7 @@ async function editAiProfile(
       dbTime(now()),
     ],
   );
-  const profile = await getAiProfile(handle, id, owner);
+  const profile = await getAiProfile(handle, owner, id);
   return profile && withoutKey(profile);
 }
 
@@ -192,8 +192,8 @@ async function saveDefaultAiProvider(database: Database, owner: string, id: stri
 }
 
 /** Takes address and key out of the row and hides it. False when there was none to delete. */
-async function deleteAiProfile(handle: DatabaseTransaction, id: string, owner: string): Promise<boolean> {
-  if (!(await getAiProfile(handle, id, owner))) return false;
+async function deleteAiProfile(handle: DatabaseTransaction, owner: string, id: string): Promise<boolean> {
+  if (!(await getAiProfile(handle, owner, id))) return false;
   await handle.query(
     `UPDATE ai_provider_profiles SET enabled = 0, base_url = NULL, api_key_cipher = NULL, api_key_mask = NULL,
        last_test_error = NULL, updated_at = $3

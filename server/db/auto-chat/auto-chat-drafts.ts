@@ -64,8 +64,8 @@ function listAutoChatDrafts(
 
 async function getAutoChatDraft(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<AutoChatDraft | null> {
   const [draft] = await select(handle, 'd.id = $1 AND d.owner_user_id = $2', [id, owner]);
   return draft ?? null;

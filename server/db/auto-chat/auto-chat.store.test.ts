@@ -182,6 +182,6 @@ test('a message has one draft, which a new run replaces and a send completes', a
   expect(await store.getLastAutoChatSentAt('a stranger')).toBeNull();
   expect(await store.listAutoChatDrafts(ownerUserId)).toHaveLength(2);
   expect(await store.listAutoChatDrafts(ownerUserId, { statuses: ['sent', 'failed'] })).toEqual([sent]);
-  expect(await store.getAutoChatDraft(pending.id, 'a stranger')).toBeNull();
+  expect(await store.getAutoChatDraft('a stranger', pending.id)).toBeNull();
   expect(await store.findAutoChatDraftByInbound(conversation.id, null)).toBeNull();
 });

@@ -68,8 +68,8 @@ async function createAutomationRun(
 
 async function getAutomationRun(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<AutomationRun | null> {
   const [run] = await select(handle, 'id = $1 AND owner_user_id = $2', [id, owner]);
   return run ?? null;

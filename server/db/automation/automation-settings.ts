@@ -217,5 +217,5 @@ async function updateFollowupSyncState(
 
 /** The chats that a run goes through. */
 function listAutomationConversations(handle: DatabaseTransaction, owner: string): Promise<Conversation[]> {
-  return conversations.listConversations(handle, null, owner);
+  return conversations.listConversations(handle, owner, null);
 }

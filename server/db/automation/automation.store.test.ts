@@ -124,16 +124,16 @@ test('a day has one sync run, and the day is the same wherever the server runs',
   } as const;
   await store.updateFollowupSyncRun(first.id, outcome);
   await store.updateFollowupSyncRun(first.id, { summary: '1 条跟进' });
-  expect(await store.getFollowupSyncRun(first.id, ownerUserId)).toMatchObject({
+  expect(await store.getFollowupSyncRun(ownerUserId, first.id)).toMatchObject({
     ...outcome,
     summary: '1 条跟进',
   });
 
   const again = await claim('2024-03-01');
   expect(again).toEqual({ ...first, startedAt: again.updatedAt, updatedAt: expect.any(String) });
-  const items = await store.listFollowupSyncItems(first.id, ownerUserId);
+  const items = await store.listFollowupSyncItems(ownerUserId, first.id);
   expect(items).toMatchObject([{ ...item, messageCount: 4 }]);
-  expect(await store.findFollowupSyncItemByActivity(item.activityId, ownerUserId)).toEqual(items[0]);
+  expect(await store.findFollowupSyncItemByActivity(ownerUserId, item.activityId)).toEqual(items[0]);
 
   for (const runDate of ['2024-12-31', '2024-02-29']) await claim(runDate);
   await database.query("UPDATE followup_sync_runs SET engine = 'rules' WHERE id = $1", [first.id]);

@@ -112,8 +112,8 @@ async function claimFollowupSyncRun(
 
 async function getFollowupSyncRun(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<FollowupSyncRun | null> {
   const condition = 'id = $1 AND owner_user_id = $2';
   const [run] = await selectRuns(handle, condition, [id, owner]);
@@ -231,8 +231,8 @@ async function selectItems(
 /** In the order in which they were first stored, at most 500. */
 function listFollowupSyncItems(
   handle: DatabaseTransaction,
-  runId: string,
   owner: string,
+  runId: string,
 ): Promise<FollowupSyncItem[]> {
   return selectItems(
     handle,
@@ -244,8 +244,8 @@ function listFollowupSyncItems(
 /** The latest item that wrote or found this activity of the CRM. */
 async function findFollowupSyncItemByActivity(
   handle: DatabaseTransaction,
-  activityId: string,
   owner: string,
+  activityId: string,
 ): Promise<FollowupSyncItem | null> {
   const [item] = await selectItems(
     handle,

@@ -35,7 +35,7 @@ async function saveAvatarCache(
   jid: string,
   storageKey: string | null,
 ): Promise<void> {
-  const account = owner && (await channelAccounts.getAccount(database, accountId, owner));
+  const account = owner && (await channelAccounts.getAccount(database, owner, accountId));
   if (!account) throw new Error('Owner identity required');
   const checkedAt = now();
   const url = storageKey === null ? null : avatarUrl(accountId, jid, checkedAt);

@@ -38,7 +38,7 @@ describe('upsertContact', () => {
     const account = await repository.accountOfAnyOwner(contact.accountId);
     const owner = account?.ownerUserId ?? '';
     const details = { phone: randomPhone(), company: 'Acme' };
-    const corrected = await repository.updateContactDetails(contact.id, owner, details);
+    const corrected = await repository.updateContactDetails(owner, contact.id, details);
     const { accountId, providerContactId, phone, source } = contact;
     const again = await repository.upsertContact({ accountId, providerContactId, phone, source });
     expect(again).toMatchObject({ id: contact.id, ...details, customerId: corrected?.customerId });
@@ -70,21 +70,21 @@ test('names and details change for the owner only, and the customer follows the 
   const contact = await buildContact(database, { accountId });
   const other = await buildContact(database, { accountId });
   const details = { phone: randomPhone(), company: 'Acme' };
-  expect(await repository.updateContactAlias(contact.id, 'stranger', 'Mine')).toBeNull();
-  expect(await repository.updateContactDetails(contact.id, 'stranger', details)).toBeNull();
-  expect(await repository.getContact(contact.id, 'stranger')).toBeNull();
-  await expect(repository.updateContactAlias(contact.id, '', 'Mine')).rejects.toThrow(
+  expect(await repository.updateContactAlias('stranger', contact.id, 'Mine')).toBeNull();
+  expect(await repository.updateContactDetails('stranger', contact.id, details)).toBeNull();
+  expect(await repository.getContact('stranger', contact.id)).toBeNull();
+  await expect(repository.updateContactAlias('', contact.id, 'Mine')).rejects.toThrow(
     'Owner identity required',
   );
-  expect(await repository.getContact(contact.id, owner)).toEqual(contact);
+  expect(await repository.getContact(owner, contact.id)).toEqual(contact);
 
-  expect(await repository.updateContactAlias(contact.id, owner, 'Maria L.')).toMatchObject({
+  expect(await repository.updateContactAlias(owner, contact.id, 'Maria L.')).toMatchObject({
     alias: 'Maria L.',
   });
-  const changed = await repository.updateContactDetails(contact.id, owner, details);
+  const changed = await repository.updateContactDetails(owner, contact.id, details);
   expect(changed).toMatchObject(details);
   expect(changed?.customerId).not.toBe(contact.customerId);
-  const taken = repository.updateContactDetails(contact.id, owner, { ...details, phone: other.phone });
+  const taken = repository.updateContactDetails(owner, contact.id, { ...details, phone: other.phone });
   await expect(taken).rejects.toMatchObject({ code: 'CONTACT_PHONE_EXISTS' });
   expect(await repository.getContactByAccountPhone(accountId, details.phone)).toEqual(changed);
 });

@@ -95,8 +95,8 @@ async function selectContacts(
 /** Without an account those of all the owner's accounts. */
 function listContacts(
   handle: DatabaseTransaction,
-  accountId: string | null,
   owner: string,
+  accountId: string | null,
 ): Promise<Contact[]> {
   const condition = '($1::text IS NULL OR c.account_id = $1) AND a.owner_user_id = $2';
   return selectContacts(handle, condition, [accountId, owner]);
@@ -121,7 +121,7 @@ async function listContactDetails(
   return rows;
 }
 
-async function getContact(handle: DatabaseTransaction, id: string, owner: string): Promise<Contact | null> {
+async function getContact(handle: DatabaseTransaction, owner: string, id: string): Promise<Contact | null> {
   const [contact] = await selectContacts(handle, 'c.id = $1 AND a.owner_user_id = $2', [id, owner]);
   return contact ?? null;
 }
@@ -205,28 +205,28 @@ function isBetterKnown(address = '', { phone, address: first }: NumberHolder): b
 
 async function updateContactAlias(
   database: Database,
-  id: string,
   owner: string,
+  id: string,
   alias: string,
 ): Promise<Contact | null> {
   requireOwner(owner);
-  if (!(await getContact(database, id, owner))) return null;
+  if (!(await getContact(database, owner, id))) return null;
   await updateRow(database, 'contacts', id, { alias: cutText(alias, 160), updated_at: dbTime(now()) });
   await syncCustomerIdentity(database, id);
-  return getContact(database, id, owner);
+  return getContact(database, owner, id);
 }
 
 /** The chats with the contact stay with it; a new number gets its own when it is first written to. */
 async function updateContactDetails(
   database: Database,
-  id: string,
   owner: string,
+  id: string,
   details: { phone: string; company: string },
 ): Promise<Contact | null> {
   const { phone, company } = details;
   const isKnown = await retryTransaction(database, async (transaction) => {
     await transaction.query('SELECT id FROM contacts WHERE id = $1 FOR UPDATE', [id]);
-    const contact = await getContact(transaction, id, owner);
+    const contact = await getContact(transaction, owner, id);
     if (!contact) return false;
     const holder = await findNumberHolder(transaction, contact.accountId, phone);
     if (holder && holder.id !== id) throw phoneTaken();
@@ -245,7 +245,7 @@ async function updateContactDetails(
     await linkCustomer(transaction, id);
     return true;
   });
-  return isKnown ? getContact(database, id, owner) : null;
+  return isKnown ? getContact(database, owner, id) : null;
 }
 
 export function phoneTaken(): DomainError {

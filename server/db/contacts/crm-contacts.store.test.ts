@@ -26,7 +26,7 @@ test('a phone is one entry of each owner, who calls the person what they like', 
   const bens = await repository.createCrmContact('ben', others.id);
   expect(bens.name).toBe('Slow payer');
   expect(await repository.listCrmContacts('ben')).toEqual([bens]);
-  expect(await repository.getCrmContact(created.id, 'ben')).toBeNull();
+  expect(await repository.getCrmContact('ben', created.id)).toBeNull();
   expect(await repository.contactOfAnyOwner(others.id)).toMatchObject({ crmContactId: bens.id });
   expect(await repository.contactOfAnyOwner(second.id)).toMatchObject({ crmContactId: created.id });
 
@@ -50,7 +50,7 @@ test('an entry follows the corrected number of its contact, and leaves one that 
   const contact = await contactOf('dora', old, 'Maria');
   const created = await repository.createCrmContact('dora', contact.id);
   const correct = (id: string, phone: string) =>
-    repository.updateContactDetails(id, 'dora', { phone, company: '' });
+    repository.updateContactDetails('dora', id, { phone, company: '' });
   expect(await correct(contact.id, corrected)).toMatchObject({ crmContactId: created.id });
   expect(await repository.listCrmContacts('dora')).toEqual([{ ...created, phone: corrected }]);
 
@@ -68,14 +68,14 @@ test.each(['on two accounts', 'on an account that was linked again'])(
     const created = await repository.createCrmContact(owner, first.id);
     const second = await contactOf(owner, old, 'Maria');
     const correct = ({ id }: { id: string }) =>
-      repository.updateContactDetails(id, owner, { phone: corrected, company: '' });
+      repository.updateContactDetails(owner, id, { phone: corrected, company: '' });
     if (where === 'on two accounts') {
       await correct(first);
       // She has written there, and was added by that.
       const added = await repository.createCrmContact(owner, first.id);
       expect(await correct(second)).toMatchObject({ crmContactId: added.id });
     } else {
-      await database.transaction((transaction) => deleteAccountRecords(transaction, first.accountId, owner));
+      await database.transaction((transaction) => deleteAccountRecords(transaction, owner, first.accountId));
       expect(await correct(second)).toMatchObject({ crmContactId: created.id });
     }
     expect(await repository.listCrmContacts(owner)).toMatchObject([{ phone: corrected, name: 'Maria' }]);
@@ -86,7 +86,7 @@ test('who was added stays when the account goes, and can be added again from ano
   const phone = randomPhone();
   const contact = await contactOf('cai', phone, 'Maria');
   const created = await repository.createCrmContact('cai', contact.id);
-  await database.transaction((transaction) => deleteAccountRecords(transaction, contact.accountId, 'cai'));
+  await database.transaction((transaction) => deleteAccountRecords(transaction, 'cai', contact.accountId));
   expect(await repository.listCrmContacts('cai')).toEqual([created]);
   const again = await contactOf('cai', phone, 'Maria K.');
   expect(await repository.createCrmContact('cai', again.id)).toMatchObject({

@@ -23,8 +23,8 @@ function listCrmContacts(handle: DatabaseTransaction, owner: string): Promise<Cr
 
 async function getCrmContact(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<CrmContact | null> {
   const [found] = await select(handle, owner, 'id = $2', [id]);
   return found ?? null;

@@ -21,8 +21,8 @@ const changes = {
 /** A chat is removed from the list as the user knew it: one whose customer has written since then stays there. */
 async function changeConversationList(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
   action: keyof typeof changes,
   knownInboundAt?: string | null,
 ): Promise<Conversation | null> {
@@ -32,25 +32,25 @@ async function changeConversationList(
      WHERE id = $1 AND account_id IN (SELECT id FROM channel_accounts WHERE owner_user_id = $2)`,
     [id, owner, dbTime(now())],
   );
-  const changed = await conversations.getConversation(handle, id, owner);
+  const changed = await conversations.getConversation(handle, owner, id);
   const isKnown = knownInboundAt === undefined || changed?.lastInboundAt === knownInboundAt;
   if (!changed || action !== 'hide' || isKnown) return changed;
-  return changeConversationList(handle, id, owner, 'restore');
+  return changeConversationList(handle, owner, id, 'restore');
 }
 
 /**
  * Deletes the row of a chat that was removed from the list; false for any other. Its messages stay under its id, which
  * is kept for the day on which the chat comes back.
  */
-async function removeConversationRecord(database: Database, id: string, owner: string): Promise<boolean> {
+async function removeConversationRecord(database: Database, owner: string, id: string): Promise<boolean> {
   requireOwner(owner);
-  const stored = await conversations.getConversation(database, id, owner);
+  const stored = await conversations.getConversation(database, owner, id);
   if (!stored) return false;
   return retryTransaction(database, async (transaction) => {
     // The link will refer to both, and everybody locks them before a chat.
     await lockShared(transaction, 'channel_accounts', stored.accountId);
     await lockShared(transaction, 'contacts', stored.contactId);
-    const conversation = await lockConversation(transaction, id, owner);
+    const conversation = await lockConversation(transaction, owner, id);
     if (!conversation?.hidden_at) return false;
     const { account_id, contact_id, provider_conversation_id } = conversation;
     await insertIfAbsent(transaction, 'conversation_history_links', {
@@ -75,14 +75,14 @@ const readLimit = 200;
 /** Marks the messages that the user saw, and counts again what is left. */
 async function markConversationRead(
   database: Database,
-  id: string,
   owner: string,
+  id: string,
   messageIds: readonly string[],
 ): Promise<void> {
   const seen = [...new Set(messageIds)].slice(0, readLimit);
   if (seen.length === 0) return;
   await retryTransaction(database, async (transaction) => {
-    if (!(await lockConversation(transaction, id, owner))) return;
+    if (!(await lockConversation(transaction, owner, id))) return;
     await transaction.query(
       `UPDATE messages SET local_unread = false
        WHERE conversation_id = $1 AND local_unread = true AND id IN (${parameterList(seen, 2)})`,
@@ -108,8 +108,8 @@ interface ListedConversation {
 
 export async function lockConversation(
   transaction: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<ListedConversation | undefined> {
   const { rows } = await transaction.query<ListedConversation>(
     `SELECT account_id, contact_id, provider_conversation_id, hidden_at FROM conversations

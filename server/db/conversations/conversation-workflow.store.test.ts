@@ -19,7 +19,7 @@ async function chatWithOwner() {
   const chat = await buildConversation(database);
   const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
   const change = (patch: Parameters<Repository['updateConversationWorkflow']>[2]) =>
-    repository.updateConversationWorkflow(chat.id, owner, patch);
+    repository.updateConversationWorkflow(owner, chat.id, patch);
   return { chat, owner, change };
 }
 
@@ -71,7 +71,7 @@ test('suggestions show until the user writes a step of their own', async () => {
     [1, 'pending', tuesday],
     [2, 'pending', monday],
   ] as const) {
-    await repository.updateConversationFollowupStatus(followups[index]?.id ?? '', status, owner, due);
+    await repository.updateConversationFollowupStatus(owner, followups[index]?.id ?? '', status, due);
   }
   const suggested = { nextAction: 'Send a quotation', dueAt: monday, isStepSuggested: true };
   expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject(suggested);
@@ -141,9 +141,9 @@ test("the customer's history tells what was done and what was put off", async ()
 test("another owner's chat reads as missing", async () => {
   const { chat } = await chatWithOwner();
   const patch = { nextAction: 'Call' };
-  expect(await repository.updateConversationWorkflow(chat.id, 'stranger', patch)).toBeNull();
+  expect(await repository.updateConversationWorkflow('stranger', chat.id, patch)).toBeNull();
   expect(await repository.conversationOfAnyOwner(chat.id)).toEqual(chat);
-  const nobody = repository.updateConversationWorkflow(chat.id, '', patch);
+  const nobody = repository.updateConversationWorkflow('', chat.id, patch);
   await expect(nobody).rejects.toThrow('Owner identity required');
 });
 
@@ -173,15 +173,15 @@ test('finished steps, status reports and new messages at the same moment never d
     });
     const step = { nextAction: `Call ${round}` };
     await Promise.all([
-      busy.updateConversationWorkflow(chat.id, owner, { ...step, nextActionStatus: 'completed' }),
+      busy.updateConversationWorkflow(owner, chat.id, { ...step, nextActionStatus: 'completed' }),
       busy.updateMessageStatusMonotonic(sent.id, 'sent'),
-      busy.updateConversationFollowupStatus(suggestion, 'completed', owner),
+      busy.updateConversationFollowupStatus(owner, suggestion, 'completed'),
       buildMessage(watched, chat),
       // MySQL locks the account for this, and all others refer to it.
       busy.updateAccountStatus(chat.accountId, 'connected'),
-      busy.updateConversationWorkflow(chat.id, owner, { ...step, nextActionStatus: 'pending' }),
+      busy.updateConversationWorkflow(owner, chat.id, { ...step, nextActionStatus: 'pending' }),
       busy.updateMessageStatusMonotonic(sent.id, 'delivered'),
-      busy.updateConversationFollowupStatus(suggestion, 'pending', owner),
+      busy.updateConversationFollowupStatus(owner, suggestion, 'pending'),
       buildMessage(watched, chat),
       busy.updateAccountStatus(chat.accountId, 'connected'),
     ]);

@@ -29,12 +29,12 @@ export interface TaskRow {
 
 async function updateConversationWorkflow(
   database: Database,
-  id: string,
   owner: string,
+  id: string,
   patch: WorkflowPatch,
 ): Promise<Conversation | null> {
   requireOwner(owner);
-  const conversation = await conversations.getConversation(database, id, owner);
+  const conversation = await conversations.getConversation(database, owner, id);
   if (!conversation) return null;
   const { nextAction, dueAt, nextActionStatus, stageOverride } = patch;
   if (nextAction !== undefined || dueAt !== undefined || nextActionStatus !== undefined) {
@@ -47,7 +47,7 @@ async function updateConversationWorkflow(
       updated_at: dbTime(now()),
     });
   }
-  return conversations.getConversation(database, id, owner);
+  return conversations.getConversation(database, owner, id);
 }
 
 async function changeNextAction(
@@ -61,7 +61,7 @@ async function changeNextAction(
   const time = now();
   const next = nextWorkflow(stored, patch);
   const completes = next.next_action_status === 'completed';
-  const tasks = await lockTasks(transaction, conversation.id, owner);
+  const tasks = await lockTasks(transaction, owner, conversation.id);
   const mirrors = tasks.filter((task) => mirrorsAction(task, stored));
   if (!completes) refuseTooManyTasks(tasks, mirrors.filter((task) => task.done).length);
   await updateRow(transaction, 'conversations', conversation.id, { ...next, updated_at: dbTime(time) });
@@ -126,8 +126,8 @@ export async function lockWorkflow(
 
 export async function lockTasks(
   transaction: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<TaskRow[]> {
   const { rows } = await transaction.query<TaskRow>(
     `SELECT id, text, due_at, done FROM workbench_client_tasks

@@ -30,7 +30,7 @@ test('the list shows where each chat stands, newest first', async () => {
   const revoked = await buildMessage(database, chat, { ...answer, occurredAt: at(3) });
   await repository.markMessageRevoked(revoked.id);
 
-  const list = await repository.listConversations(accountId, owner);
+  const list = await repository.listConversations(owner, accountId);
   expect(list.map(({ id }) => id)).toEqual([chat.id, older.id, quiet.id]);
   expect(list[0]).toMatchObject({
     contactName: 'Maria',
@@ -47,8 +47,8 @@ test('the list shows where each chat stands, newest first', async () => {
     lastOutboundMessage: 'Hello',
   });
   expect(list[2]).toMatchObject({ lastMessage: null, lastMessageAt: null, lastDirection: null });
-  expect(await repository.listConversations(null, 'stranger')).toEqual([]);
-  expect(await repository.getConversation(chat.id, 'stranger')).toBeNull();
+  expect(await repository.listConversations('stranger', null)).toEqual([]);
+  expect(await repository.getConversation('stranger', chat.id)).toBeNull();
 });
 
 test('each view shows its chats', async () => {
@@ -57,9 +57,9 @@ test('each view shows its chats', async () => {
   const views = async () => {
     const shown = [];
     for (const view of ['active', 'archived', 'removed'] as const) {
-      if ((await repository.listConversations(accountId, owner, view)).length > 0) shown.push(view);
+      if ((await repository.listConversations(owner, accountId, view)).length > 0) shown.push(view);
     }
-    expect(await repository.listConversations(accountId, owner, 'all')).toHaveLength(1);
+    expect(await repository.listConversations(owner, accountId, 'all')).toHaveLength(1);
     return shown.join();
   };
   for (const [action, view] of [
@@ -70,10 +70,10 @@ test('each view shows its chats', async () => {
     ['restore', 'active'],
     ['hide', 'removed'],
   ] as const) {
-    await repository.changeConversationList(id, owner, action);
+    await repository.changeConversationList(owner, id, action);
     expect(`${action}: ${await views()}`).toBe(`${action}: ${view}`);
   }
-  expect(await repository.changeConversationList(id, 'stranger', 'restore')).toBeNull();
+  expect(await repository.changeConversationList('stranger', id, 'restore')).toBeNull();
   expect(await views()).toBe('removed');
   await repository.ensureConversationForContact(contactId);
   expect(await views()).toBe('active');
@@ -86,14 +86,14 @@ test('a removed chat comes back with its id and its messages', async () => {
   const chat = await buildConversation(database, contact);
   const message = await buildMessage(database, chat, { occurredAt: at(4) });
   await buildMessage(database, chat, { occurredAt: at(1), historical: true });
-  expect(await repository.removeConversationRecord(chat.id, owner)).toBe(false);
+  expect(await repository.removeConversationRecord(owner, chat.id)).toBe(false);
 
   for (let time = 1; time <= 2; time++) {
-    await repository.changeConversationList(chat.id, owner, 'hide');
-    expect(await repository.removeConversationRecord(chat.id, 'stranger')).toBe(false);
-    expect(await repository.removeConversationRecord(chat.id, owner)).toBe(true);
+    await repository.changeConversationList(owner, chat.id, 'hide');
+    expect(await repository.removeConversationRecord('stranger', chat.id)).toBe(false);
+    expect(await repository.removeConversationRecord(owner, chat.id)).toBe(true);
     expect(await repository.conversationOfAnyOwner(chat.id)).toBeNull();
-    expect(await repository.getMessage(message.id, owner)).toEqual(message);
+    expect(await repository.getMessage(owner, message.id)).toEqual(message);
     // What comes in just now is refused until the chat is back; what is known already is not.
     await expect(buildMessage(database, chat)).rejects.toThrow('Message could not be claimed idempotently');
     const { providerMessageId } = message;
@@ -105,10 +105,10 @@ test('a removed chat comes back with its id and its messages', async () => {
     );
     expect(new Set(returned.map(({ id }) => id))).toEqual(new Set([chat.id]));
     expect(returned[0]).toMatchObject({ unreadCount: 0, hiddenAt: null, lastMessageAt: at(4) });
-    expect(await repository.listMessages(chat.id, owner)).toHaveLength(2);
+    expect(await repository.listMessages(owner, chat.id)).toHaveLength(2);
   }
   const next = await buildMessage(database, chat);
-  await repository.markConversationRead(chat.id, owner, [next.id]);
+  await repository.markConversationRead(owner, chat.id, [next.id]);
   expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ unreadCount: 0 });
 });
 
@@ -122,8 +122,8 @@ test('a chat from an export comes back as one', async () => {
     providerConversationId: source.providerContactId,
     imported: true,
   });
-  await repository.changeConversationList(id, ownerUserId ?? '', 'hide');
-  expect(await repository.removeConversationRecord(id, ownerUserId ?? '')).toBe(true);
+  await repository.changeConversationList(ownerUserId ?? '', id, 'hide');
+  expect(await repository.removeConversationRecord(ownerUserId ?? '', id)).toBe(true);
   expect(await repository.ensureConversationForContact(contact.id)).toMatchObject({ id, imported: true });
 });
 
@@ -135,19 +135,19 @@ test('a read mark counts again what is left to read', async () => {
   for (let count = 0; count < 3; count++) ids.push((await buildMessage(database, chat)).id);
   const elsewhere = await buildMessage(database, await buildConversation(database));
 
-  await repository.changeConversationList(chat.id, owner, 'unread');
+  await repository.changeConversationList(owner, chat.id, 'unread');
   expect(await unread()).toBe(3);
-  await repository.markConversationRead(chat.id, owner, []);
-  await repository.markConversationRead(chat.id, 'stranger', ids);
-  await repository.markConversationRead(chat.id, owner, [elsewhere.id]);
+  await repository.markConversationRead(owner, chat.id, []);
+  await repository.markConversationRead('stranger', chat.id, ids);
+  await repository.markConversationRead(owner, chat.id, [elsewhere.id]);
   expect(await unread()).toBe(3);
   const others = Array.from({ length: 198 }, (_, index) => `other ${index}`);
   const [first = '', second = '', third = ''] = ids;
-  await repository.markConversationRead(chat.id, owner, [first, first, second, ...others, third]);
+  await repository.markConversationRead(owner, chat.id, [first, first, second, ...others, third]);
   expect(await unread()).toBe(1);
-  await repository.markConversationRead(chat.id, owner, ids);
+  await repository.markConversationRead(owner, chat.id, ids);
   expect(await unread()).toBe(0);
-  await repository.changeConversationList(chat.id, owner, 'unread');
+  await repository.changeConversationList(owner, chat.id, 'unread');
   expect(await unread()).toBe(1);
   expect((await repository.conversationOfAnyOwner(elsewhere.conversationId))?.unreadCount).toBe(1);
 });
@@ -158,7 +158,7 @@ test('what arrives while the user reads stays unread', async () => {
   for (let round = 1; round <= 20; round++) {
     const { id } = await buildMessage(database, chat);
     const arrivals = [1, 2, 3].map(() => buildMessage(database, chat));
-    await Promise.all([...arrivals, repository.markConversationRead(chat.id, owner, [id])]);
+    await Promise.all([...arrivals, repository.markConversationRead(owner, chat.id, [id])]);
     expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ unreadCount: 3 * round });
   }
 });

@@ -150,8 +150,8 @@ async function selectConversations(
 /** The chats with the newest messages first; without an account those of all the owner's accounts. */
 function listConversations(
   handle: DatabaseTransaction,
-  accountId: string | null,
   owner: string,
+  accountId: string | null,
   view: ConversationView = 'active',
 ): Promise<Conversation[]> {
   return selectConversations(
@@ -179,8 +179,8 @@ export async function listContactConversations(
 
 async function getConversation(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<Conversation | null> {
   const condition = 'c.id = $1 AND a.owner_user_id = $2';
   const [conversation] = await selectConversations(handle, condition, [id, owner]);

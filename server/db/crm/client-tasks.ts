@@ -67,7 +67,7 @@ function createClientTask(
   const id = requestedId(owner, requestId, [conversation.id, text, done, dueAt]);
   return retryTransaction(database, async (transaction) => {
     if (!(await lockWorkflow(transaction, conversation))) throw taskNotFound();
-    const tasks = await lockTasks(transaction, conversation.id, owner);
+    const tasks = await lockTasks(transaction, owner, conversation.id);
     if (tasks.some((task) => task.id === id)) return id;
     if (!done) refuseTooManyTasks(tasks, 1);
     const time = now();
@@ -103,7 +103,7 @@ function changeClientTask(
   requireOwner(owner);
   return retryTransaction(database, async (transaction) => {
     const nextStep = await lockWorkflow(transaction, conversation);
-    const tasks = await lockTasks(transaction, conversation.id, owner);
+    const tasks = await lockTasks(transaction, owner, conversation.id);
     const task = tasks.find((candidate) => candidate.id === id);
     if (!nextStep || !task) throw taskNotFound();
     const before = contentOf(task);

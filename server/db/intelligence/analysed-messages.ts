@@ -14,8 +14,8 @@ export const analysedMessages = { listAnalysedMessages, readChatState };
 /** Oldest first. Only what is read of them: this is asked again and again, also of long chats. */
 async function listAnalysedMessages(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<AnalysedMessage[]> {
   requireOwner(owner);
   const { rows } = await handle.query<Omit<AnalysedMessage, 'revokedAt' | 'imported'>>(
@@ -31,8 +31,8 @@ async function listAnalysedMessages(
 /** When a message was last stored or revoked, and whether some come from an imported chat. */
 async function readChatState(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<{ changedAt: number; hasImported: boolean }> {
   requireOwner(owner);
   const { rows } = await handle.query<{

@@ -15,8 +15,8 @@ export const conversationAnalyses = { getConversationAnalysis, saveConversationA
 
 async function getConversationAnalysis(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<ConversationAnalysis | null> {
   const [analysis] = await select(handle, 's.conversation_id = $1 AND a.owner_user_id = $2', [
     conversationId,

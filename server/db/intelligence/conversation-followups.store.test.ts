@@ -23,14 +23,14 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
   ]);
   const [delivery, payment, quote, sample] = first.followups;
   const completed = await repository.updateConversationFollowupStatus(
+    ownerUserId,
     payment?.id ?? '',
     'completed',
-    ownerUserId,
   );
   const dismissed = await repository.updateConversationFollowupStatus(
+    ownerUserId,
     quote?.id ?? '',
     'dismissed',
-    ownerUserId,
   );
 
   const news = { title: 'Ask again', dueAt: '2024-05-09T08:00:00.000Z', evidenceMessageIds: ['m2'] };
@@ -55,7 +55,7 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
 
   expect((await buildAnalysis(database, conversation, '')).followups).toEqual([completed, dismissed]);
   // A page that still shows a step may end it for a day.
-  const late = await repository.updateConversationFollowupStatus(sample?.id ?? '', 'completed', ownerUserId);
+  const late = await repository.updateConversationFollowupStatus(ownerUserId, sample?.id ?? '', 'completed');
   expect(late).toMatchObject({ title: 'Ask again', status: 'completed' });
   await database.query('UPDATE conversation_followups SET withdrawn_at = $1 WHERE withdrawn_at IS NOT NULL', [
     dbTime('2024-05-02T08:00:00.000Z'),
@@ -85,32 +85,32 @@ test("each completion and each new time is one event in the customer's history",
   };
 
   const completed = await repository.updateConversationFollowupStatus(
+    ownerUserId,
     id,
     'completed',
-    ownerUserId,
     '2024-05-02T16:00:00+08:00',
   );
   expect(completed).toMatchObject({ status: 'completed', completedAt: completed?.updatedAt });
   expect(await events()).toEqual(['task_done Send a quotation']);
-  const again = await repository.updateConversationFollowupStatus(id, 'completed', ownerUserId);
+  const again = await repository.updateConversationFollowupStatus(ownerUserId, id, 'completed');
   expect(again?.completedAt).toBe(completed?.completedAt);
 
   const later = '2024-05-03T16:00:00+08:00';
-  expect(await repository.updateConversationFollowupStatus(id, 'pending', ownerUserId, later)).toMatchObject({
+  expect(await repository.updateConversationFollowupStatus(ownerUserId, id, 'pending', later)).toMatchObject({
     dueAt: '2024-05-03T08:00:00.000Z',
     completedAt: null,
   });
-  await repository.updateConversationFollowupStatus(id, 'completed', ownerUserId);
+  await repository.updateConversationFollowupStatus(ownerUserId, id, 'completed');
   expect(await events()).toEqual([
     'task_done Send a quotation',
     `task_rescheduled Send a quotation：2024-05-02T08:00:00.000Z → ${later}`,
     'task_done Send a quotation',
   ]);
-  expect(await repository.updateConversationFollowupStatus(id, 'dismissed', 'a stranger')).toBeNull();
+  expect(await repository.updateConversationFollowupStatus('a stranger', id, 'dismissed')).toBeNull();
   await expect(
-    repository.updateConversationFollowupStatus(id, 'pending', ownerUserId, 'soon'),
+    repository.updateConversationFollowupStatus(ownerUserId, id, 'pending', 'soon'),
   ).rejects.toThrow('Invalid database timestamp: soon');
-  expect((await repository.listConversationFollowups(conversation.id, ownerUserId))[0]?.status).toBe(
+  expect((await repository.listConversationFollowups(ownerUserId, conversation.id))[0]?.status).toBe(
     'completed',
   );
 });
@@ -121,7 +121,7 @@ test('two clicks complete a suggestion once, also while the customer writes', as
   const { followups } = await buildAnalysis(database, conversation, 'quote sample payment');
   await Promise.all([
     ...[...followups, ...followups].map(({ id }) =>
-      repository.updateConversationFollowupStatus(id, 'completed', ownerUserId),
+      repository.updateConversationFollowupStatus(ownerUserId, id, 'completed'),
     ),
     ...followups.map(() => buildMessage(database, conversation)),
   ]);
@@ -163,10 +163,10 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
     correctionText: '30 天',
     updatedAt: expect.any(String),
   });
-  expect(await repository.listConversationTraitFeedback(conversation.id, ownerUserId)).toEqual([confirmed]);
+  expect(await repository.listConversationTraitFeedback(ownerUserId, conversation.id)).toEqual([confirmed]);
 
   const remove = (owner: string) =>
-    repository.deleteConversationTraitFeedback(conversation.id, 'lead_time', owner);
+    repository.deleteConversationTraitFeedback(owner, conversation.id, 'lead_time');
   expect([await remove('a stranger'), await remove(ownerUserId), await remove(ownerUserId)]).toEqual([
     false,
     true,
@@ -174,7 +174,7 @@ test('taking back a verdict brings back the suggestions of exactly that trait', 
   ]);
   const pendingAfterRestoring = async (owner: string) => {
     await repository.restoreConversationFollowupsByTraitKey(owner, conversation.id, 'lead_time');
-    const followups = await repository.listConversationFollowups(conversation.id, ownerUserId);
+    const followups = await repository.listConversationFollowups(ownerUserId, conversation.id);
     return followups.filter(({ status }) => status === 'pending').map(({ sourceKey }) => sourceKey);
   };
   expect(await pendingAfterRestoring('a stranger')).toEqual([]);

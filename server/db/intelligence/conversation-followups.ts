@@ -29,8 +29,8 @@ const shownInChat = 'f.conversation_id = $1 AND f.withdrawn_at IS NULL';
 /** Those that are open, by time, and then those that the user has decided on. */
 function listConversationFollowups(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<ConversationFollowUp[]> {
   return select(handle, `${shownInChat} AND a.owner_user_id = $2`, [conversationId, owner]);
 }
@@ -125,14 +125,14 @@ export async function refreshFollowups(
 /** Sets the status and, when one is given, the due time; the customer's history tells of both. */
 async function updateConversationFollowupStatus(
   database: Database,
+  owner: string,
   id: string,
   status: FollowUpStatus,
-  owner: string,
   dueAt?: string | null,
 ): Promise<ConversationFollowUp | null> {
   const [followup] = await select(database, 'f.id = $1 AND a.owner_user_id = $2', [id, owner]);
   const conversation =
-    followup && (await conversations.getConversation(database, followup.conversationId, owner));
+    followup && (await conversations.getConversation(database, owner, followup.conversationId));
   if (!conversation) return null;
   await retryTransaction(database, (transaction) =>
     changeStatus(transaction, id, conversation, status, dueAt),

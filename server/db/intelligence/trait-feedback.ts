@@ -16,8 +16,8 @@ export const traitFeedback = {
 /** The latest verdict first. */
 async function listConversationTraitFeedback(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<ConversationTraitFeedback[]> {
   const { rows } = await handle.query<ConversationTraitFeedback>(
     `SELECT f.id, f.conversation_id AS "conversationId", f.trait_key AS "traitKey",
@@ -43,7 +43,7 @@ async function saveConversationTraitFeedback(
   input: NewTraitFeedback,
 ): Promise<ConversationTraitFeedback> {
   const { conversationId, traitKey } = input;
-  if (!(await conversations.getConversation(handle, conversationId, owner))) {
+  if (!(await conversations.getConversation(handle, owner, conversationId))) {
     throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
   }
   const time = dbTime(now());
@@ -67,7 +67,7 @@ async function saveConversationTraitFeedback(
     ['conversation_id', 'trait_key'],
     columnsOf(verdict),
   );
-  const verdicts = await listConversationTraitFeedback(handle, conversationId, owner);
+  const verdicts = await listConversationTraitFeedback(handle, owner, conversationId);
   const stored = verdicts.find((known) => known.traitKey === traitKey);
   if (!stored) throw new Error('Trait feedback was not persisted');
   return stored;
@@ -76,11 +76,11 @@ async function saveConversationTraitFeedback(
 /** False when the owner has given no verdict on this trait. */
 async function deleteConversationTraitFeedback(
   handle: DatabaseTransaction,
+  owner: string,
   conversationId: string,
   traitKey: string,
-  owner: string,
 ): Promise<boolean> {
-  const verdicts = await listConversationTraitFeedback(handle, conversationId, owner);
+  const verdicts = await listConversationTraitFeedback(handle, owner, conversationId);
   const feedback = verdicts.find((verdict) => verdict.traitKey === traitKey);
   if (!feedback) return false;
   await handle.query('DELETE FROM conversation_trait_feedback WHERE id = $1', [feedback.id]);

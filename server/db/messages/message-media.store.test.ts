@@ -27,12 +27,12 @@ test('a copy is there until it expires, its description stays', async () => {
     ['stranger', 'Message not found'],
     [' ', 'Owner identity required'],
   ] as const) {
-    const save = repository.updateMessageMediaStorage(id, 'key', day(2), stranger);
+    const save = repository.updateMessageMediaStorage(stranger, id, 'key', day(2));
     await expect(save).rejects.toThrow(refusal);
   }
   expect(await repository.messageOfAnyOwner(id)).toEqual(message);
 
-  const stored = await repository.updateMessageMediaStorage(id, 'key', day(2), owner);
+  const stored = await repository.updateMessageMediaStorage(owner, id, 'key', day(2));
   expect(stored.media).toEqual({ ...file, available: true, expiresAt: day(2) });
   const { fileName, mimeType } = file;
   expect(await repository.getMessageMediaStorage(owner, id)).toEqual({
@@ -55,7 +55,7 @@ test('a revoked message takes no attachment', async () => {
   const { owner, message } = await messageWithOwner();
   const { id } = message;
   const revoked = await repository.markMessageRevoked(id);
-  expect(await repository.updateMessageMediaStorage(id, 'key', day(2), owner)).toEqual(revoked);
+  expect(await repository.updateMessageMediaStorage(owner, id, 'key', day(2))).toEqual(revoked);
   expect(await repository.updateMessageMediaMetadata(id, file)).toEqual(revoked);
   expect(await repository.getMessageMediaStorage(owner, id)).toBeNull();
 });
@@ -80,10 +80,10 @@ test('a longer policy keeps the copies longer, a shorter one changes nothing', a
   const other = (await messageWithOwner()).message;
   for (const { id } of [message, other])
     await repository.updateMessageMediaStorage(
+      await repository.getMessageOwnerUserId(id),
       id,
       'key',
       day(11),
-      await repository.getMessageOwnerUserId(id),
     );
   const expiry = async (id: string) => (await repository.messageOfAnyOwner(id))?.media?.expiresAt;
   await repository.extendRetainedMedia(owner, 5);

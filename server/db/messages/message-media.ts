@@ -32,10 +32,10 @@ async function updateMessageMediaMetadata(
 /** Notes a copy; the owner is null where the account is nobody's. A message that was revoked meanwhile takes none, and the caller deletes the file it has saved. */
 async function updateMessageMediaStorage(
   handle: DatabaseTransaction,
+  owner: string | null,
   id: string,
   storageKey: string,
   expiresAt: string,
-  owner: string | null,
 ): Promise<Message> {
   if (owner !== null) requireOwner(owner.trim());
   if ((await messages.getMessageOwnerUserId(handle, id)) !== owner) throw new Error('Message not found');

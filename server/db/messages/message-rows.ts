@@ -163,8 +163,8 @@ export async function selectMessages(
 
 export async function getMessage(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<Message | null> {
   const [message] = await selectMessages(handle, 'm.id = $1 AND a.owner_user_id = $2', [id, owner]);
   return message ?? null;

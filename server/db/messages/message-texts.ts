@@ -17,8 +17,8 @@ export interface MessageText {
 /** The whole chat, oldest first, with what was taken back or imported. */
 function listMessageTexts(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<MessageText[]> {
   return select(handle, 'true ORDER BY m.occurred_at, m.created_at, m.id', [conversationId, owner]);
 }
@@ -26,8 +26,8 @@ function listMessageTexts(
 /** The end of the chat, oldest first, without what was imported. */
 async function newestMessageTexts(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
   limit: number,
 ): Promise<MessageText[]> {
   const newest = 'm.imported = false ORDER BY m.occurred_at DESC, m.created_at DESC, m.id DESC LIMIT $3';

@@ -80,7 +80,7 @@ describe('a message is stored once', () => {
 
 test('only a live message is unread and brings its chat back', async () => {
   const { chat, owner } = await chatWithOwner();
-  await repository.changeConversationList(chat.id, owner, 'hide');
+  await repository.changeConversationList(owner, chat.id, 'hide');
   const quiet = [
     { historical: true, occurredAt: at(2) },
     { historical: true, occurredAt: at(1) },
@@ -101,9 +101,9 @@ test('a chat reads oldest first, for its owner', async () => {
   const { chat, owner } = await chatWithOwner();
   const second = await buildMessage(database, chat, { occurredAt: at(2) });
   const first = await buildMessage(database, chat, { occurredAt: at(1) });
-  expect(await repository.listMessages(chat.id, owner)).toEqual([first, second]);
-  expect(await repository.listMessages(chat.id, 'stranger')).toEqual([]);
-  expect(await repository.getMessage(first.id, 'stranger')).toBeNull();
+  expect(await repository.listMessages(owner, chat.id)).toEqual([first, second]);
+  expect(await repository.listMessages('stranger', chat.id)).toEqual([]);
+  expect(await repository.getMessage('stranger', first.id)).toBeNull();
   expect(await repository.getMessageOwnerUserId(first.id)).toBe(owner);
   expect(await repository.getMessageOwnerUserId('missing')).toBeNull();
 });
@@ -155,14 +155,14 @@ test('a reception reads the newest 60 messages that were received or have left',
     await buildMessage(database, chat, { direction: 'outbound', status, occurredAt: at(70) });
   }
   await repository.markMessageRevoked(received[61]?.id ?? '');
-  const read = await repository.receptionMessages(chat.id, owner);
+  const read = await repository.receptionMessages(owner, chat.id);
   expect(read.map(({ id }) => id)).toEqual(received.slice(1, 61).map(({ id }) => id));
   expect(read[4]?.translations).toHaveLength(2);
-  expect(await repository.receptionMessages(chat.id, '')).toEqual([]);
+  expect(await repository.receptionMessages('', chat.id)).toEqual([]);
 
   const all = await storedMessages(repository, chat.id);
-  expect(await repository.newestMessages(chat.id, owner)).toEqual(all);
-  expect(await repository.newestMessages(chat.id, 'somebody else')).toEqual([]);
+  expect(await repository.newestMessages(owner, chat.id)).toEqual(all);
+  expect(await repository.newestMessages('somebody else', chat.id)).toEqual([]);
 });
 
 test('a quick answer comes after what it answers, though its channel tells whole seconds', async () => {
@@ -171,7 +171,7 @@ test('a quick answer comes after what it answers, though its channel tells whole
   const question = await buildMessage(database, chat, ours);
   await expect.poll(() => Date.now()).toBeGreaterThan(Date.parse(question.createdAt));
   const answer = await buildMessage(database, chat, { occurredAt: '2024-05-01T08:00:05.000Z' });
-  expect(await repository.receptionMessages(chat.id, owner)).toEqual([question, answer]);
+  expect(await repository.receptionMessages(owner, chat.id)).toEqual([question, answer]);
 });
 
 test('the oldest message that the phone knows, and the last one of the customer', async () => {

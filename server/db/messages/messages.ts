@@ -76,8 +76,8 @@ async function findId(
 /** The whole chat, oldest first. */
 function listMessages(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<Message[]> {
   return selectMessages(handle, 'm.conversation_id = $1 AND a.owner_user_id = $2', [conversationId, owner]);
 }
@@ -85,8 +85,8 @@ function listMessages(
 /** The end of the chat, oldest first. With fewer than `NEWEST_MESSAGES` it is the whole. */
 function newestMessages(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<Message[]> {
   return selectNewest(handle, [conversationId, owner], NEWEST_MESSAGES);
 }
@@ -94,8 +94,8 @@ function newestMessages(
 /** The end of the chat as an automatic answer may read it: what was said, and received or certainly sent. */
 async function receptionMessages(
   handle: DatabaseTransaction,
-  conversationId: string,
   owner: string,
+  conversationId: string,
 ): Promise<Message[]> {
   const isSaid = `AND m.revoked_at IS NULL AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')
     AND NOT ${reaction('m')}`;

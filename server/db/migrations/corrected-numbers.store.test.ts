@@ -70,8 +70,8 @@ test('what happened with somebody whose number was corrected, and the CRM entry,
 
   await correct(maria, present);
   // Who had no chat any more, and who got the number of another one.
-  await conversationLists.changeConversationList(database, ivan.chat.id, owner, 'hide');
-  await conversationLists.removeConversationRecord(database, ivan.chat.id, owner);
+  await conversationLists.changeConversationList(database, owner, ivan.chat.id, 'hide');
+  await conversationLists.removeConversationRecord(database, owner, ivan.chat.id);
   const ivansPresent = randomPhone();
   await correct(ivan, ivansPresent);
   await correct(ben, maria.phone);

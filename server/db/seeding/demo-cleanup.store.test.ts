@@ -131,7 +131,7 @@ test('what demo records share with the user’s own is never deleted', async () 
   const blocked = await planDemoCleanup(database);
   expect(blocked.counts).toMatchObject({ demoRoutingRules: 2, blockedMixedRoutingRules: 1 });
   await expect(applyDemoCleanup(database, blocked.planDigest)).rejects.toThrow('Cleanup blocked');
-  await repository.deleteRoutingRule(mixedRule, 'anna');
+  await repository.deleteRoutingRule('anna', mixedRule);
 
   const { planDigest, counts } = await planDemoCleanup(database);
   expect(counts).toMatchObject({

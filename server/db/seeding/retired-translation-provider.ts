@@ -23,7 +23,7 @@ export function retireTranslationProvider(database: Database): Promise<number> {
     );
     const retired = rows.filter(({ base_url }) => isRetiredAddress(base_url));
     for (const { id, owner_user_id } of retired) {
-      if (await hasHistory(transaction, id)) await moveHistory(transaction, id, owner_user_id);
+      if (await hasHistory(transaction, id)) await moveHistory(transaction, owner_user_id, id);
       await transaction.query(
         'UPDATE translation_preferences SET provider_id = NULL WHERE provider_id = $1',
         [id],
@@ -50,8 +50,8 @@ async function hasHistory(transaction: DatabaseTransaction, profileId: string): 
 
 async function moveHistory(
   transaction: DatabaseTransaction,
-  profileId: string,
   owner: string | null,
+  profileId: string,
 ): Promise<void> {
   const archiveId = randomUUID();
   await transaction.query(

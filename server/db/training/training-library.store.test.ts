@@ -85,7 +85,7 @@ test('an edited entry keeps its owner, its first time and what was counted since
   const first = await store.saveTrainingLibraryEntry(entry({ ownerUserId: ownerUserId ?? '', accountId }));
   await store.bumpTrainingLibraryHits([]);
   await store.bumpTrainingLibraryHits([first.id, first.id, ''], { adopted: true });
-  const used = await store.getTrainingLibraryEntry(first.id, ownerUserId);
+  const used = await store.getTrainingLibraryEntry(ownerUserId, first.id);
   expect(used).toEqual({
     ...first,
     accountName: name,
@@ -105,9 +105,9 @@ test('an edited entry keeps its owner, its first time and what was counted since
     updatedAt: expect.any(String),
   });
 
-  const assign = (kbId: string) => store.assignTrainingLibraryEntryKb(first.id, ownerUserId ?? '', kbId);
+  const assign = (kbId: string) => store.assignTrainingLibraryEntryKb(ownerUserId ?? '', first.id, kbId);
   expect([await assign(''), await assign('A'), await assign('B')]).toEqual([false, true, false]);
-  const remove = (owner: string) => store.deleteTrainingLibraryEntry(first.id, owner);
+  const remove = (owner: string) => store.deleteTrainingLibraryEntry(owner, first.id);
   expect([await remove('a stranger'), await remove(ownerUserId), await remove(ownerUserId)]).toEqual([
     false,
     true,
@@ -135,7 +135,7 @@ test('a review confirms or drops candidates, and dropped ones are still known', 
     enabled: false,
     verified: true,
   });
-  expect(await store.getTrainingLibraryEntry(other.id, stranger)).toEqual(other);
+  expect(await store.getTrainingLibraryEntry(stranger, other.id)).toEqual(other);
 });
 
 test('lists are narrowed by kind, account and switch; unknown words in old rows have a meaning', async () => {

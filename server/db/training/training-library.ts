@@ -161,8 +161,8 @@ async function listResolvableTrainingLibraryEntries(
 
 async function getTrainingLibraryEntry(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<TrainingLibraryEntry | null> {
   const condition = 'e.id = $1 AND e.owner_user_id = $2';
   const [entry] = await select(handle, condition, [id, owner]);
@@ -233,7 +233,7 @@ async function setTrainingLibraryStatus(
 ): Promise<number> {
   let changed = 0;
   for (const id of distinct(ids)) {
-    const entry = await getTrainingLibraryEntry(handle, id, owner);
+    const entry = await getTrainingLibraryEntry(handle, owner, id);
     if (!entry) continue;
     const verified = status === 'active' || entry.verified;
     if (entry.status === status && entry.enabled === enabled && entry.verified === verified) continue;
@@ -250,12 +250,12 @@ async function setTrainingLibraryStatus(
 /** Gives an ungrouped entry its knowledge base. One that has a knowledge base keeps it. */
 async function assignTrainingLibraryEntryKb(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
   kbId: string,
 ): Promise<boolean> {
   if (!kbId) return false;
-  const entry = await getTrainingLibraryEntry(handle, id, owner);
+  const entry = await getTrainingLibraryEntry(handle, owner, id);
   if (!entry || entry.kbId) return false;
   await handle.query(
     `UPDATE training_library_entries SET kb_id = $3, updated_at = $4
@@ -268,10 +268,10 @@ async function assignTrainingLibraryEntryKb(
 /** False when the owner has no such entry. */
 async function deleteTrainingLibraryEntry(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<boolean> {
-  if (!(await getTrainingLibraryEntry(handle, id, owner))) return false;
+  if (!(await getTrainingLibraryEntry(handle, owner, id))) return false;
   await handle.query('DELETE FROM training_library_entries WHERE id = $1 AND owner_user_id = $2', [
     id,
     owner,

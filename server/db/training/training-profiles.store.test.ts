@@ -29,9 +29,9 @@ test('a profile trained again keeps its owner and its first time; its uses are c
     updatedAt: expect.any(String),
   });
 
-  await store.recordTrainingProfileHit(first.id, 'a stranger');
-  await Promise.all([1, 2].map(() => store.recordTrainingProfileHit(first.id, owner)));
-  const used = await store.getTrainingProfile(first.id, owner);
+  await store.recordTrainingProfileHit('a stranger', first.id);
+  await Promise.all([1, 2].map(() => store.recordTrainingProfileHit(owner, first.id)));
+  const used = await store.getTrainingProfile(owner, first.id);
   expect(used).toEqual({ ...first, hitCount: 2, lastHitAt: expect.any(String) });
   if (!used) return;
   const again = await store.saveTrainingProfile({ ...used, ownerUserId: 'a stranger', tone: '友好' });
@@ -41,7 +41,7 @@ test('a profile trained again keeps its owner and its first time; its uses are c
   await store.saveTrainingProfile(older);
   const listed = await store.listTrainingProfiles(owner);
   expect(listed.map(({ id }) => id)).toEqual([first.id, older.id]);
-  const remove = (by: string) => store.deleteTrainingProfile(first.id, by);
+  const remove = (by: string) => store.deleteTrainingProfile(by, first.id);
   expect([await remove('a stranger'), await remove(owner), await remove(owner)]).toEqual([
     false,
     true,

@@ -100,8 +100,8 @@ function listTrainingProfiles(handle: DatabaseTransaction, owner: string): Promi
 
 async function getTrainingProfile(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<TrainingProfile | null> {
   const condition = 'p.id = $1 AND p.owner_user_id = $2';
   const [profile] = await select(handle, condition, [id, owner]);
@@ -157,10 +157,10 @@ async function saveTrainingProfile(
 /** False when the owner has no such profile. */
 async function deleteTrainingProfile(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<boolean> {
-  if (!(await getTrainingProfile(handle, id, owner))) return false;
+  if (!(await getTrainingProfile(handle, owner, id))) return false;
   await handle.query('DELETE FROM training_profiles WHERE id = $1 AND owner_user_id = $2', [id, owner]);
   return true;
 }
@@ -168,8 +168,8 @@ async function deleteTrainingProfile(
 /** Counts a reply that was written with the profile. */
 async function recordTrainingProfileHit(
   handle: DatabaseTransaction,
-  id: string,
   owner: string,
+  id: string,
 ): Promise<void> {
   await handle.query(
     `UPDATE training_profiles SET hit_count = hit_count + 1, last_hit_at = $3

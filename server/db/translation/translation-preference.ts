@@ -40,7 +40,7 @@ async function getTranslationPreference(
 
 /** The demo's translator, or a model of somebody else's, gives way to the owner's default model. */
 async function ownProvider(handle: DatabaseTransaction, owner: string, id: string): Promise<string | null> {
-  const chosen = await aiProfiles.getAiProfile(handle, id, owner);
+  const chosen = await aiProfiles.getAiProfile(handle, owner, id);
   const isStandIn = chosen?.kind === 'mock' && (await aiProfiles.defaultAiProviderId(handle, owner)) !== null;
   return chosen && !isStandIn ? id : null;
 }

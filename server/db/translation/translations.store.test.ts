@@ -59,15 +59,15 @@ test('each model translates a message once, until the user corrects a translatio
     [pending.id, 'another', owner],
     [other.id, message.id, owner],
   ] as const) {
-    expect(await repository.editTranslation(id, messageId, stranger, '改')).toBeNull();
+    expect(await repository.editTranslation(stranger, id, messageId, '改')).toBeNull();
   }
-  const edited = await repository.editTranslation(pending.id, message.id, owner, '您好');
+  const edited = await repository.editTranslation(owner, pending.id, message.id, '您好');
   expect(edited).toMatchObject({ translatedText: '您好', editedByUser: true });
   expect(await request('m-2')).toEqual(edited);
   expect(await repository.claimTranslation(pending.id, randomUUID(), true)).toBe(false);
   expect(await repository.messageOfAnyOwner(message.id)).toMatchObject({ translations: [edited, other] });
   await repository.markMessageRevoked(message.id);
-  expect(await repository.editTranslation(pending.id, message.id, owner, '改')).toBeNull();
+  expect(await repository.editTranslation(owner, pending.id, message.id, '改')).toBeNull();
 });
 
 test('of many attempts one gets the lease, and loses it when it does not answer', async () => {

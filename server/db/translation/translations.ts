@@ -160,9 +160,9 @@ async function finishAttempt(
 /** Replaces the text by the user's own; null for what is not translated, was revoked or belongs to somebody else. */
 async function editTranslation(
   database: Database,
+  owner: string,
   id: string,
   messageId: string,
-  owner: string,
   text: string,
 ): Promise<Translation | null> {
   const edited = await database.transaction(async (transaction) => {

@@ -62,7 +62,7 @@ async function download(
   const isKept = await media.keep(bytes, attachment.fileName, async (storageKey) => {
     await repository.updateMessageMediaMetadata(id, { ...attachment, sizeBytes: bytes.length });
     const expiresAt = new Date(chatTime(session.shared.clock.now()) + days * DAY_MS).toISOString();
-    kept = await repository.updateMessageMediaStorage(id, storageKey, expiresAt, account.ownerUserId);
+    kept = await repository.updateMessageMediaStorage(account.ownerUserId, id, storageKey, expiresAt);
     return !kept.revokedAt && kept.media?.available === true;
   });
   if (isKept) session.needs.publish('message.media.updated', session.id, kept);

@@ -302,7 +302,7 @@ describe('messages of a linked number', async () => {
     const conversationId = (await buildConversation(database, contact)).id;
     const { id } = await whatsAppWeb.sendMessage({ ...target(), conversationId, body: 'USD 12' });
     const correct = (contactId: string, phone: string) =>
-      repository.updateContactDetails(contactId, ownerUserId ?? '', { phone, company: '' });
+      repository.updateContactDetails(ownerUserId ?? '', contactId, { phone, company: '' });
     await correct(contact.id, '+4915112340002');
     await correct((await buildContact(database, { accountId })).id, '+4915112340001');
     const { length } = server.received;

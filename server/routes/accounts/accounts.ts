@@ -46,7 +46,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
         return;
       }
       const account = await repository.createAccount({ ...input, ownerUserId: ownerOf(request) });
-      hub.registerAccountOwner(account.id, account.ownerUserId);
+      hub.registerAccountOwner(account.ownerUserId, account.id);
       await repository.audit('account.created', 'account', account.id, 'success', {
         provider: account.provider,
       });
@@ -58,7 +58,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
     asyncRoute(async (request, response) => {
       const { id } = await ownedAccount(needs, request, routeParam(request.params.id));
       await channels.connect(id);
-      const account = await repository.getAccount(id, ownerOf(request));
+      const account = await repository.getAccount(ownerOf(request), id);
       response.status(202).json(account && withLoginState(needs, account));
     }),
   );
@@ -68,7 +68,7 @@ export function accountRoutes(needs: AccountRouteNeeds): Router {
       const { id } = await ownedAccount(needs, request, routeParam(request.params.id));
       await channels.disconnect(id);
       await repository.audit('account.logout', 'account', id, 'success');
-      response.json(await repository.getAccount(id, ownerOf(request)));
+      response.json(await repository.getAccount(ownerOf(request), id));
     }),
   );
   router.post(

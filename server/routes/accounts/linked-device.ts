@@ -37,7 +37,7 @@ export function linkedDeviceRoutes(needs: LinkedDeviceNeeds): Router {
     throw new DomainError('PAIRING_PROVIDER_UNSUPPORTED', 422, unsupported);
   }
   async function shownAccount(request: Request, id: string): Promise<Account | null> {
-    const account = await repository.getAccount(id, ownerOf(request));
+    const account = await repository.getAccount(ownerOf(request), id);
     return account && withLoginState(needs, account);
   }
 

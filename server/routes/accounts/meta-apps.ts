@@ -36,7 +36,7 @@ export function metaAppRoutes(needs: MetaAccessNeeds & AccountCheck): Router {
     '/accounts/:id/meta',
     asyncRoute(async (request, response) => {
       const { id } = await ownedAccount(needs, request, routeParam(request.params.id));
-      const configuration = await repository.getMetaConfiguration(id, ownerOf(request));
+      const configuration = await repository.getMetaConfiguration(ownerOf(request), id);
       if (configuration) response.json(configuration);
       else response.status(404).json({ error: 'Meta configuration not found' });
     }),

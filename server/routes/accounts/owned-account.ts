@@ -21,7 +21,7 @@ export async function ownedAccount(
   if (removal.removing.has(accountId)) {
     throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，请稍候');
   }
-  const account = await repository.getAccount(accountId, ownerOf(request));
+  const account = await repository.getAccount(ownerOf(request), accountId);
   if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, 'Account not found');
   return account;
 }

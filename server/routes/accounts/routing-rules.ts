@@ -15,7 +15,7 @@ export function routingRuleRoutes({ repository }: { repository: Repository }): R
       ['Fallback', rule.fallbackAccountId],
     ] as const;
     for (const [name, id] of accounts) {
-      if (id === null || (await repository.getAccount(id, ownerOf(request)))) continue;
+      if (id === null || (await repository.getAccount(ownerOf(request), id))) continue;
       throw new DomainError('ROUTING_ACCOUNT_NOT_FOUND', 404, `${name} routing account not found`);
     }
     return rule;
@@ -42,7 +42,7 @@ export function routingRuleRoutes({ repository }: { repository: Repository }): R
     asyncRoute(async (request, response) => {
       const input = await checkedRule(request);
       const id = routeParam(request.params.id);
-      const rule = await repository.updateRoutingRule(id, input, ownerOf(request));
+      const rule = await repository.updateRoutingRule(ownerOf(request), id, input);
       if (!rule) throw ruleNotFound();
       const { preferredAccountId, fallbackAccountId } = rule;
       const details = { preferredAccountId, fallbackAccountId };
@@ -54,7 +54,7 @@ export function routingRuleRoutes({ repository }: { repository: Repository }): R
     '/routing/rules/:id',
     asyncRoute(async (request, response) => {
       const id = routeParam(request.params.id);
-      if (!(await repository.deleteRoutingRule(id, ownerOf(request)))) throw ruleNotFound();
+      if (!(await repository.deleteRoutingRule(ownerOf(request), id))) throw ruleNotFound();
       await repository.audit('routing.rule.deleted', 'routing_rule', id, 'success');
       response.status(204).end();
     }),
@@ -63,7 +63,7 @@ export function routingRuleRoutes({ repository }: { repository: Repository }): R
     '/routing/resolve',
     asyncRoute(async (request, response) => {
       const { leadType, region } = leadSchema.parse(request.body);
-      response.json(await repository.resolveRouting(leadType, region, ownerOf(request)));
+      response.json(await repository.resolveRouting(ownerOf(request), leadType, region));
     }),
   );
   return router;

@@ -88,7 +88,7 @@ test('an edited model keeps its key and waits for a new test; a deleted one leav
     status: 422,
     body: { code: 'AI_KEY_REQUIRED' },
   });
-  expect((await repository.getAiProfile(first.id, owner))?.baseUrl).toContain(models.url);
+  expect((await repository.getAiProfile(owner, first.id))?.baseUrl).toContain(models.url);
   await ask('PUT', `/ai/providers/${first.id}`, { ...edit, apiKey: 'a new key' });
   await ask('POST', `/ai/providers/${first.id}/test`);
   expect(models.calls({ key: 'a new key' })).toHaveLength(1);

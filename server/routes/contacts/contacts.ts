@@ -21,7 +21,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     '/contacts',
     asyncRoute(async (request, response) => {
       const accountId = await accountFilter(needs, request);
-      response.json(await repository.listContacts(accountId, ownerOf(request)));
+      response.json(await repository.listContacts(ownerOf(request), accountId));
     }),
   );
   router.post(
@@ -35,7 +35,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
   router.get(
     '/contacts/:id',
     asyncRoute(async (request, response) => {
-      const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
+      const contact = await repository.getContact(ownerOf(request), routeParam(request.params.id));
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
       response.json(contact);
     }),
@@ -45,7 +45,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     asyncRoute(async (request, response) => {
       const { alias } = contactAliasSchema.parse(request.body);
       const id = routeParam(request.params.id);
-      const contact = await repository.updateContactAlias(id, ownerOf(request), alias);
+      const contact = await repository.updateContactAlias(ownerOf(request), id, alias);
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
       publish('contact.alias.updated', contact.accountId, contact);
       response.json(contact);
@@ -56,7 +56,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
     asyncRoute(async (request, response) => {
       const details = contactDetailsSchema.parse(request.body);
       const id = routeParam(request.params.id);
-      const contact = await repository.updateContactDetails(id, ownerOf(request), details);
+      const contact = await repository.updateContactDetails(ownerOf(request), id, details);
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '没有找到这位联系人');
       publish('contact.alias.updated', contact.accountId, contact);
       response.json(contact);
@@ -65,7 +65,7 @@ export function contactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
   router.post(
     '/contacts/:id/conversation',
     asyncRoute(async (request, response) => {
-      const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
+      const contact = await repository.getContact(ownerOf(request), routeParam(request.params.id));
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
       response.status(201).json(await openContactChat(needs, contact));
     }),

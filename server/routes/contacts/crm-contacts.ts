@@ -22,7 +22,7 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
       const account = await ownedAccount(needs, request, accountId);
       const existingCrmContact = externalContact
         ? undefined
-        : await repository.getCrmContact(routeParam(request.params.id), ownerOf(request));
+        : await repository.getCrmContact(ownerOf(request), routeParam(request.params.id));
       const customer = externalContact ?? existingCrmContact;
       if (!customer) throw new DomainError('CONTACT_NOT_FOUND', 404, 'CRM contact not found');
       const { name: displayName, phone } = customer;
@@ -34,7 +34,7 @@ export function crmContactRoutes(needs: ProvisionNeeds & AccountCheck): Router {
   router.post(
     '/contacts/:id/crm-create',
     asyncRoute(async (request, response) => {
-      const contact = await repository.getContact(routeParam(request.params.id), ownerOf(request));
+      const contact = await repository.getContact(ownerOf(request), routeParam(request.params.id));
       if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, 'Contact not found');
       const crmContact = await repository.createCrmContact(ownerOf(request), contact.id);
       publish('crm.contact.created', contact.accountId, crmContact);

@@ -39,7 +39,7 @@ async function openChat() {
     },
     step: async () => {
       const { nextAction, dueAt, nextActionStatus } =
-        (await repository.getConversation(conversation.id, owner)) ?? {};
+        (await repository.getConversation(owner, conversation.id)) ?? {};
       return [nextAction, dueAt, nextActionStatus];
     },
     events: async () => {

@@ -46,7 +46,7 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
   const onChat = (answer: Answer) =>
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const chat = await repository.getConversation(idSchema.parse(request.params.id), owner);
+      const chat = await repository.getConversation(owner, idSchema.parse(request.params.id));
       if (!chat) throw new DomainError('CLIENT_PANEL_NOT_FOUND', 404, '客户会话不存在或无权查看');
       response.json(await answer(chat, owner, request, response));
     });
@@ -55,7 +55,7 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
     onChat(async (chat, owner, request, response) => {
       await change(chat, owner, request, response);
       publish('conversation.workflow.updated', chat.accountId, { conversationId: chat.id });
-      const changed = (await repository.getConversation(chat.id, owner)) ?? chat;
+      const changed = (await repository.getConversation(owner, chat.id)) ?? chat;
       return loadClientPanel(needs, owner, changed);
     });
   const taskId = (request: Request) => idSchema.parse(request.params.taskId);

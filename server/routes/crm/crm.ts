@@ -38,7 +38,7 @@ export function crmRoutes({ repository, store, publish, now, customers }: Custom
       const owner = ownerOf(request);
       const promoted = await store.promoteContact(owner, contactId);
       response.status(promoted.alreadyCustomer ? 200 : 201).json(promoted);
-      const contact = await repository.getContact(contactId, owner);
+      const contact = await repository.getContact(owner, contactId);
       if (contact) publish('contact.upserted', contact.accountId, contact);
     }),
   );

@@ -26,7 +26,7 @@ test('two contacts of one number are one customer, who bears the names that this
   const first = await buildContact(database, { accountId: accounts[0].id, phone, displayName: 'Ana' });
   const second = await buildContact(database, { accountId: accounts[1].id, phone, displayName: 'Ana Sol' });
   await buildContact(database, { phone, displayName: 'Secret name' });
-  await repository.updateContactAlias(first.id, owner, '安娜');
+  await repository.updateContactAlias(owner, first.id, '安娜');
 
   const { body } = await ask('GET', '/crm/customers');
   expect(body).toMatchObject([

@@ -107,7 +107,7 @@ export function phoneHistoryRoutes(needs: {
       const { accountId, previewId } = importConfirmSchema.parse(request.body);
       const batch = await phoneHistory.confirm(owner, accountId, previewId);
       for (const { id } of batch.conversations) {
-        const conversation = await repository.getConversation(id, owner);
+        const conversation = await repository.getConversation(owner, id);
         if (conversation) publish('conversation.upserted', accountId, conversation);
       }
       publish('contact.upserted', accountId, { imported: true });

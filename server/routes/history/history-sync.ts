@@ -48,7 +48,7 @@ export function historySyncRoutes(needs: HistorySyncNeeds): Router {
     '/conversations/:id/history-sync',
     asyncRoute(async (request, response) => {
       const id = routeParam(request.params.id);
-      const conversation = await repository.getConversation(id, ownerOf(request));
+      const conversation = await repository.getConversation(ownerOf(request), id);
       if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
       const account = await ownedAccount(needs, request, conversation.accountId);
       refuseWithoutPhone(account, needs);

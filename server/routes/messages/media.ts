@@ -62,7 +62,7 @@ export function mediaRoutes(
     '/messages/:id/media',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const message = await repository.getMessage(routeParam(request.params.id), owner);
+      const message = await repository.getMessage(owner, routeParam(request.params.id));
       if (!message) throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
       const copy = await repository.getMessageMediaStorage(owner, message.id);
       if (!copy) throw copyGone();
@@ -79,7 +79,7 @@ export function mediaRoutes(
     '/messages/:id/media/retry',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const message = await repository.getMessage(routeParam(request.params.id), owner);
+      const message = await repository.getMessage(owner, routeParam(request.params.id));
       if (!message) throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
       const { id, provider } = await ownedAccount(needs, request, message.accountId);
       if (provider !== 'whatsapp_web') {

@@ -169,7 +169,7 @@ test('gives a kept attachment back, and notices when the copy is gone', async ()
   ] as const) {
     storageKey = await media.save(Buffer.from('the bytes'), fileName);
     await repository.updateMessageMediaMetadata(id, { fileName, mimeType, sizeBytes: 9 });
-    await repository.updateMessageMediaStorage(id, storageKey, '2099-01-01T00:00:00.000Z', owner);
+    await repository.updateMessageMediaStorage(owner, id, storageKey, '2099-01-01T00:00:00.000Z');
     const response = await fetch(address);
     expect(response.headers.get('content-type')).toBe(type);
     expect(response.headers.get('content-disposition')).toBe(disposition);
@@ -194,10 +194,10 @@ test('keeps attachments as long as the owner says, and shortens no copy', async 
   const media = { fileName: 'a.pdf', mimeType: 'application/pdf', sizeBytes: 9 };
   const { id, createdAt } = await buildMessage(database, conversation, { media });
   await repository.updateMessageMediaStorage(
+    await repository.getMessageOwnerUserId(id),
     id,
     'key',
     createdAt,
-    await repository.getMessageOwnerUserId(id),
   );
 
   for (const [policy, problem] of [

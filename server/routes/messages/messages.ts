@@ -53,7 +53,7 @@ export function messageRoutes(
     asyncRoute(async (request, response) => {
       const { accountId } = revocationSchema.parse(request.body);
       await ownedAccount(needs, request, accountId);
-      const message = await repository.getMessage(routeParam(request.params.id), ownerOf(request));
+      const message = await repository.getMessage(ownerOf(request), routeParam(request.params.id));
       if (message?.accountId !== accountId) {
         throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
       }

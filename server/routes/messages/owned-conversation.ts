@@ -11,7 +11,7 @@ export async function ownedConversation(
   request: Request,
   accountId?: string,
 ): Promise<Conversation> {
-  const conversation = await repository.getConversation(routeParam(request.params.id), ownerOf(request));
+  const conversation = await repository.getConversation(ownerOf(request), routeParam(request.params.id));
   if (!conversation || (accountId !== undefined && conversation.accountId !== accountId)) {
     throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
   }

@@ -22,7 +22,7 @@ export function accountsFeature(base: Foundation): Feature {
     async start() {
       await removal.resumeCleanup();
       for (const { id, ownerUserId } of await repository.accountsOfAllOwners()) {
-        hub.registerAccountOwner(id, ownerUserId);
+        hub.registerAccountOwner(ownerUserId, id);
       }
     },
   };

@@ -43,6 +43,6 @@ function noteSource({ repository }: Foundation, drafts: AiDraftRepository): Afte
     const owner = runId && (await repository.accountOfAnyOwner(message.accountId))?.ownerUserId;
     if (!runId || !owner) return message;
     await drafts.attach(owner, message.conversationId, runId, message.id);
-    return (await repository.getMessage(message.id, owner)) ?? message;
+    return (await repository.getMessage(owner, message.id)) ?? message;
   };
 }

@@ -17,7 +17,7 @@ export function intelligenceFeature(base: Foundation): Feature {
   async function analyze(accountId: string, conversationId: string): Promise<void> {
     const account = await repository.accountOfAnyOwner(accountId);
     if (account?.provider !== 'meta' || !account.ownerUserId) return;
-    await intelligence.analyzeConversation(conversationId, account.ownerUserId);
+    await intelligence.analyzeConversation(account.ownerUserId, conversationId);
   }
   // The next look at the chat makes up for one that fails.
   hooks.inbound.push(({ accountId, conversationId }) => {

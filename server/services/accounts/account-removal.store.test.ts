@@ -139,7 +139,7 @@ test('asks for the right phone, and for consent to the loss of routing rules', a
   expect(await refusal({ removeRoutingRules: true })).toBe('ACCOUNT_ROUTING_SHARED');
   expect(steps).toEqual([]);
 
-  await repository.deleteRoutingRule(foreign.id, 'other');
+  await repository.deleteRoutingRule('other', foreign.id);
   const elsewhere = (await buildAccount(database, { ownerUserId: owner })).id;
   const other = await repository.createRoutingRule({
     ...own,
@@ -173,10 +173,10 @@ test('a crash after the deletion is made good at the next start', async () => {
     const attachment = { fileName: 'a', mimeType: 'a/b', sizeBytes: 1 };
     const { id: messageId } = await buildMessage(database, chat, { media: attachment });
     await repository.updateMessageMediaStorage(
+      await repository.getMessageOwnerUserId(messageId),
       messageId,
       key,
       '2099-01-01T00:00:00.000Z',
-      await repository.getMessageOwnerUserId(messageId),
     );
   }
   const body = await request();
@@ -209,10 +209,10 @@ test('an account that a backup has brought back keeps its files', async () => {
   const media = { fileName: 'a', mimeType: 'a/b', sizeBytes: 1 };
   const { id: messageId } = await buildMessage(database, conversation, { media });
   await repository.updateMessageMediaStorage(
+    await repository.getMessageOwnerUserId(messageId),
     messageId,
     'file',
     '2099-01-01T00:00:00.000Z',
-    await repository.getMessageOwnerUserId(messageId),
   );
   const body = await request();
   expect(await removal.remove(owner, id, body)).toMatchObject({ cleanupPending: true });

@@ -88,12 +88,12 @@ export class AccountRemovalService {
     accountId: string,
     handle: DatabaseTransaction = this.#needs.database,
   ): Promise<AccountRemovalImpact> {
-    const { id, phone, name } = await existingAccount(handle, accountId, owner);
+    const { id, phone, name } = await existingAccount(handle, owner, accountId);
     const counts = await countRecords(handle, id);
     const conversations = new Set<unknown>(await conversationIds(handle, id));
     const allDrafts = this.#needs.quotationDrafts?.list(owner) ?? [];
     const drafts = allDrafts.filter((draft) => conversations.has(draft.conversationId)).length;
-    const routingRules = await referencingRules(handle, id, owner);
+    const routingRules = await referencingRules(handle, owner, id);
     return {
       ...counts,
       drafts,
@@ -127,14 +127,14 @@ export class AccountRemovalService {
     const requestHash = hash(request);
     const earlier = await this.receipt(owner, accountId, request.requestId, requestHash);
     if (earlier) {
-      if (await channelAccounts.getAccount(database, accountId, owner)) {
+      if (await channelAccounts.getAccount(database, owner, accountId)) {
         const message = '此账号已从备份恢复，请重新查看范围后发起新的删除请求';
         throw new DomainError('ACCOUNT_DELETE_RESTORED', 409, message);
       }
       return this.#finish(earlier);
     }
     this.#refuseSecondRemoval(accountId);
-    const account = await existingAccount(database, accountId, owner);
+    const account = await existingAccount(database, owner, accountId);
     checkRequest(request, account, await this.preview(owner, accountId));
     // Another request may have come as far meanwhile.
     this.#refuseSecondRemoval(accountId);
@@ -174,7 +174,7 @@ export class AccountRemovalService {
     try {
       await beforeDelete?.(owner, accountId, conversations);
       await retryTransaction(database, async (transaction) => {
-        if (!(await lockAccount(transaction, accountId, owner))) {
+        if (!(await lockAccount(transaction, owner, accountId))) {
           throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号已被移除');
         }
         // Only what the user was shown may go: the account could have got more while it was disconnected.
@@ -188,7 +188,7 @@ export class AccountRemovalService {
           media: await fileKeys(transaction, 'media', accountId),
           avatars: await fileKeys(transaction, 'avatars', accountId),
         });
-        await deleteAccountRecords(transaction, accountId, owner);
+        await deleteAccountRecords(transaction, owner, accountId);
       });
     } catch (error) {
       allowDrafts?.();
@@ -235,10 +235,10 @@ export class AccountRemovalService {
 
 async function existingAccount(
   handle: DatabaseTransaction,
-  accountId: string,
   owner: string,
+  accountId: string,
 ): Promise<Account> {
-  const account = await channelAccounts.getAccount(handle, accountId, owner);
+  const account = await channelAccounts.getAccount(handle, owner, accountId);
   if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权访问');
   return account;
 }

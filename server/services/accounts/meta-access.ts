@@ -48,7 +48,7 @@ export async function saveMetaConfiguration(
   input: MetaConfigurationInput,
 ): Promise<MetaConfiguration> {
   const { appConfigId, wabaId, phoneNumberId, accessToken, graphApiVersion } = input;
-  if (!(await repository.getMetaApp(appConfigId, owner))) {
+  if (!(await repository.getMetaApp(owner, appConfigId))) {
     throw new DomainError('META_APP_NOT_FOUND', 404, 'Meta App configuration not found');
   }
   const numberInUse = new DomainError(

@@ -58,7 +58,7 @@ export class AiDraftService {
   }
 
   async verify(owner: string, conversationId: string): Promise<Conversation> {
-    const conversation = await this.#needs.repository.getConversation(conversationId, owner);
+    const conversation = await this.#needs.repository.getConversation(owner, conversationId);
     if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在或无权查看');
     return conversation;
   }
@@ -138,7 +138,7 @@ export class AiDraftService {
   async #model(owner: string, chosen: string | undefined): Promise<ChatModel> {
     const { repository } = this.#needs;
     const id = chosen ?? (await repository.defaultAiProviderId(owner));
-    const profile = id ? await repository.getAiProfile(id, owner) : null;
+    const profile = id ? await repository.getAiProfile(owner, id) : null;
     if (profile?.kind !== 'openai' || !profile.baseUrl || !profile.apiKeyCipher) {
       throw new DomainError('AI_DRAFT_MODEL_MISSING', 409, AI_MODEL_REQUIRED);
     }

@@ -43,7 +43,7 @@ export async function setUpProvider(
   owner: string,
   { name, receipt, ...credentials }: ModelSetup,
 ): Promise<AiProfile> {
-  if (!receipts.redeem(receipt, owner, credentials)) {
+  if (!receipts.redeem(owner, receipt, credentials)) {
     throw new DomainError('AI_TEST_REQUIRED', 422, '配置已变更或测试已过期，请重新测试连接');
   }
   const { repository } = needs;
@@ -91,7 +91,7 @@ export async function testProvider(
   const { baseUrl, apiKeyCipher, model } = tested;
   if (!baseUrl || !apiKeyCipher) throw notFound('模型不存在或尚未填写密钥');
   const result = await probeProvider(needs, { baseUrl, apiKeyCipher, model }, owner);
-  const current = await needs.repository.getAiProfile(id, owner);
+  const current = await needs.repository.getAiProfile(owner, id);
   // Edited in another window meanwhile, it still waits for its own test.
   const isEdited = (['baseUrl', 'apiKeyCipher', 'model'] as const).some(
     (field) => current?.[field] !== tested[field],
@@ -121,14 +121,14 @@ export async function deleteProvider(
   owner: string,
   id: string,
 ): Promise<void> {
-  if (!(await repository.getAiProfile(id, owner))) throw notFound('AI Provider not found');
+  if (!(await repository.getAiProfile(owner, id))) throw notFound('AI Provider not found');
   const { providerId } = await repository.getTranslationPreference(owner);
   const wasDefault = providerId === id;
   if (wasDefault) {
     const preference = await repository.updateTranslationPreference({ providerId: null }, owner);
     publish('translation.preference.changed', null, preference);
   }
-  if (!(await repository.deleteAiProfile(id, owner))) throw notFound('AI Provider not found');
+  if (!(await repository.deleteAiProfile(owner, id))) throw notFound('AI Provider not found');
   await repository.audit('ai.provider.deleted', 'ai_provider', id, 'success', { wasDefault });
 }
 
@@ -138,7 +138,7 @@ async function ownProvider(
   id: string,
   refusal: string,
 ): Promise<AiProfileSecret> {
-  const profile = await repository.getAiProfile(id, owner);
+  const profile = await repository.getAiProfile(owner, id);
   if (!profile) throw notFound(refusal);
   return profile;
 }

@@ -56,7 +56,7 @@ export async function callChatCompletion(
   options: { timeoutMs: number; signal?: AbortSignal; read?: (response: Response) => Promise<unknown> },
 ): Promise<unknown> {
   const { timeoutMs, signal, read = readAnswer } = options;
-  const endpoint = await validateAiEndpoint(baseUrl, config, repository, owner);
+  const endpoint = await validateAiEndpoint(owner, baseUrl, config, repository);
   const timeout = AbortSignal.timeout(timeoutMs);
   try {
     const response = await fetch(endpoint, {

@@ -46,7 +46,7 @@ export async function customerRedactor(
   owner: string,
   rule: NameRule,
 ): Promise<Redact> {
-  const contact = await repository.getContact(contactId, owner);
+  const contact = await repository.getContact(owner, contactId);
   const identities = [contact?.alias, contact?.displayName, contact?.phone, contactName, contactPhone];
   return identityRedactor(identities, rule);
 }

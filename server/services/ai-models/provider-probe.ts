@@ -63,7 +63,7 @@ export class ProviderTestReceipts {
   }
 
   /** Whether the receipt is good for these credentials, and then no more. */
-  redeem(id: string, owner: string, credentials: ModelCredentials): boolean {
+  redeem(owner: string, id: string, credentials: ModelCredentials): boolean {
     const receipt = this.#receipts.get(id);
     const isGood =
       receipt !== undefined &&

@@ -32,9 +32,9 @@ export class AutoChatService {
       ...needs,
       settingsOf: (owner, accountId) => resolveSettings(needs, owner, accountId),
       profileOf: async (owner, { profileId }) =>
-        (profileId && profiles.getTrainingProfile(profileId, owner)) || null,
+        (profileId && profiles.getTrainingProfile(owner, profileId)) || null,
       countProfileHit: ({ id, ownerUserId }) => {
-        profiles.recordTrainingProfileHit(id, ownerUserId).catch(() => {});
+        profiles.recordTrainingProfileHit(ownerUserId, id).catch(() => {});
       },
     };
     // What the team's CRM knows of a customer changes without a sign.

@@ -91,7 +91,7 @@ async function askModel(
   const request = await buildReplyRequest(needs, task, callSuggestPromptOverrides);
   if (channel === 'ai') {
     const { system, user } = request;
-    const call = await needs.translation.completeStructuredJson(providerId ?? '', task.owner, system, user);
+    const call = await needs.translation.completeStructuredJson(task.owner, providerId ?? '', system, user);
     return { output: call.content, model: call.model };
   }
   const run = await needs.agent.run({

@@ -136,7 +136,7 @@ export async function processCandidate(
 
   const reply = await generateReply(needs, { owner, candidate, settings, profile });
   // A model takes its time, and the user may have deleted the chat.
-  if (!(await needs.repository.getConversation(conversationId, owner))) return null;
+  if (!(await needs.repository.getConversation(owner, conversationId))) return null;
   const isSure = mode === 'auto' && reply.confidence >= settings.confidenceThreshold && !reply.blocked;
   const draft = await needs.drafts.createAutoChatDraft({
     ...record,
@@ -154,7 +154,7 @@ export async function processCandidate(
   needs.countProfileHit(profile);
   if (!isSure) return draft;
   // A refused send is in the draft by now.
-  return sendDraft(needs, owner, draft.id).catch(() => needs.drafts.getAutoChatDraft(draft.id, owner));
+  return sendDraft(needs, owner, draft.id).catch(() => needs.drafts.getAutoChatDraft(owner, draft.id));
 }
 
 function profileRefusal(profile: Awaited<ReturnType<ComposeNeeds['profileOf']>>): string | undefined {

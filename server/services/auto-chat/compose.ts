@@ -86,7 +86,7 @@ export async function compose(
   if (quick) return answerWith(quick);
   const engine = await resolveEngine(needs, settings);
   const { providerId } = settings;
-  const model = cache && providerId && (await needs.repository.getAiProfile(providerId, owner));
+  const model = cache && providerId && (await needs.repository.getAiProfile(owner, providerId));
   const basis = { owner, input, settings, profile, library: task.library, engine, model };
   const key = cache && ComposeCache.keyOf(basis);
   const known = key && cache.read(key);

@@ -54,7 +54,7 @@ export async function sendDraft(
     });
   } catch (error) {
     // Dismissed while it waited for its channel, it has not failed.
-    const known = await needs.drafts.getAutoChatDraft(id, owner);
+    const known = await needs.drafts.getAutoChatDraft(owner, id);
     if (known?.status === 'dismissed') throw error;
     const reason = (error instanceof Error && error.message) || '发送失败';
     const failed = await needs.drafts.updateAutoChatDraft(id, { status: 'failed', error: reason });
@@ -101,7 +101,7 @@ export async function dismissDraft(needs: DraftNeeds, owner: string, id: string)
 }
 
 async function requireDraft({ drafts }: DraftNeeds, owner: string, id: string): Promise<AutoChatDraft> {
-  return (await drafts.getAutoChatDraft(id, owner)) ?? refuseDraft();
+  return (await drafts.getAutoChatDraft(owner, id)) ?? refuseDraft();
 }
 
 function refuseDraft(): never {

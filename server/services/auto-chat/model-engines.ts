@@ -53,7 +53,7 @@ export async function generateWithAi(
   providerId: string,
 ): Promise<GeneratedReply> {
   const { system, user, evidence } = await buildReplyRequest(needs, task);
-  const call = await needs.translation.completeStructuredJson(providerId, task.owner, system, user);
+  const call = await needs.translation.completeStructuredJson(task.owner, providerId, system, user);
   const answer = modelAnswer(aiReplySchema, call.content);
   const { blocked, reason } = applyGuardrails(answer.reply, task);
   return {

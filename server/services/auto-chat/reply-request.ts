@@ -10,7 +10,7 @@ const STYLE_EXAMPLES = 12;
 
 export interface ReplyRequestNeeds {
   texts: {
-    newestMessageTexts: (conversationId: string, owner: string, limit: number) => Promise<MessageText[]>;
+    newestMessageTexts: (owner: string, conversationId: string, limit: number) => Promise<MessageText[]>;
   };
   /** The team's CRM, if there is one. */
   crm: CrmClient | undefined;
@@ -86,7 +86,7 @@ export async function buildReplyRequest(
 async function conversationOf({ texts }: ReplyRequestNeeds, { owner, candidate }: ReplyTask) {
   const messages = candidate.transcript?.length
     ? candidate.transcript
-    : await texts.newestMessageTexts(candidate.conversationId, owner, MAX_CONTEXT_MESSAGES);
+    : await texts.newestMessageTexts(owner, candidate.conversationId, MAX_CONTEXT_MESSAGES);
   return messages.map(({ direction, occurredAt, body }) => ({
     role: direction === 'inbound' ? 'customer' : 'agent',
     at: occurredAt,

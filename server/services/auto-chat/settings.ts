@@ -68,19 +68,19 @@ async function checkChoices(
   next: Pick<AutoChatSettings, 'engine' | 'providerId'>,
 ): Promise<void> {
   if (profileId) {
-    const profile = await profiles.getTrainingProfile(profileId, owner);
+    const profile = await profiles.getTrainingProfile(owner, profileId);
     if (!profile) throw new DomainError('TRAINING_PROFILE_NOT_FOUND', 404, '训练档案不存在');
     if (profile.status !== 'ready') {
       throw new DomainError('TRAINING_PROFILE_EMPTY', 409, '该训练档案还没有可用的话术样本，请重新训练');
     }
   }
-  if (providerId && !(await repository.getAiProfile(providerId, owner))) {
+  if (providerId && !(await repository.getAiProfile(owner, providerId))) {
     throw new DomainError('AI_PROVIDER_NOT_FOUND', 404, 'AI Provider 不存在或已停用');
   }
   if (mode !== 'off' && !(profileId ?? current.profileId)) {
     throw new DomainError('TRAINING_PROFILE_REQUIRED', 409, '开启自动聊前需要先选择一份训练档案');
   }
-  if (accountId && !(await repository.getAccount(accountId, owner))) {
+  if (accountId && !(await repository.getAccount(owner, accountId))) {
     throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在');
   }
   if (next.engine === 'ai' && !next.providerId && enabled && mode !== 'off') {

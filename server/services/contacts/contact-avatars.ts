@@ -48,7 +48,7 @@ export class ContactAvatars {
 
   /** The copy's path, or null when there is none for this owner. */
   async localPath(owner: string, accountId: string, jid: string): Promise<string | null> {
-    if (!owner || !(await this.#repository.getAccount(accountId, owner))) return null;
+    if (!owner || !(await this.#repository.getAccount(owner, accountId))) return null;
     const entry = await this.#repository.getAvatarCache(owner, accountId, jid);
     if (!entry?.storageKey || !(await this.fileExists(entry.storageKey))) return null;
     return this.resolve(entry.storageKey);
@@ -93,7 +93,7 @@ export class ContactAvatars {
     if (!this.#isAskable(picture) || (!changed && (await this.#isFresh(picture)))) return;
     // Addresses of pictures are signed, so no failure is logged. It also stands for a picture that is hidden from us.
     const storageKey = await this.#fetch(picture).catch(() => null);
-    if (!this.#isAskable(picture) || !(await this.#repository.getAccount(accountId, owner))) return;
+    if (!this.#isAskable(picture) || !(await this.#repository.getAccount(owner, accountId))) return;
     await this.#repository.saveAvatarCache(owner, accountId, jid, storageKey);
     onUpdated();
   }

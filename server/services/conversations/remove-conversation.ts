@@ -20,17 +20,17 @@ export async function removeConversation(
   owner: string,
   id: string,
 ): Promise<Conversation> {
-  const conversation = await repository.getConversation(id, owner);
+  const conversation = await repository.getConversation(owner, id);
   if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '没有找到这条会话');
   if (!conversation.hiddenAt) throw stillListed();
-  const messages = await repository.listMessages(id, owner);
+  const messages = await repository.listMessages(owner, id);
   // What waits is in the queue. A row may say so for good, when a document was taken back that had not arrived.
   const isUnsettled = messages.some(({ status }) => ['sending', 'unknown'].includes(status));
   if (isUnsettled || queue.hasPendingSend(id)) {
     throw new DomainError('CONVERSATION_SEND_PENDING', 409, '请先处理这条会话中未确认的发送记录');
   }
   // A message that comes in brings the conversation back.
-  if (!(await repository.removeConversationRecord(id, owner))) throw stillListed();
+  if (!(await repository.removeConversationRecord(owner, id))) throw stillListed();
   // It is gone, whatever becomes of them: each can also find out later.
   for (const forget of hooks.afterConversationRemoval) await forget(owner, id).catch(() => {});
   return conversation;

@@ -78,7 +78,7 @@ test('a client task stands for the next step that it mirrors, and one that was c
        created_at, updated_at) VALUES ($1, $2, $3, $4, '回访', 0, NULL, '2026', '2026')`,
     [taskId, owner, chat.contactId, chat.id],
   );
-  await repository.updateConversationWorkflow(chat.id, owner, { nextAction: ' 回访 ' });
+  await repository.updateConversationWorkflow(owner, chat.id, { nextAction: ' 回访 ' });
   expect(await rows()).toMatchObject([{ id: taskId, kind: 'client-task', verification: 'unverified' }]);
   await workflow.task(owner, taskId, { status: 'cancelled' }, { action: 'cancel', reason: '不再需要' });
   expect(await kinds()).toEqual(['unplanned']);
@@ -188,7 +188,7 @@ test('each customer stands under one stage, the one that a person set before the
   const { owner, otherId, phone, newChat, chat, overview, scope } = await start();
   const other = await newChat({ accountId: otherId, phone });
   await buildMessage(database, chat, { body: 'Could you give a discount?' });
-  await repository.updateConversationWorkflow(other.id, owner, { stageOverride: 'sample' });
+  await repository.updateConversationWorkflow(owner, other.id, { stageOverride: 'sample' });
   await database.query('UPDATE contacts SET client_blocker = $2 WHERE id = $1', [other.contactId, '等预算']);
   // Known by name only.
   const silent = await buildContact(database, { accountId: otherId });

@@ -136,9 +136,9 @@ test('follows a message from its arrival until its chat and its account are gone
   await buildConversation(database, await buildContact(database, { accountId: account.id, phone }));
   expect(await check('the old number writes itself')).toBe(1);
 
-  await repository.removeConversationRecord(chat.id, owner);
+  await repository.removeConversationRecord(owner, chat.id);
   await check('no chat');
-  await database.transaction((transaction) => deleteAccountRecords(transaction, account.id, owner));
+  await database.transaction((transaction) => deleteAccountRecords(transaction, owner, account.id));
   expect(await check('no account')).toBe(0);
 });
 
@@ -177,8 +177,8 @@ test('follows a message that is revoked after its chat was removed', async () =>
   const owner = account.ownerUserId ?? '';
   const chat = await buildCustomer(account.id);
   const message = await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
-  await repository.changeConversationList(chat.id, owner, 'hide');
-  expect(await repository.removeConversationRecord(chat.id, owner)).toBe(true);
+  await repository.changeConversationList(owner, chat.id, 'hide');
+  expect(await repository.removeConversationRecord(owner, chat.id)).toBe(true);
   const check = followOwner(owner);
   expect(await check('no chat')).toBe(1);
   await repository.markMessageRevoked(message.id);
@@ -207,7 +207,7 @@ test('reads only those again whom a commit concerns', async () => {
     'a new customer': () => buildCustomer(account.id),
     'a recorded sale': () => recordSale(chat),
     "another owner's alias": () =>
-      repository.updateContactAlias(stranger.contactId, other.ownerUserId ?? '', 'Stranger'),
+      repository.updateContactAlias(other.ownerUserId ?? '', stranger.contactId, 'Stranger'),
     'a write that was undone': () =>
       database
         .transaction(async (transaction) => {

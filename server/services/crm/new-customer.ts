@@ -10,7 +10,7 @@ export async function addCustomer(
   owner: string,
   { accountId, name: displayName, phone: typed }: NewCustomer,
 ): Promise<Contact> {
-  const account = await repository.getAccount(accountId, owner);
+  const account = await repository.getAccount(owner, accountId);
   if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权使用');
   const phone = normalizeCustomerPhone(typed);
   if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请填写带 + 和国家码的有效号码');

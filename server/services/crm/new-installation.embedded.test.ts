@@ -76,7 +76,7 @@ test('right after a phone was linked no reading goes through all messages for ea
     await customers.profile(owner, 'buyer 7');
     await customers.timeline(owner, 'buyer 7');
     await new TodayBoards({ ...needs, overview }).load(owner, null);
-    await new Repository(watched).listConversations(null, owner);
+    await new Repository(watched).listConversations(owner, null);
     const costly = [...seen].filter(([, rows]) => rows > 20 * count * MESSAGES);
     expect(costly).toEqual([]);
   }

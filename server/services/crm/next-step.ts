@@ -17,7 +17,7 @@ export async function changeNextStep(
   patch: WorkflowPatch,
   { reason: why = '业务员明确设置会话下一步', beforeDue }: Partial<TaskChange> = {},
 ): Promise<Conversation | null> {
-  const conversation = await repository.updateConversationWorkflow(conversationId, owner, patch);
+  const conversation = await repository.updateConversationWorkflow(owner, conversationId, patch);
   const changesStep = [patch.nextAction, patch.dueAt, patch.nextActionStatus].some(
     (value) => value !== undefined,
   );

@@ -108,7 +108,7 @@ test('one for a customer whose old number is somebody else’s now stays a draft
   const { owner, create, send, documents, repository, conversation } = await buildSending();
   const { id } = await create();
   const { accountId, contactId, contactPhone: phone } = conversation;
-  await repository.updateContactDetails(contactId, owner, { phone: randomPhone(), company: '' });
+  await repository.updateContactDetails(owner, contactId, { phone: randomPhone(), company: '' });
   await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
   await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
   expect(await documents.get(owner, id)).toMatchObject({ status: 'draft' });

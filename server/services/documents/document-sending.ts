@@ -75,7 +75,7 @@ export async function sendDocument(
     const message = '正式单据发送前请补齐待确认信息；收款方式可填写信用证，或明确银行资料另行提供';
     throw new DomainError('DOCUMENT_INFO_REQUIRED', 422, message);
   }
-  const conversation = await repository.getConversation(document.conversationId, owner);
+  const conversation = await repository.getConversation(owner, document.conversationId);
   // No check of the chat by a person could ever let it leave from there.
   if (conversation) await requireAddress(repository, conversation);
   documents.beginSend(id, assertCurrent);
@@ -138,9 +138,9 @@ async function sendFile(
   document: TradeDocument,
   pdf: Buffer,
 ): Promise<Message> {
-  const conversation = await repository.getConversation(document.conversationId, owner);
+  const conversation = await repository.getConversation(owner, document.conversationId);
   if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '客户会话不存在或无权访问');
-  const account = await repository.getAccount(conversation.accountId, owner);
+  const account = await repository.getAccount(owner, conversation.accountId);
   if (account?.status !== 'connected') {
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接 WhatsApp 账号');
   }

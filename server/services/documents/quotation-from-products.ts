@@ -44,7 +44,7 @@ export async function createQuotation(
   input: QuotationRequest,
 ): Promise<TradeDocument> {
   const { repository, workbench, documents, receipts } = needs;
-  const conversation = await repository.getConversation(input.conversationId, owner);
+  const conversation = await repository.getConversation(owner, input.conversationId);
   if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '请选择自己的客户会话');
   const settings = await workbench.getSettings(owner);
   const payload = await quotationWithoutLines(needs, owner, input, settings, conversation);

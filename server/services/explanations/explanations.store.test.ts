@@ -135,7 +135,7 @@ test('a silent model is given up, and what cannot be explained never reaches one
   expect(await codeOf(empty.id)).toBe('EXPLANATION_EMPTY');
   expect(await codeOf('17')).toBe('EXPLANATION_INPUT_INVALID');
   expect(await codeOf(empty.id, { other: 1 })).toBe('EXPLANATION_INPUT_INVALID');
-  await repository.deleteAiProfile(profile.id, owner);
+  await repository.deleteAiProfile(owner, profile.id);
   expect((await explain({ providerId: profile.id })).body.code).toBe('AI_PROVIDER_UNAVAILABLE');
   expect(models.calls()).toHaveLength(1);
 });

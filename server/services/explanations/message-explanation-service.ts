@@ -69,7 +69,7 @@ export class MessageExplanationService {
   }
 
   async #message(owner: string, id: string): Promise<Message> {
-    const message = await this.#needs.repository.getMessage(id, owner);
+    const message = await this.#needs.repository.getMessage(owner, id);
     if (!message) throw new DomainError('MESSAGE_NOT_FOUND', 404, '消息不存在或无权查看');
     if (message.revokedAt) throw new DomainError('MESSAGE_REVOKED', 409, '已撤回的消息无法解释');
     if (!message.body.trim()) throw new DomainError('EXPLANATION_EMPTY', 422, '这条消息没有可解释的文字');
@@ -80,7 +80,7 @@ export class MessageExplanationService {
     const { repository } = this.#needs;
     const id = wanted ?? (await repository.defaultAiProviderId(owner));
     if (!id) throw new DomainError('AI_PROVIDER_NOT_CONFIGURED', 409, AI_MODEL_REQUIRED);
-    const profile = await repository.getAiProfile(id, owner);
+    const profile = await repository.getAiProfile(owner, id);
     if (profile?.kind !== 'openai') {
       throw new DomainError('AI_PROVIDER_UNAVAILABLE', 409, '所选模型不可用，请检查模型设置');
     }
@@ -101,7 +101,7 @@ export class MessageExplanationService {
   /** The model reads who speaks and what they say, and learns nobody's name or number. */
   async #ask(owner: string, message: Message, profile: AiProfileSecret) {
     const { repository, explanations } = this.#needs;
-    const conversation = await repository.getConversation(message.conversationId, owner);
+    const conversation = await repository.getConversation(owner, message.conversationId);
     const redact = conversation
       ? await customerRedactor(repository, conversation, owner, 'parts')
       : identityRedactor([], 'parts');

@@ -61,11 +61,11 @@ export class ConversationIntelligenceService {
 
   /** Analyses the chat anew; by the rules alone, or also by a model if the owner wants that. */
   async analyzeConversation(
-    conversationId: string,
     owner: string,
+    conversationId: string,
     { forceRules = false } = {},
   ): Promise<AnalysisResult> {
-    const chat = await this.#read(conversationId, owner);
+    const chat = await this.#read(owner, conversationId);
     if (chat.isOnlyImported) {
       const hint = '这条会话只有导入的历史记录，收到新消息后再生成跟进建议';
       throw new DomainError('IMPORTED_HISTORY_ONLY', 422, hint);
@@ -75,31 +75,31 @@ export class ConversationIntelligenceService {
 
   /** Analyses the chat only if it has changed since the last time. */
   async getConversationIntelligence(
-    conversationId: string,
     owner: string,
+    conversationId: string,
   ): Promise<ConversationIntelligence> {
     const { repository } = this.#needs;
-    const chat = await this.#read(conversationId, owner);
+    const chat = await this.#read(owner, conversationId);
     const { messages } = chat;
     const result = chat.isOnlyImported ? null : await this.#current(chat, owner);
-    const conversation = (await repository.getConversation(conversationId, owner)) ?? chat.conversation;
+    const conversation = (await repository.getConversation(owner, conversationId)) ?? chat.conversation;
     const { stageOverride, nextAction, dueAt, nextActionStatus } = conversation;
     return {
       analysis: result?.analysis ?? null,
       keyPointEvidence: result ? keyPointEvidence(result.analysis, messages) : [],
       workflow: { ...inferConversationStage(messages, stageOverride), nextAction, dueAt, nextActionStatus },
       followups: result?.followups ?? [],
-      feedback: await repository.listConversationTraitFeedback(conversationId, owner),
+      feedback: await repository.listConversationTraitFeedback(owner, conversationId),
     };
   }
 
-  async #read(conversationId: string, owner: string): Promise<Chat> {
+  async #read(owner: string, conversationId: string): Promise<Chat> {
     const { repository, now } = this.#needs;
     const readAt = now();
-    const conversation = await repository.getConversation(conversationId, owner);
+    const conversation = await repository.getConversation(owner, conversationId);
     if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, 'Conversation not found');
-    const { changedAt, hasImported } = await this.#needs.messages.readChatState(conversationId, owner);
-    const messages = await this.#needs.messages.listAnalysedMessages(conversationId, owner);
+    const { changedAt, hasImported } = await this.#needs.messages.readChatState(owner, conversationId);
+    const messages = await this.#needs.messages.listAnalysedMessages(owner, conversationId);
     const isOnlyImported = messages.length === 0 && hasImported;
     const language = await this.#needs.customerLanguage(owner, conversationId);
     return { conversation, messages, language, isOnlyImported, changedAt, readAt };
@@ -109,7 +109,7 @@ export class ConversationIntelligenceService {
   async #current(chat: Chat, owner: string): Promise<AnalysisResult> {
     const { repository } = this.#needs;
     const { id } = chat.conversation;
-    const analysis = await repository.getConversationAnalysis(id, owner);
+    const analysis = await repository.getConversationAnalysis(owner, id);
     const isCurrent =
       analysis?.engine === 'rules' &&
       analysis.promptVersion === RULES_VERSION &&
@@ -117,7 +117,7 @@ export class ConversationIntelligenceService {
       !tellsOtherLanguage(analysis, chat.language) &&
       chat.changedAt < Date.parse(analysis.generatedAt);
     if (!isCurrent) return this.#analyze(chat, owner, true);
-    return { analysis, followups: await repository.listConversationFollowups(id, owner) };
+    return { analysis, followups: await repository.listConversationFollowups(owner, id) };
   }
 
   async #analyze(chat: Chat, owner: string, forceRules: boolean): Promise<AnalysisResult> {
@@ -125,7 +125,7 @@ export class ConversationIntelligenceService {
     const { conversation, messages, readAt } = chat;
     const { id: conversationId, accountId } = conversation;
     const { findings, ...origin } = await this.#find(chat, owner, forceRules);
-    const feedback = await repository.listConversationTraitFeedback(conversationId, owner);
+    const feedback = await repository.listConversationTraitFeedback(owner, conversationId);
     const { traits, followups } = applyTraitFeedback(findings, feedback);
     const result = await repository.saveConversationAnalysis({
       id: `cia_${shortHash(`${conversationId}:${messages.map(({ id }) => id).join(',')}`)}`,

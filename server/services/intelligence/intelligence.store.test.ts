@@ -169,7 +169,7 @@ test('a model analyses what comes in on an official number, and must show a mess
   const hear = () => {
     for (const told of hooks.inbound) told(message);
   };
-  const analysis = () => repository.getConversationAnalysis(conversation.id, owner);
+  const analysis = () => repository.getConversationAnalysis(owner, conversation.id);
 
   models.answer({ content: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` });
   hear();
@@ -179,7 +179,7 @@ test('a model analyses what comes in on an official number, and must show a mess
     error: null,
     traits: [{ ...trait, evidenceMessageIds: [message.id] }],
   });
-  expect(await repository.listConversationFollowups(conversation.id, owner)).toMatchObject([
+  expect(await repository.listConversationFollowups(owner, conversation.id)).toMatchObject([
     { title: '确认会面', status: 'pending' },
   ]);
   expect(models.calls()[0]?.userJson).toMatchObject([{ body: 'We meet at the fair in Hanover, call 客户' }]);

@@ -75,8 +75,8 @@ export async function analyzeMessagesWithAi(
     body: redact(body),
   }));
   const { content, model } = await translation.completeStructuredJson(
-    providerId,
     owner,
+    providerId,
     ANALYSIS_SYSTEM_PROMPT,
     JSON.stringify(facts),
   );

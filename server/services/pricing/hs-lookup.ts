@@ -94,7 +94,7 @@ export async function findRebate(
 async function proposeCodes(needs: RebateNeeds, owner: string, query: string): Promise<Proposal[] | string> {
   const { repository } = needs;
   const id = await repository.defaultAiProviderId(owner);
-  const profile = id ? await repository.getAiProfile(id, owner) : null;
+  const profile = id ? await repository.getAiProfile(owner, id) : null;
   const { baseUrl, apiKeyCipher, model } = profile ?? {};
   if (!baseUrl || !apiKeyCipher || !model) {
     return '未配置主模型，请先配置模型，或手填 HS 编码后校验；退税率也可手填';

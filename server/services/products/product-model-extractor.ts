@@ -72,7 +72,7 @@ export class ProductModelExtractor {
   async #ask(owner: string, text: string, providerId?: string): Promise<unknown> {
     const { repository } = this.#needs;
     const id = providerId ?? (await repository.defaultAiProviderId(owner));
-    const { baseUrl, apiKeyCipher, model } = (id && (await repository.getAiProfile(id, owner))) || {};
+    const { baseUrl, apiKeyCipher, model } = (id && (await repository.getAiProfile(owner, id))) || {};
     if (!baseUrl || !apiKeyCipher || !model) {
       throw new DomainError('IMPORT_MODEL_MISSING', 409, AI_MODEL_REQUIRED);
     }

@@ -190,7 +190,7 @@ export class ReceptionCore {
 
   /** Nothing is under way there, and nobody has taken over: who spoke last tells whether the customer still waits. */
   async signUnanswered(owner: string, state: ReceptionConversationState): Promise<void> {
-    const last = (await this.needs.repository.receptionMessages(state.conversationId, owner)).at(-1);
+    const last = (await this.needs.repository.receptionMessages(owner, state.conversationId)).at(-1);
     const needsHuman = last?.direction === 'inbound';
     const reason = needsHuman ? '客户仍在等待回复，请人工处理' : '';
     if (needsHuman === state.needsHuman && reason === state.reason) return;

@@ -27,7 +27,7 @@ export async function dispatchDecision(
   }
   run.job = await withDecision(core, run.job, context, settings, decision);
   if (!run.job.reviewed) {
-    const account = await repository.getAccount(run.job.accountId, run.job.owner);
+    const account = await repository.getAccount(run.job.owner, run.job.accountId);
     if (settings.deliveryMode === 'review' || account?.provider !== 'demo') return putUpForReview(core, run);
   } else if (run.job.reviewedReplyHash !== reviewHash(run.job)) {
     throw new ReplyOutdated('回复内容或依据已变化，原确认不能复用');
@@ -56,7 +56,7 @@ async function withDecision(
   { providerId }: ReceptionSettings,
   decision: ReceptionDecision,
 ): Promise<ReceptionJob> {
-  const profile = providerId ? await core.needs.repository.getAiProfile(providerId, job.owner) : null;
+  const profile = providerId ? await core.needs.repository.getAiProfile(job.owner, providerId) : null;
   const isHandoff = decision.action === 'handoff';
   const reason = cutText(decision.reason, 300);
   return {

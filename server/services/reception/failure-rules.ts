@@ -62,7 +62,7 @@ export async function settleFailure(core: ReceptionCore, run: Run, error: unknow
  */
 export async function prepareAgain(core: ReceptionCore, run: Run, reason: string): Promise<boolean> {
   const { job } = run;
-  const messages = await core.needs.repository.receptionMessages(job.conversationId, job.owner);
+  const messages = await core.needs.repository.receptionMessages(job.owner, job.conversationId);
   if (unansweredIds(messages, job).length === 0 || !(await core.isValid(job))) {
     await core.giveUp(job, reason);
     return false;

@@ -111,7 +111,7 @@ export class ReceptionInbox {
     const { store, needs } = this.#core;
     const settings = await store.settings(owner);
     if (!isServed(settings, accountId)) return false;
-    const last = (await needs.repository.receptionMessages(conversationId, owner)).at(-1);
+    const last = (await needs.repository.receptionMessages(owner, conversationId)).at(-1);
     if (last?.direction !== 'inbound' || last.imported) return false;
     if (Date.parse(last.occurredAt) < this.#newsBegin()) return false;
     return !isFromBefore(last, settings.enabledAt, resumeAt);
@@ -141,7 +141,7 @@ export class ReceptionInbox {
     const source =
       kind === 'reception'
         ? await this.#core.store.job(owner, id)
-        : await repository.getAutoChatDraft(id, owner);
+        : await repository.getAutoChatDraft(owner, id);
     return source?.accountId === accountId && source.conversationId === conversationId;
   }
 

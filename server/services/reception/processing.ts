@@ -52,7 +52,7 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
     if (!core.isHalted) await core.giveUp(run.job, '任务已被接管或取消');
     return;
   }
-  const account = await needs.repository.getAccount(accountId, owner);
+  const account = await needs.repository.getAccount(owner, accountId);
   if (account?.status !== 'connected') return waitForAccount(core, run);
   const settings = await store.settings(owner);
   if ((await store.reservations(owner, documentDay(new Date(needs.clock.now())))) >= settings.dailyLimit) {

@@ -77,7 +77,7 @@ async function checkReadiness(
   owner: string,
   { providerId, accountIds, companyInfo }: ReceptionInput,
 ): Promise<void> {
-  const profile = providerId ? await needs.repository.getAiProfile(providerId, owner) : null;
+  const profile = providerId ? await needs.repository.getAiProfile(owner, providerId) : null;
   if (profile?.kind !== 'openai' || !profile.baseUrl || !profile.apiKeyCipher) {
     throw refusal('RECEPTION_MODEL_REQUIRED', '请先选择已配置的 AI 模型');
   }

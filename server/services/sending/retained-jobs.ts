@@ -35,7 +35,7 @@ export async function retry(
   if (action === 'retry' && job.state === 'unknown') throw inDoubt();
 
   const { repository } = queue.needs;
-  const account = await repository.getAccount(accountId, owner);
+  const account = await repository.getAccount(owner, accountId);
   if (!account) throw notFound();
   const message = await ensureMessage(queue, job, job.state);
   if (action === 'retry' && message.status === 'unknown') {
@@ -108,7 +108,7 @@ export async function releaseVerifiedNotSent(
     throw new DomainError('DOCUMENT_SENDING', 409, '发送仍在处理中，请稍后核查');
   }
   const { repository } = queue.needs;
-  if (!(await repository.getAccount(accountId, owner))) throw notFound();
+  if (!(await repository.getAccount(owner, accountId))) throw notFound();
   const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
   const message = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
   if (job?.receipt || (message && hasReceipt(message))) {

@@ -65,7 +65,7 @@ test('a message whose turn comes when its number is somebody else’s does not l
   const refused = expect(waiting).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
   await clock.until(() => events.length > 0);
   const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
-  await repository.updateContactDetails(contactId, owner, { phone: randomPhone(), company: '' });
+  await repository.updateContactDetails(owner, contactId, { phone: randomPhone(), company: '' });
   await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
   await clock.during(refused);
   expect((await storedMessages(repository, chat.id)).map(({ body }) => body)).toEqual(['first']);

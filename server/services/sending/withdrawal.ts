@@ -14,7 +14,7 @@ export async function withdraw(
   clientMessageId: string,
 ): Promise<void> {
   const { repository } = queue.needs;
-  if (!(await repository.getAccount(accountId, owner))) throw notFound();
+  if (!(await repository.getAccount(owner, accountId))) throw notFound();
   const stored = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
   const id = jobId({ accountId, clientMessageId });
   const job = queue.find(id);

@@ -53,7 +53,7 @@ export async function refineStyle(
   }
   if (providerId) {
     try {
-      const answer = await translation.completeStructuredJson(providerId, owner, system, user);
+      const answer = await translation.completeStructuredJson(owner, providerId, system, user);
       const style = aiStyleSchema.parse(modelJson(answer.content));
       return { refined: { ...style, model: answer.model, engine: 'ai' }, warnings };
     } catch (error) {

@@ -43,7 +43,7 @@ export interface DataSetCounts {
 
 export interface DataSetNeeds {
   repository: Pick<Repository, 'listConversations' | 'listAccounts'>;
-  texts: { listMessageTexts: (conversationId: string, owner: string) => Promise<MessageText[]> };
+  texts: { listMessageTexts: (owner: string, conversationId: string) => Promise<MessageText[]> };
 }
 
 /**
@@ -63,7 +63,7 @@ export async function readDataSet(
   const { conversations, accountNames, skipped } = await selectConversations(needs, owner, scope);
   const counts = { conversationCount: 0, messageCount: 0, exchangeCount: 0, characters: 0 };
   for (const conversation of conversations) {
-    const texts = await needs.texts.listMessageTexts(conversation.id, owner);
+    const texts = await needs.texts.listMessageTexts(owner, conversation.id);
     const messages = texts.filter(isWithin(from, to)).map(prepared);
     const record = recordOf(conversation, accountNames, messages);
     if (!record) continue;
@@ -90,7 +90,7 @@ async function selectConversations(
   if (accountId && !accounts.some(({ id }) => id === accountId)) {
     throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或不属于当前用户');
   }
-  const listed = await repository.listConversations(accountId ?? null, owner);
+  const listed = await repository.listConversations(owner, accountId ?? null);
   const asked = conversationIds?.length ? new Set(conversationIds) : undefined;
   const chosen = asked ? listed.filter(({ id }) => asked.has(id)) : listed;
   if (asked && chosen.length === 0) {

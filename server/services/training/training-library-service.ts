@@ -37,7 +37,7 @@ export class TrainingLibraryService {
   }
 
   async get(owner: string, id: string): Promise<TrainingLibraryEntry> {
-    const entry = await this.#needs.library.getTrainingLibraryEntry(id, owner);
+    const entry = await this.#needs.library.getTrainingLibraryEntry(owner, id);
     return entry ?? refuseEntry();
   }
 
@@ -53,7 +53,7 @@ export class TrainingLibraryService {
   async #save(owner: string, input: TrainingLibraryInput, id: string | undefined) {
     const { library, repository } = this.#needs;
     const accountId = input.accountId ?? null;
-    if (accountId && !(await repository.getAccount(accountId, owner))) {
+    if (accountId && !(await repository.getAccount(owner, accountId))) {
       throw new DomainError('ACCOUNT_NOT_FOUND', 404, 'Channel account not found');
     }
     const { kind, question = '', answer, kbId = '' } = input;
@@ -61,7 +61,7 @@ export class TrainingLibraryService {
     const edited = id === undefined ? null : await this.get(owner, id);
     const twin = edited ? null : await library.findTrainingLibraryByFingerprint(owner, fingerprint);
     if (twin) {
-      const joined = await library.assignTrainingLibraryEntryKb(twin.id, owner, kbId);
+      const joined = await library.assignTrainingLibraryEntryKb(owner, twin.id, kbId);
       return { entry: joined ? await this.get(owner, twin.id) : twin, created: false };
     }
     const entry = await library.saveTrainingLibraryEntry({
@@ -90,7 +90,7 @@ export class TrainingLibraryService {
   }
 
   async remove(owner: string, id: string): Promise<void> {
-    if (!(await this.#needs.library.deleteTrainingLibraryEntry(id, owner))) refuseEntry();
+    if (!(await this.#needs.library.deleteTrainingLibraryEntry(owner, id))) refuseEntry();
   }
 
   async reviewCandidates(
@@ -111,7 +111,7 @@ export class TrainingLibraryService {
 
   async #importFromProfile(owner: string, profileId: string) {
     const { library, profiles } = this.#needs;
-    const profile = await profiles.getTrainingProfile(profileId, owner);
+    const profile = await profiles.getTrainingProfile(owner, profileId);
     if (!profile) throw new DomainError('TRAINING_PROFILE_NOT_FOUND', 404, 'Training profile not found');
     const samples: [TrainingLibraryKind, string, string][] = [
       ...profile.examples.map(

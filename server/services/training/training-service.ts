@@ -26,16 +26,16 @@ export class TrainingService {
     return this.#needs.profiles.listTrainingProfiles(owner);
   }
 
-  async get(id: string, owner: string): Promise<TrainingProfile> {
-    const profile = await this.#needs.profiles.getTrainingProfile(id, owner);
+  async get(owner: string, id: string): Promise<TrainingProfile> {
+    const profile = await this.#needs.profiles.getTrainingProfile(owner, id);
     if (!profile) throw new DomainError('TRAINING_PROFILE_NOT_FOUND', 404, '训练档案不存在');
     return profile;
   }
 
-  async remove(id: string, owner: string): Promise<void> {
-    await this.get(id, owner);
+  async remove(owner: string, id: string): Promise<void> {
+    await this.get(owner, id);
     await this.#needs.autoChat.clearAutoChatProfileReference(id);
-    await this.#needs.profiles.deleteTrainingProfile(id, owner);
+    await this.#needs.profiles.deleteTrainingProfile(owner, id);
   }
 
   async exportForClient(owner: string, { format, ...scope }: TrainingScope & { format: TrainingFormat }) {

@@ -11,7 +11,7 @@ export async function changeTranslationPreference(
   owner: string,
   patch: TranslationPreferencePatch,
 ): Promise<TranslationPreference> {
-  if (patch.providerId && !(await repository.getAiProfile(patch.providerId, owner))) {
+  if (patch.providerId && !(await repository.getAiProfile(owner, patch.providerId))) {
     throw new DomainError('AI_PROVIDER_NOT_FOUND', 404, 'AI Provider not found');
   }
   const { autoTranslate, providerId } = { ...(await repository.getTranslationPreference(owner)), ...patch };

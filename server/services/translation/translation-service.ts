@@ -89,8 +89,8 @@ export class TranslationService {
   }
 
   /** One answer of the owner's model to a question that asks for JSON, which the caller reads from `content`. */
-  async completeStructuredJson(providerId: string, owner: string, system: string, user: string) {
-    const profile = await this.#needs.repository.getAiProfile(providerId, owner);
+  async completeStructuredJson(owner: string, providerId: string, system: string, user: string) {
+    const profile = await this.#needs.repository.getAiProfile(owner, providerId);
     if (!profile) throw new Error('AI Provider is unavailable');
     if (profile.kind !== 'openai') {
       throw new Error('Mock Provider cannot run commercial customer analysis');
@@ -132,7 +132,7 @@ export class TranslationService {
     const { repository } = this.#needs;
     const id = providerId ?? (await repository.defaultAiProviderId(owner));
     if (!id) return null;
-    const profile = await repository.getAiProfile(id, owner);
+    const profile = await repository.getAiProfile(owner, id);
     if (!profile) throw modelRequired('AI_PROVIDER_UNAVAILABLE');
     return profile;
   }

@@ -105,7 +105,7 @@ function newBatch(preview: HistoryImportPreview): HistoryImportBatch {
 
 async function storeChat(needs: ImportNeeds, chat: ChatImport, batch: HistoryImportBatch): Promise<void> {
   const { accountId, accountName } = chat.preview;
-  const account = await needs.repository.getAccount(accountId, chat.owner);
+  const account = await needs.repository.getAccount(chat.owner, accountId);
   if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '没有找到这个账号');
   if (account.name.trim() !== accountName) {
     const message = '账号名称已变更，请重新预览以确认消息方向';
@@ -147,7 +147,7 @@ async function openConversation(
       });
     }
   }
-  const conversation = await repository.getConversation(id, owner);
+  const conversation = await repository.getConversation(owner, id);
   if (conversation?.accountId !== accountId) throw conversationGone();
   return conversation;
 }

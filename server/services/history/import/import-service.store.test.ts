@@ -80,7 +80,7 @@ async function importChat(
 }
 
 async function messagesOf(account: Account) {
-  const chats = await repository.listConversations(account.id, ownerOf(account), 'all');
+  const chats = await repository.listConversations(ownerOf(account), account.id, 'all');
   return (await Promise.all(chats.map(({ id }) => storedMessages(repository, id)))).flat();
 }
 
@@ -126,8 +126,8 @@ test('a chat that was removed comes back under its id', async () => {
   const account = await buildAccount(database);
   const [conversation] = (await importChat(service, account, chat)).conversations;
   const id = conversation?.id ?? '';
-  await repository.changeConversationList(id, ownerOf(account), 'hide');
-  expect(await repository.removeConversationRecord(id, ownerOf(account))).toBe(true);
+  await repository.changeConversationList(ownerOf(account), id, 'hide');
+  expect(await repository.removeConversationRecord(ownerOf(account), id)).toBe(true);
   expect(await importChat(service, account, chat)).toMatchObject({
     duplicates: 3,
     conversations: [conversation],

@@ -69,13 +69,13 @@ export class PhoneHistoryService {
   ): Promise<HistoryImportPreview> {
     const { repository, now } = this.#needs;
     const { content, dateOrder, timeZone = serverTimeZone(), attachments = new Map<string, Buffer>() } = file;
-    const account = await repository.getAccount(accountId, owner);
+    const account = await repository.getAccount(owner, accountId);
     if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '请选择自己的 WhatsApp 账号');
 
     const history = await parseWhatsAppHistoryAsync(content, dateOrder, { ...file, timeZone });
     const summary = historyPreview(history);
     checkSummary(summary);
-    const targets = await repository.listConversations(accountId, owner, 'all');
+    const targets = await repository.listConversations(owner, accountId, 'all');
     const preview: HistoryImportPreview = {
       ...summary,
       previewId: randomUUID(),

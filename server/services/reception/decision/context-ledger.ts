@@ -33,7 +33,7 @@ export async function receptionContextLedger(
   messages: readonly Message[],
 ) {
   const place = { accountId, conversationId };
-  const contact = await repository.getContact(contactId, owner);
+  const contact = await repository.getContact(owner, contactId);
   const record = contact?.customerId
     ? await requirements.requirementsOf(owner, { ...place, customerId: contact.customerId })
     : null;

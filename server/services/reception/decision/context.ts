@@ -139,7 +139,7 @@ async function readTalk({ repository, store, now: clock }: ContextNeeds, job: Re
     place: { accountId, conversationId, contactId: chat.contactId },
     now,
     day: documentDay(new Date(now)),
-    messages: await repository.receptionMessages(conversationId, owner),
+    messages: await repository.receptionMessages(owner, conversationId),
     state,
     settings: await store.settings(owner),
     previousSummary: baseSummary ?? state?.summary ?? '',

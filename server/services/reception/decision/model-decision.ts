@@ -43,7 +43,7 @@ export async function completeReception(
   request: unknown,
   signal: AbortSignal,
 ): Promise<unknown> {
-  const profile = providerId ? await needs.repository.getAiProfile(providerId, owner) : null;
+  const profile = providerId ? await needs.repository.getAiProfile(owner, providerId) : null;
   if (profile?.kind !== 'openai' || !profile.baseUrl || !profile.apiKeyCipher) {
     throw new DomainError('RECEPTION_MODEL', 422, '接待模型不可用，请检查模型设置');
   }
