@@ -29,12 +29,15 @@ test.each([
   async (_, offBy) => {
     const { tellChatTime, noteWrittenAt, setClock, error, right, isChatTimeTold } = await start(offBy);
     expect(isChatTimeTold()).toBe(false);
-    tellChatTime(Number.NaN);
+    const nonsense = [Number.NaN, 0, 1000, 0xffffffff * 1000, right() * 1000];
+    for (const time of nonsense) tellChatTime(time);
+    expect(isChatTimeTold()).toBe(false);
     tellChatTime(right());
     expect([isChatTimeTold(), error()]).toEqual([true, 0]);
     // Old messages say nothing of the present time.
     noteWrittenAt(new Date(right() - 5 * minute).toISOString());
     noteWrittenAt(undefined);
+    expect(noteWrittenAt('2106-02-07T06:28:15.000Z')).toBeUndefined();
     expect(error()).toBe(0);
     setClock(0);
     expect(error()).toBe(0);

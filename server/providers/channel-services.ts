@@ -8,8 +8,8 @@ export interface ChannelServices {
   publish: PublishEvent;
   /** Translates what a customer wrote, if the owner wants that. */
   translateIncoming?: (message: Message) => Promise<unknown>;
-  /** For a message that the channel took and refuses now: the customer has nothing. */
-  onRefusal?: (message: Message) => Promise<void>;
+  /** For a sent message of which the channel has reported since. */
+  onReport?: (message: Message) => Promise<void>;
   /** For what a customer wrote on Meta or in the demo. WhatsApp Web never calls it: all three publish "message.live". */
   onInbound?: (message: Message) => void;
 }

@@ -36,14 +36,14 @@ export function wasRefused(message: Message | null | undefined): boolean {
 
 /** Moves a sent message up by what its channel reports, and tells so. */
 export async function noteReport(
-  { repository, publish, onRefusal }: Pick<ChannelServices, 'repository' | 'publish' | 'onRefusal'>,
+  { repository, publish, onReport }: Pick<ChannelServices, 'repository' | 'publish' | 'onReport'>,
   { id, accountId }: Message,
   status: MessageStatus,
   facts: { providerOccurredAt?: string | null } = {},
 ): Promise<void> {
   const message = await repository.updateMessageStatusMonotonic(id, status);
   // Before pages hear of it, which ask the queue then.
-  if (status === 'failed' && wasRefused(message)) await onRefusal?.(message);
+  await onReport?.(message);
   publish('message.status.changed', accountId, { ...message, ...facts });
 }
 

@@ -97,7 +97,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     avatars,
     history: historySync,
     translateIncoming: (message: Message) => translation.processIncoming(message),
-    onRefusal: (message: Message) => queue.takeRefused(message),
+    onReport: (message: Message) => queue.takeReport(message),
     onInbound: (message: Message) => {
       for (const hear of hooks.inbound) hear(message);
     },

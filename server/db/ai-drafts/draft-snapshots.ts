@@ -4,6 +4,7 @@ import {
   type AiDraftStats,
 } from '../../../shared/ai-drafts/draft.ts';
 import { roundScaled } from '../../../shared/rounding.ts';
+import { chatTime } from '../chat-time.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { toBoolean } from '../records.ts';
 import { polledFingerprint } from './ai-draft-fingerprint.ts';
@@ -84,7 +85,7 @@ async function settledRun(
 
 function isWaiting(newest: readonly DraftMessage[]): boolean {
   const lastTwo = newest.slice(-2);
-  const since = Date.now() - Date.parse(lastTwo[1]?.occurred_at ?? '');
+  const since = chatTime() - Date.parse(lastTwo[1]?.occurred_at ?? '');
   return lastTwo.every(({ direction }) => direction === 'inbound') && since > REMINDER_MS;
 }
 

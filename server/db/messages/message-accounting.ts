@@ -1,13 +1,14 @@
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Message, MessageDirection, MessageMedia, MessageStatus } from '../../../shared/types.ts';
-import { chatNow, chatTime, isChatTimeTold } from '../chat-time.ts';
+import { chatNow } from '../chat-time.ts';
 import { isContact, recordMessageFact, recordSentFact, type SentFact } from '../crm/followup-facts.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 import { assembleMessages, type MessageRow, messageOfAnyOwner, newMessageId } from './message-rows.ts';
+import { bringBackMisdated } from './misdated-sends.ts';
 
 // The steps that every way of storing a message shares. They run in one transaction, so that a message that is there
 // has also been counted.
@@ -80,9 +81,6 @@ export async function insertMessage(
   return { id: row.id, occurredAt };
 }
 
-/** Further ahead of the channels' time than this is only what a wrong clock has left. */
-const MOST_AHEAD_MS = 600_000;
-
 /**
  * When the message was said. Whatever the clocks show: what we say comes after all that is there, and what comes in live
  * after all that we have said.
@@ -94,9 +92,9 @@ async function placeInChat(
 ): Promise<string> {
   const occurredAt = message.occurredAt ?? chatNow();
   const isOurs = message.direction === 'outbound' && !message.occurredAt;
-  const isEarlier = newestAt !== null && Date.parse(newestAt) > Date.parse(occurredAt);
-  if (!isEarlier || !(isOurs || isArrival(message))) return occurredAt;
-  const latest = isChatTimeTold() ? chatTime() + MOST_AHEAD_MS : Date.parse(newestAt);
+  if (newestAt === null || !(isOurs || isArrival(message))) return occurredAt;
+  const latest = await bringBackMisdated(transaction, message.conversationId, newestAt);
+  if (Date.parse(latest) <= Date.parse(occurredAt)) return occurredAt;
   const { rows } = await transaction.query<{ occurred_at: string }>(
     `SELECT occurred_at FROM messages
      WHERE conversation_id = $1 AND occurred_at > $2 AND occurred_at <= $3

@@ -93,7 +93,7 @@ test.each([
   ['sent', ['delivered', 'read', 'failed']],
   ['delivered', ['read']],
   ['read', []],
-  ['failed', []],
+  ['failed', ['delivered', 'read']],
 ] as const)('a channel moves a message from %s to %j', async (stored, reachable) => {
   const message = await buildMessage(database, chat, { direction: 'outbound' });
   const reached = [];

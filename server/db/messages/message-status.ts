@@ -16,8 +16,11 @@ export const messageStatus = {
   recordMessageFollowup,
 };
 
-/** How far a message has come. A channel's reports arrive in any order and only ever move it up. */
-const ranks = { queued: 0, sending: 1, unknown: 1, accepted: 2, sent: 2, delivered: 3, read: 4 };
+/**
+ * How far a message has come. A channel's reports arrive in any order and only ever move it up. A refusal comes after the
+ * message was taken, but who has it on the phone has it: nobody may send it again.
+ */
+const ranks = { queued: 0, sending: 1, unknown: 1, accepted: 2, sent: 2, failed: 3, delivered: 4, read: 5 };
 
 /** For those who know the truth: the channel's answer to a send, and the user. */
 async function updateMessageStatus(
@@ -59,10 +62,9 @@ async function updateMessageStatusMonotonic(
 
 /** The states that a report of this status does not change. */
 function statusesAbove(status: MessageStatus): string[] {
-  // A delivered message cannot have failed. A report that nobody knows stands below all others.
-  const rank = status === 'failed' ? ranks.delivered : (ranks[status] ?? -1);
-  const above = Object.entries(ranks).filter(([, other]) => other >= rank);
-  return ['failed', ...above.map(([name]) => name)];
+  // One that nobody knows stands below all others.
+  const rank = ranks[status] ?? -1;
+  return Object.keys(ranks).filter((other) => ranks[other as MessageStatus] >= rank);
 }
 
 interface StatusChange {

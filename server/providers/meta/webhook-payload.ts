@@ -116,8 +116,6 @@ async function storeMessage(
   if (!id || !from || !isE164PhoneNumber(phone)) return;
   if (await needs.repository.findMessageByIdempotency(account.id, id)) return;
   const content = inboundMessageContent(message);
-  const occurredAt = instantOf(timestamp) ?? undefined;
-  noteWrittenAt(occurredAt);
   await receiveMessage(
     needs,
     account,
@@ -126,7 +124,7 @@ async function storeMessage(
       ...content,
       providerMessageId: id,
       sourceLanguage: content.messageType === 'text' ? languageOfMessage(content) : null,
-      occurredAt,
+      occurredAt: noteWrittenAt(instantOf(timestamp)),
     },
   );
 }

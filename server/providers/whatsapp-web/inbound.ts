@@ -142,7 +142,6 @@ async function storeMessage(
   if (earlier && (earlier.direction === 'outbound') !== isOwn) return null;
   const attachment = mediaFromMessage(item.message, id);
   const writtenAt = occurredAt(item.messageTimestamp);
-  if (!historical) noteWrittenAt(writtenAt);
   let message = await repository.createMessage({
     ...content,
     accountId: session.id,
@@ -151,7 +150,7 @@ async function storeMessage(
     direction: isOwn ? 'outbound' : 'inbound',
     status: isOwn ? deliveryStatus(item) : 'delivered',
     sourceLanguage: languageOfMessage(content),
-    occurredAt: writtenAt,
+    occurredAt: historical ? writtenAt : noteWrittenAt(writtenAt),
     media: attachment,
     historical,
   });

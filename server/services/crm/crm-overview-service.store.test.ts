@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { shanghaiPeriod } from '../../../shared/crm/analytics.ts';
 import type { CrmWorkItem } from '../../../shared/crm/crm-overview.ts';
 import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
@@ -11,6 +11,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { chatNow, tellChatTime } from '../../db/chat-time.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import { Repository } from '../../db/repository.ts';
 import { CrmOverviewService } from './crm-overview-service.ts';
@@ -222,6 +223,14 @@ test('whoever wrote weeks ago still waits, unless that message was taken back', 
   expect(await silence()).toBe(21);
   await database.query('UPDATE messages SET revoked_at = created_at WHERE id = $1', [id]);
   expect(await waiting()).toBe(0);
+});
+
+test('whoever has just written waits, also on a clock that is slow', async () => {
+  const { chat, overview, scope } = await start();
+  onTestFinished(() => tellChatTime(Date.now()));
+  tellChatTime(Date.now() + HOUR_MS);
+  await buildMessage(database, chat, { occurredAt: chatNow() });
+  expect(await overview.current(scope, 'waitingForMeCustomers')).toMatchObject({ count: 1 });
 });
 
 test('a price is a quote whatever blank stands before its figures', async () => {

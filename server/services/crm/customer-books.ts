@@ -1,4 +1,5 @@
 import { shanghaiPeriod } from '../../../shared/crm/analytics.ts';
+import { chatTime } from '../../db/chat-time.ts';
 import type { CustomerRecords } from '../../db/crm/customer-records.ts';
 import { overviewRows } from '../../db/crm/overview-rows.ts';
 import type { Database } from '../../db/engine/database.ts';
@@ -94,7 +95,8 @@ export class CustomerBooks {
     const names = JSON.stringify([...accountNames]);
     if (names !== kept.names) for (const part of parts) part.forget();
     kept.names = names;
-    const time = now();
+    // What a customer has just written is no plan, also while this computer's clock is slow.
+    const time = Math.max(now(), chatTime(now()));
     return { ...ofOwner, now: time, customers: parts.map((part) => new OpenCustomer(part, ofOwner, time)) };
   }
 

@@ -88,6 +88,9 @@ export async function sendDocument(
   }
 }
 
+/** Refusals of a document whose turn in the queue came too late: nothing has been handed on. */
+const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED']);
+
 async function deliver(
   needs: DocumentSendingNeeds,
   owner: string,
@@ -111,7 +114,7 @@ async function deliver(
     message = await sendFile(needs, owner, document, pdf);
     if (confirmedSend(message)) return await documents.sent(owner, id, message.id);
   } catch (error) {
-    if (error instanceof DomainError && error.code === 'DOCUMENT_EXPIRED') {
+    if (error instanceof DomainError && keptHere.has(error.code)) {
       await documents.failed(owner, id);
       throw error;
     }

@@ -8,6 +8,7 @@ import { buildMetaChat, startMeta, webhookServer } from '../../../test/builders/
 import { startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { dbTime } from '../../db/records.ts';
 import { ProductImageStore } from '../products/product-image-store.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import { sendDocument } from './document-sending.ts';
@@ -17,7 +18,7 @@ const database = await testDatabase();
 /** A customer of an official number, who wrote so many hours ago. */
 async function start({ hoursAgo = 0 } = {}) {
   let queue: SendProtection | undefined;
-  const official = await startMeta(database, { onRefusal: async (message) => queue?.takeRefused(message) });
+  const official = await startMeta(database, { onReport: async (message) => queue?.takeReport(message) });
   const { graph, meta, app, accountId } = official;
   await meta.connect(accountId);
   const chat = await buildMetaChat(database, accountId);
@@ -36,6 +37,8 @@ async function start({ hoursAgo = 0 } = {}) {
     logger: pino({ enabled: false }),
   };
   const url = (await serve(webhookServer(meta))) + app.webhookPath;
+  const report = (id: string | null | undefined, status: string) =>
+    graph.deliver(url, graph.report({ statuses: [{ id, status }] }));
   return {
     ...customer,
     ...sending,
@@ -45,9 +48,9 @@ async function start({ hoursAgo = 0 } = {}) {
     send: (id: string) => sendDocument(needs, owner, id),
     sent: async () =>
       (await storedMessages(sending.repository, chat.id)).filter(({ direction }) => direction === 'outbound'),
+    report,
     /** Meta says that it could not bring the message. */
-    refuse: (id: string | null | undefined) =>
-      graph.deliver(url, graph.report({ statuses: [{ id, status: 'failed' }] })),
+    refuse: (id: string | null | undefined) => report(id, 'failed'),
     waiting: async () => (await sending.queue.status(owner)).failed,
   };
 }
@@ -102,6 +105,43 @@ test('a document waits for the customer’s next message when their last is a da
   expect(await waiting()).toEqual([]);
   await wrote();
   expect(await send(id)).toMatchObject({ status: 'sent' });
+});
+
+test('so does one whose turn in the queue comes when the day is over', async () => {
+  const { owner, create, documents, channels, chat, send, wrote, graph, queue } = await start();
+  const line = Promise.withResolvers<undefined>();
+  graph.answer = () => line.promise;
+  const ahead = channels.sendMessage(textFor(chat));
+  const { id } = await create();
+  const late = expect(send(id)).rejects.toMatchObject({ code: 'TEMPLATE_REQUIRED' });
+  await expect.poll(async () => (await queue.status(owner)).queued).toBe(2);
+  // The computer has slept.
+  const yesterday = new Date(Date.now() - 25 * 3_600_000).toISOString();
+  await database.query(
+    `UPDATE messages SET occurred_at = $2 WHERE conversation_id = $1 AND direction = 'inbound'`,
+    [chat.id, dbTime(yesterday)],
+  );
+  line.resolve(undefined);
+  await ahead;
+  await late;
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'failed', canRetry: true });
+  await wrote();
+  expect(await send(id)).toMatchObject({ status: 'sent' });
+  expect(graph.messages).toHaveLength(2);
+});
+
+test('a document that Meta calls refused and then delivered has been sent', async () => {
+  const { owner, documents, create, send, sent, report, waiting, graph } = await start();
+  const { id } = await create();
+  await send(id);
+  const [message] = await sent();
+  await report(message?.providerMessageId, 'failed');
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'failed' });
+  expect(await waiting()).toHaveLength(1);
+  await report(message?.providerMessageId, 'delivered');
+  await expect.poll(waiting).toEqual([]);
+  expect(await send(id)).toMatchObject({ status: 'sent', messageId: message?.id });
+  expect(graph.messages).toHaveLength(1);
 });
 
 test('a text that Meta refuses later stands in the queue at once, and leaves again from there', async () => {

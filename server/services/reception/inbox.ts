@@ -56,10 +56,15 @@ export class ReceptionInbox {
     const isMet = (await store.state(owner, conversationId)) !== null;
     if (!isMet && !isServed(await store.settings(owner), accountId)) return;
     await this.#core.inChat({ owner, conversationId }, async (state) => {
-      const jobs = await store.activeJobs(owner, conversationId);
-      for (const job of jobs) await prepareLater(this.#core, job, '断线期间有新消息，重新核对回复');
-      if (jobs.length === 0) await this.#signUnheard(owner, state);
+      if (!(await this.#lookAgain(owner, conversationId))) await this.#signUnheard(owner, state);
     });
+  }
+
+  /** Has what is under way in a chat prepared anew. False when there is nothing. */
+  async #lookAgain(owner: string, conversationId: string): Promise<boolean> {
+    const jobs = await this.#core.store.activeJobs(owner, conversationId);
+    for (const job of jobs) await prepareLater(this.#core, job, '断线期间有新消息，重新核对回复');
+    return jobs.length > 0;
   }
 
   /**
@@ -113,7 +118,7 @@ export class ReceptionInbox {
   }
 
   #newsBegin(): number {
-    return this.#core.needs.clock.now() - NEWS_MS;
+    return chatTime(this.#core.needs.clock.now()) - NEWS_MS;
   }
 
   #isIgnored(message: Message): boolean {
@@ -152,7 +157,15 @@ export class ReceptionInbox {
     const { accountId, conversationId } = message;
     const settings = await store.settings(owner);
     if (!isServed(settings, accountId) || message.revokedAt) return;
-    if (state.paused || isFromBefore(message, settings.enabledAt, state.resumeAt)) return;
+    if (state.paused) return;
+    if (isFromBefore(message, settings.enabledAt, state.resumeAt)) {
+      // It was under way while a person handed the chat back, who has not seen it.
+      const isUnseen = Date.parse(message.createdAt) >= beginOf(settings.enabledAt, state.resumeAt);
+      if (isUnseen && !(await this.#lookAgain(owner, conversationId))) {
+        await this.#core.signUnanswered(owner, state);
+      }
+      return;
+    }
     if (await store.job(owner, jobIdOf(message))) return;
 
     const now = needs.clock.now();
@@ -193,9 +206,12 @@ export class ReceptionInbox {
   }
 }
 
+const beginOf = (enabledAt: string | null, resumeAt: string) =>
+  Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
+
 /** A channel tells the time of a message in whole seconds, by a clock of its own. */
 function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
-  const begin = Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
+  const begin = beginOf(enabledAt, resumeAt);
   // It can only lie ahead when the clock was wrong then, and has been corrected.
   if (begin > Date.now()) return false;
   const inChat = Math.floor(chatTime(begin) / 1000) * 1000;

@@ -119,6 +119,21 @@ test('who writes only while the connection is lost waits with a sign, until some
   expect((await jobs()).map(({ status }) => status)).toEqual(['cancelled']);
 });
 
+test('who wrote before a chat was handed back, and is heard only after that, waits with a sign', async () => {
+  const { write, state, reception, owner, conversation, jobs } = await open();
+  await write('Hello');
+  const chat = await conversation();
+  await reception.setPaused(owner, chat.id, true);
+  const occurredAt = new Date(Date.now() - 60_000).toISOString();
+  const seen = await buildMessage(database, chat, { occurredAt, body: 'Do you have lamps?' });
+  await reception.setPaused(owner, chat.id, false);
+  await reception.handleLive(seen);
+  expect(await state()).toMatchObject({ needsHuman: false });
+  await reception.handleLive(await buildMessage(database, chat, { occurredAt, body: 'Red ones' }));
+  expect(await state()).toMatchObject(stillWaits);
+  expect((await jobs()).map(({ status }) => status)).toEqual(['cancelled']);
+});
+
 test('a loss of the connection is no failed attempt', async () => {
   const { write, until, loseConnection, clock, addProduct, approve } = await open();
   await write('Hello');

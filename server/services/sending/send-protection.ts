@@ -6,7 +6,7 @@ import { beginAccountRemoval, forgetAccount } from './account-fence.ts';
 import { admit } from './admission.ts';
 import { close } from './close.ts';
 import { drain } from './drain.ts';
-import { takeRefused } from './late-refusal.ts';
+import { takeReport } from './late-report.ts';
 import { QueueState, type SendingNeeds } from './queue-state.ts';
 import { type RetainedAction, releaseVerifiedNotSent, retry } from './retained-jobs.ts';
 import { load } from './start-up.ts';
@@ -43,8 +43,8 @@ export class SendProtection implements SendQueue {
     return status(this.#queue, owner);
   }
 
-  takeRefused(message: Message): Promise<void> {
-    return takeRefused(this.#queue, message);
+  takeReport(message: Message): Promise<void> {
+    return takeReport(this.#queue, message);
   }
 
   /** Whether a message of the conversation is on its way or in doubt; a waiting one has no row yet. */

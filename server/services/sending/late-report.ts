@@ -1,12 +1,24 @@
+import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
+import { wasRefused } from '../../providers/send-outcome.ts';
+import { acknowledge } from './accounting.ts';
 import { documentBlocked } from './dispatch.ts';
 import type { QueueState } from './queue-state.ts';
 import { documentUnsettled } from './refusals.ts';
-import { jobId } from './send-job.ts';
+import { jobId, receiptOf } from './send-job.ts';
 import { adopt } from './start-up.ts';
 
+/** What a channel says of a message that it has taken. Its reports may come in any order. */
+export async function takeReport(queue: QueueState, message: Message): Promise<void> {
+  if (wasRefused(message)) return takeRefused(queue, message);
+  const job = queue.retained.find(({ id, state }) => id === jobId(message) && state === 'failed');
+  if (!job || !confirmedSend(message)) return;
+  acknowledge(queue, job, receiptOf(message, queue.clock.now()));
+  queue.passes.wake();
+}
+
 /** A message that its channel took and refuses now is a job again, about which the user decides. */
-export async function takeRefused(queue: QueueState, message: Message): Promise<void> {
+async function takeRefused(queue: QueueState, message: Message): Promise<void> {
   const id = jobId(message);
   const isKnown = () => queue.removedAccounts.has(message.accountId) || queue.find(id) !== undefined;
   const [, accounting] = [...queue.accounting].find(([job]) => job.id === id) ?? [];
