@@ -60,7 +60,7 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
 /** Finds out what a failure means for the message. Only proof that nothing left lets it be sent again. */
 async function settleFailure(queue: QueueState, job: SendJob, error: unknown): Promise<void> {
   const refusal = error instanceof DomainError ? error : undefined;
-  if (refusal && calledOff.has(refusal.code)) {
+  if (refusal && isCalledOff(job, refusal)) {
     job.state = 'failed';
     queue.remove(job);
     await queue.save().catch((failure) => queue.logFailure('send_queue_write_failed', failure));
@@ -86,8 +86,11 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
   }
 }
 
-/** Whoever asked called it off, AI reception its reply or a quotation that has expired: there is nothing for the user to decide. */
-const calledOff = new Set(['RECEPTION_CANCELLED', 'RECEPTION_OFFLINE', 'DOCUMENT_EXPIRED']);
+/** A quotation has expired, or AI reception called its own reply off: there is nothing for the user to decide. */
+function isCalledOff({ command }: SendJob, { code }: DomainError): boolean {
+  if (code === 'DOCUMENT_EXPIRED') return true;
+  return Boolean(command.receptionJobId) && (code === 'RECEPTION_CANCELLED' || code === 'RECEPTION_OFFLINE');
+}
 
 /** Whether the job is a trade document that nobody is sending any more. */
 export async function documentBlocked(queue: QueueState, job: SendJob): Promise<boolean> {
