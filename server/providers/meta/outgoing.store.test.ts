@@ -84,6 +84,9 @@ test('tells Meta what to send, and stores what was sent', async () => {
   ]);
 });
 
+/** More than the channel's clock and ours may be apart. */
+const MINUTE_MS = 60_000;
+
 test('free words reach a customer until 24 hours after theirs, a template at any time', async () => {
   const clock = new ManualClock();
   const { graph, meta, newChat, outbound } = await start({ clock });
@@ -99,9 +102,9 @@ test('free words reach a customer until 24 hours after theirs, a template at any
     await buildMessage(database, chat, { occurredAt: new Date(clock.now() - msAgo).toISOString() });
     return chat;
   };
-  const justInTime = await wrote('+4915100000002', META_SERVICE_WINDOW_MS);
+  const justInTime = await wrote('+4915100000002', META_SERVICE_WINDOW_MS - MINUTE_MS);
   await meta.sendMessage(textFor(justInTime));
-  const tooLate = await wrote('+4915100000003', META_SERVICE_WINDOW_MS + 1);
+  const tooLate = await wrote('+4915100000003', META_SERVICE_WINDOW_MS + MINUTE_MS);
   await expect(meta.sendMessage(textFor(tooLate))).rejects.toMatchObject(late);
   expect(graph.messages.map(({ to }) => to)).toEqual(['4915100000001', '4915100000002']);
 });

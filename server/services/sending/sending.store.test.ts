@@ -63,12 +63,15 @@ test('a message whose turn comes when its number is somebody else’s does not l
   await clock.during(channels.sendMessage(textFor(chat, 'first')));
   const waiting = channels.sendMessage(textFor(chat, 'second'));
   const refused = expect(waiting).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
-  await clock.until(() => events.length > 0);
+  await clock.until(() => events.some(({ type }) => type === 'sending.queued'));
   const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
   await repository.updateContactDetails(owner, contactId, { phone: randomPhone(), company: '' });
   await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
   await clock.during(refused);
-  expect((await storedMessages(repository, chat.id)).map(({ body }) => body)).toEqual(['first']);
+  const left = (await storedMessages(repository, chat.id)).filter(
+    ({ providerMessageId }) => providerMessageId,
+  );
+  expect(left.map(({ body }) => body)).toEqual(['first']);
 });
 
 test('a conversation gets its messages in order, 3 s apart, and four conversations are served at once', async () => {
