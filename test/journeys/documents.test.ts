@@ -3,9 +3,10 @@ import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
 import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
-import type { Message } from '../../shared/types.ts';
+import type { Conversation, Message } from '../../shared/types.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
-import { addProduct, api, fillDocumentDefaults, press, startFrom } from '../builders/page-steps.ts';
+import { randomPhone } from '../builders/contacts.ts';
+import { addProduct, api, ask, fillDocumentDefaults, press, startFrom } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const address = '?view=quotes&tab=documents';
@@ -208,4 +209,29 @@ test('a quotation that ran out is renewed from the notice above the page', async
   const [renewed] = await list(page);
   expect(renewed?.revision).toBe(3);
   await titled(page, renewed?.number ?? '');
+});
+
+test('a quotation is renewed for the customer’s present number once their former one is somebody else’s', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open(address);
+  const { accountId, contactId, contactPhone: phone } = await chatOf(runtime, await quote(page, 'S-4'));
+  const number = { phone: randomPhone(), company: '' };
+  await ask(page, 'PATCH', `contacts/${contactId}/details`, number);
+  await ask(page, 'POST', 'contacts', { accountId, phone, displayName: 'Paula', createCrmContact: false });
+
+  await press(page, '历史版本');
+  await press(page, '以此版本重新报价');
+  await page.getByText('这个号码现在属于另一位联系人').waitFor();
+  await press(page, '收起并继续聊天');
+  const present = await ask<Conversation>(page, 'POST', `contacts/${contactId}/conversation`);
+  await press(page, '以此版本重新报价');
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  await expect
+    .poll(async () => (await list(page))[0])
+    .toMatchObject({
+      revision: 2,
+      conversationId: present.id,
+      payload: { buyer: { contact: number.phone } },
+    });
 });

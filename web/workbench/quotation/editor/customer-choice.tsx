@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { memo, useState } from 'react';
 import { contactName } from '../../../../shared/contacts/contact-list.ts';
 import type { ConversationChoice } from '../../../../shared/conversations/conversation-choice.ts';
+import { readOnlyNote } from '../../../../shared/conversations/read-only-chat.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queryClient } from '../../../api/query-client.ts';
 import { queries } from '../../../api/query-table.ts';
@@ -14,6 +15,7 @@ import { Fold } from '../../../ui/fold.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
+import { presentChat } from './present-chat.ts';
 import { type ChangeWork, type Work, withCustomer, withDesignatedBuyer, withTerms } from './working-state.ts';
 
 interface CustomerChoiceProps {
@@ -30,9 +32,12 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
   const { conversations, conversationId, isFixed, terms, change } = props;
   const conversation = conversations.find(({ id }) => id === conversationId);
   const name = conversation?.contactName;
-  const openable = conversations.filter(
-    ({ id, archivedAt, hiddenAt }) => id === conversationId || !(archivedAt || hiddenAt),
-  );
+  const closed = conversation && readOnlyNote(conversation);
+  const openable = conversations.filter((chat) => {
+    const { id, archivedAt, hiddenAt } = chat;
+    const isElsewhere = (presentChat(conversations, chat) ?? chat) !== chat;
+    return id === conversationId || !(archivedAt || hiddenAt || isElsewhere);
+  });
   return (
     <>
       {!isFixed && (
@@ -51,11 +56,12 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
           </Select>
         </Field>
       )}
-      <StatusLine tone={conversation && 'good'}>
+      <StatusLine tone={conversation && !closed ? 'good' : undefined}>
         发送给：
         <LatinText text={name ?? '请选择客户'} /> · 单据买方：
         <LatinText text={terms.buyer?.name || name || '待选择'} />
       </StatusLine>
+      {closed && <StatusLine tone="attention">{closed}</StatusLine>}
     </>
   );
 });

@@ -6,6 +6,7 @@ import { queries } from '../../../api/query-table.ts';
 import { Modal } from '../../../ui/modal.tsx';
 import { StatusLine } from '../../../ui/notes.tsx';
 import styles from './new-quotation.module.css';
+import { withPresentChat } from './present-chat.ts';
 import { QuotationDesk, type QuotationStart } from './quotation-desk.tsx';
 import { applyRequoteEdits } from './requote-edits.ts';
 import { emptyWork, type Known, workOf } from './working-state.ts';
@@ -69,6 +70,7 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
   const defaults = useQuery(queries.documentDefaults);
   const settings = useQuery(queries.workbenchSettings);
   const products = useQuery(queries.documentProducts);
+  const chats = useQuery(queries.conversationChoices);
   // What was read of a draft some time ago may be older than the draft.
   const anew = { retry: false, refetchOnMount: 'always' } as const;
   const draft = useQuery({ ...queries.quotationDraft(draftId), ...anew });
@@ -85,7 +87,7 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
   }, [defaults.data, settings.data, products.data]);
 
   const [start, setStart] = useState<QuotationStart>();
-  const isRead = [defaults, settings, products].every(({ isPending }) => !isPending);
+  const isRead = [defaults, settings, products, chats].every(({ isPending }) => !isPending);
   const isThere = (!draftId || draft.isFetchedAfterMount) && (!sourceId || requote.isFetchedAfterMount);
   if (!start && isRead && isThere) {
     const reopened = requote.data && applyRequoteEdits(requote.data.input, sourceEdits);
@@ -93,7 +95,7 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
     const input = stored ?? reopened?.input;
     setStart({
       work: input
-        ? workOf(input, conversationId)
+        ? withPresentChat(workOf(input, conversationId), chats.data ?? [])
         : emptyWork(conversationId, isFirst && !sourceId ? preselectedProductIds : []),
       draft: stored,
       notice: reopened && requote.data.notice + reopened.notice,
