@@ -88,6 +88,9 @@ export function intelligenceRoutes(needs: {
       const followup = await repository.updateConversationFollowupStatus(owner, id, status, dueAt);
       if (!followup) throw new DomainError('FOLLOWUP_NOT_FOUND', 404, 'Follow-up item not found');
       await repository.audit('conversation.followup.updated', 'followup', id, 'success', { status });
+      const { conversationId } = followup;
+      const conversation = await repository.getConversation(owner, conversationId);
+      if (conversation) publish('conversation.workflow.updated', conversation.accountId, { conversationId });
       response.json(followup);
     }),
   );

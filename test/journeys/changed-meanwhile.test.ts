@@ -1,7 +1,8 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
-import { loseAnswer, press } from '../builders/page-steps.ts';
+import type { Contact } from '../../shared/types.ts';
+import { ask, loseAnswer, press } from '../builders/page-steps.ts';
 import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -121,4 +122,34 @@ test('what is typed by hand is there once, though the answer to its first save w
   await saveTwice('保存航线', '**/lane-rates');
   await page.getByText('已保存提交时的海运运价').waitFor();
   expect(await page.getByRole('row', { name: 'Ningbo → Santos' }).count()).toBe(1);
+});
+
+test('an open customer goes on under the number that another window corrects, with all that is typed', async () => {
+  const { open } = await openWorkbench();
+  const [here, elsewhere] = [await open('?view=contacts'), await open()];
+  const contacts = await ask<Contact[]>(elsewhere, 'GET', 'contacts');
+  const carmen = contacts.find(({ displayName }) => displayName === 'Carmen Ruiz');
+  await press(here, '管理 Carmen Ruiz');
+  await here.getByRole('menuitem', { name: '查看客户档案' }).click();
+  const file = here.getByRole('dialog', { name: 'Carmen Ruiz' });
+  for (const part of ['修改备注', '卡点与下一步', '客户需求']) {
+    await file.getByText(part, { exact: true }).click();
+  }
+  await file.getByLabel('客户备注').fill('卡门');
+  await file.getByRole('textbox', { name: '下一步' }).fill('寄目录');
+  await file.getByLabel('需求字段值').fill('保温瓶');
+
+  const phone = '+34600111333';
+  await ask(elsewhere, 'PATCH', `contacts/${carmen?.id}/details`, { phone, company: 'Nordkante' });
+  await file.getByText(phone).waitFor();
+  for (const [button, answer] of [
+    ['人工确认字段', '需求操作已保存'],
+    ['保存卡点与下一步', '卡点与下一步已保存'],
+    ['保存备注', '备注已保存'],
+  ] as const) {
+    await press(here, button);
+    await here.getByText(answer).waitFor();
+  }
+  await here.getByRole('dialog', { name: '卡门' }).getByText('下一步：寄目录').waitFor();
+  await here.getByRole('dialog', { name: '卡门' }).getByText('保温瓶').first().waitFor();
 });

@@ -4,6 +4,7 @@ import type { HistorySyncSummary } from '../../shared/history/history-records.ts
 import type { Conversation, Message } from '../../shared/types.ts';
 import { apiClient } from './api-client.ts';
 import { ownQuery, pagesOf, query, queryOf } from './query-families.ts';
+import { readCustomer } from './read-customer.ts';
 import { readMessages } from './read-messages.ts';
 import { withContact, withMessage, withoutRecord, withRecord, withTranslation } from './told-records.ts';
 
@@ -142,7 +143,7 @@ export const queries = {
     groups: ['customerWork'],
   }),
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, customerWork),
-  crmCustomer: queryOf('crm-customer', apiClient.crmCustomer, customerWork),
+  crmCustomer: queryOf('crm-customer', readCustomer, customerWork),
   customerTimeline: pagesOf('crm-customer-timeline', apiClient.crmTimeline, {
     events: {
       'message.*': 'again',

@@ -33,7 +33,7 @@ const statuses = (followups: ConversationFollowUp[]) =>
   Object.fromEntries(followups.map(({ title, status }) => [title, status]));
 
 test('a chat is analysed again whenever it has changed, and never shows what was revoked', async () => {
-  const { ask, read, write } = await startChat();
+  const { ask, read, write, conversation } = await startChat();
   const asked = await write('What is your price?');
   const first = await read();
   expect(first).toMatchObject({
@@ -48,6 +48,9 @@ test('a chat is analysed again whenever it has changed, and never shows what was
     feedback: [],
   });
   await ask('PATCH', `/followups/${first.followups[0].id}`, { status: 'completed' });
+  // Other windows hear of it.
+  const { id: conversationId, accountId } = conversation;
+  expect(events).toContainEqual(['conversation.workflow.updated', accountId, { conversationId }]);
 
   // As many messages as before.
   await write('A sample, please');

@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { Suspense } from 'react';
+import { Suspense, useState } from 'react';
 import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
@@ -26,7 +26,9 @@ interface CustomerDetailDrawerProps {
 
 /** One customer, whatever accounts they write to, over the list that they were chosen from. */
 export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
-  const { customerId, isForRequirements = false, onClose } = props;
+  const { isForRequirements = false, onClose } = props;
+  // Whoever opened it may name another one once the number was corrected: the file goes on with what is typed in it.
+  const [customerId] = useState(props.customerId);
   const profile = useQuery({ ...queries.crmCustomer(customerId), retry: false });
   const openConversation = useOpenConversation();
   const { openDocument, documentWindow } = useDocumentWindow();
@@ -72,7 +74,6 @@ export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
       {profile.data && (
         <CustomerDetail
           profile={profile.data}
-          key={customerId}
           isForRequirements={isForRequirements}
           isOpening={open.isPending}
           onOpen={(chat, messageId) => open.mutate({ chat, messageId })}

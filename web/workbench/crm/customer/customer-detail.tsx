@@ -53,7 +53,9 @@ export function CustomerDetail(props: CustomerDetailProps) {
   const [contactId, setContactId] = useState(() => firstContact(profile));
   const [stage, setStage] = useState<string>();
   const nextStep = useRef<HTMLInputElement>(null);
-  const contact = contacts.find(({ id }) => id === contactId);
+  const contact = contacts.find(({ id }) => id === contactId) ?? contacts[0];
+  // With a corrected number, the chosen one is another customer by now.
+  if (contact && contact.id !== contactId) choose(contact.id);
   const isPresent = ({ id }: CustomerProfile['conversations'][number]) =>
     customer.conversationIds.includes(id);
   const chat = {
@@ -81,6 +83,12 @@ export function CustomerDetail(props: CustomerDetailProps) {
     ['来源', origins[profile.source] ?? '待确认'],
     ['会话', <Conversations key="conversations" profile={profile} onOpen={onConversation} />],
   ];
+
+  function choose(id: string) {
+    setContactId(id);
+    setStage(undefined);
+  }
+
   return (
     <>
       <div className="row wrap">
@@ -130,16 +138,7 @@ export function CustomerDetail(props: CustomerDetailProps) {
           />
         )}
       </div>
-      {contact && (
-        <CustomerNoteEditor
-          contacts={contacts}
-          contact={contact}
-          onContact={(id) => {
-            setContactId(id);
-            setStage(undefined);
-          }}
-        />
-      )}
+      {contact && <CustomerNoteEditor contacts={contacts} contact={contact} onContact={choose} />}
       {scope && (
         <>
           <SalesRecords {...scope} contexts={contexts} quotes={quotes} />

@@ -1,4 +1,4 @@
-import { useInfiniteQuery } from '@tanstack/react-query';
+import { keepPreviousData, useInfiniteQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { type CustomerScope, queries } from '../../../api/query-table.ts';
 import { usePolling } from '../../../api/use-polling.ts';
@@ -23,6 +23,8 @@ export function CustomerRequirements({ contexts, onSource, isSought, ...scope }:
   const requirements = useInfiniteQuery({
     ...queries.customerRequirements(scope),
     retry: false,
+    // What is typed below outlives a corrected number, which makes the person another customer.
+    placeholderData: keepPreviousData,
     refetchInterval: usePolling(15_000),
   });
   const { data, error, isPending, isFetching, hasNextPage, isFetchingNextPage } = requirements;
@@ -57,7 +59,7 @@ export function CustomerRequirements({ contexts, onSource, isSought, ...scope }:
       {data &&
         contexts.map((context) => (
           <RequirementEditor
-            key={`${scope.scopeKey} ${scope.customerId} ${context.conversationId}`}
+            key={`${scope.scopeKey} ${context.conversationId}`}
             {...scope}
             context={context}
             record={records.find(

@@ -4,6 +4,7 @@ import type { ClientOpportunity } from '../../../../shared/crm/client-panel-inpu
 import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { apiClient } from '../../../api/api-client.ts';
+import { readCustomer } from '../../../api/read-customer.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
@@ -53,7 +54,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
       const stageOverride = (salesProgress.rawSources.contactStageOverride || null) as Stage;
       return { stageOverride, blocker: known(work[0]?.blocker), text: nextAction, dueAt };
     },
-    read: () => apiClient.crmCustomer(customer.id),
+    read: () => readCustomer(customer.id),
     async save(whole, latest, changes) {
       const id = conversation?.id ?? (await apiClient.createContactConversation(contact.id)).id;
       const opportunity = partOf(changes, 'stageOverride', 'blocker');
