@@ -1,3 +1,4 @@
+import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { CustomerFacts } from '../../../shared/crm/crm-customer.ts';
 import type { OverviewDetail } from '../../../shared/crm/crm-overview.ts';
 import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
@@ -16,6 +17,8 @@ export interface OwnerContext {
 export interface OverviewContext extends OwnerContext {
   /** Without the events of conversations that only bring automatic notices. */
   facts: CustomerFacts;
+  /** The same for who waits: what was said in a chat that can only be read is answered in the contact's present one. */
+  answerable: CustomerFacts;
   conversations: readonly Conversation[];
   /** By the contact's id, the one changed last first. */
   contacts: ReadonlyMap<string, ContactNotes>;
@@ -43,10 +46,27 @@ export function overviewContext(ofOwner: OwnerContext, records: CustomerRecords)
   return {
     ...ofOwner,
     facts: { ...facts, events },
+    answerable: { ...facts, events: inPresentChats(events, conversations) },
     conversations,
     contacts,
     detail: customerDetails(facts, conversations, ofOwner.accountNames, contacts),
   };
+}
+
+function inPresentChats(
+  events: CustomerFacts['events'],
+  chats: readonly Conversation[],
+): CustomerFacts['events'] {
+  const present = new Map<string | null, string>();
+  for (const closed of chats.filter(readOnlyNote)) {
+    const open = chats.find((chat) => chat.contactId === closed.contactId && !readOnlyNote(chat));
+    if (open) present.set(closed.id, open.id);
+  }
+  if (present.size === 0) return events;
+  return events.map((event) => ({
+    ...event,
+    conversationId: present.get(event.conversationId) ?? event.conversationId,
+  }));
 }
 
 /** The stage that a person set. */
