@@ -158,11 +158,11 @@ export function waitingDetails({ customers }: OpenBook): OverviewDetail[] {
 }
 
 function waitingOf({ context, now }: OpenCustomer): { since: string; detail: OverviewDetail }[] {
-  const { accountNames, detail, answerable } = context;
+  const { accountNames, detail, toAnswer } = context;
   const week = shanghaiPeriod('week', now);
-  const events = eventsSince(answerable.events, week.start);
+  const events = eventsSince(toAnswer.events, week.start);
   const newest = Map.groupBy(
-    customerAnalytics({ ...answerable, events }, week, now).waitingForMeConversations,
+    customerAnalytics({ ...toAnswer, events }, week, now).waitingForMeConversations,
     ({ customerId }) => customerId,
   );
   return Array.from(newest, ([id, messages]) => {

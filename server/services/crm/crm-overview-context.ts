@@ -17,8 +17,8 @@ export interface OwnerContext {
 export interface OverviewContext extends OwnerContext {
   /** Without the events of conversations that only bring automatic notices. */
   facts: CustomerFacts;
-  /** The same for who waits: what was said in a chat that can only be read is answered in the contact's present one. */
-  answerable: CustomerFacts;
+  /** The same for who waits: what a customer wrote in a chat that can only be read is answered in another one. */
+  toAnswer: CustomerFacts;
   conversations: readonly Conversation[];
   /** By the contact's id, the one changed last first. */
   contacts: ReadonlyMap<string, ContactNotes>;
@@ -46,27 +46,29 @@ export function overviewContext(ofOwner: OwnerContext, records: CustomerRecords)
   return {
     ...ofOwner,
     facts: { ...facts, events },
-    answerable: { ...facts, events: inPresentChats(events, conversations) },
+    toAnswer: { ...facts, events: withoutAnswered(events, conversations) },
     conversations,
     contacts,
     detail: customerDetails(facts, conversations, ofOwner.accountNames, contacts),
   };
 }
 
-function inPresentChats(
+function withoutAnswered(
   events: CustomerFacts['events'],
   chats: readonly Conversation[],
 ): CustomerFacts['events'] {
-  const present = new Map<string | null, string>();
-  for (const closed of chats.filter(readOnlyNote)) {
-    const open = chats.find((chat) => chat.contactId === closed.contactId && !readOnlyNote(chat));
-    if (open) present.set(closed.id, open.id);
+  const closed = new Set<string | null>(chats.filter(readOnlyNote).map(({ id }) => id));
+  if (closed.size === 0) return events;
+  const contactOf = new Map<string | null, string>(chats.map(({ id, contactId }) => [id, contactId]));
+  // The oldest come first.
+  const answeredAt = new Map<string | undefined, string>();
+  for (const { kind, conversationId, occurredAt } of events) {
+    if (kind === 'message_out') answeredAt.set(contactOf.get(conversationId), occurredAt);
   }
-  if (present.size === 0) return events;
-  return events.map((event) => ({
-    ...event,
-    conversationId: present.get(event.conversationId) ?? event.conversationId,
-  }));
+  return events.filter(({ kind, conversationId, occurredAt }) => {
+    if (kind !== 'message_in' || !closed.has(conversationId)) return true;
+    return occurredAt > (answeredAt.get(contactOf.get(conversationId)) ?? '');
+  });
 }
 
 /** The stage that a person set. */

@@ -231,10 +231,8 @@ test('a customer whose old number is somebody else’s waits until they are answ
   const present = randomPhone();
   await repository.updateContactDetails(owner, chat.contactId, { phone: present, company: '' });
   await buildContact(database, { accountId, phone, origin: 'manual' });
-  expect(await waiting()).toMatchObject([{ conversationId: chat.id }]);
-
   const next = await repository.ensureConversationForContact(chat.contactId, present.slice(1));
-  expect(await waiting()).toMatchObject([{ phone: present, conversationId: next.id }]);
+  expect(await waiting()).toMatchObject([{ phone: present, conversationId: chat.id }]);
   await buildMessage(database, next, { occurredAt: hours(-2), direction: 'outbound', status: 'sent' });
   expect(await waiting()).toEqual([]);
 });
