@@ -15,11 +15,11 @@ export const rowsOf = (customer: OpenCustomer): CustomerRow[] =>
   customer.recall('rows', () => customerRows(customer.context, workOf(customer), customer.now));
 
 function customerRows(context: OverviewContext, work: CustomerWork, now: number): CustomerRow[] {
-  const { facts, contacts, accountNames } = context;
+  const { facts, toAnswer, contacts, accountNames } = context;
   const staged = stagesOf(groupByStage(work.staged, []));
   const workOf = Map.groupBy(work.rows, ({ customerId }) => customerId);
   const chatsOf = Map.groupBy(context.conversations, ({ contactId }) => contactId);
-  const analytics = customerAnalytics(facts, shanghaiPeriod('week', now), now);
+  const analytics = customerAnalytics(toAnswer, shanghaiPeriod('week', now), now);
   const contacted = new Set(analytics.detailIds.followedCustomers);
   const waitingOf = Map.groupBy(waitingConversations(context, analytics), ({ customerId }) => customerId);
   const times = messageTimes(context, now);

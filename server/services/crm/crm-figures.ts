@@ -158,11 +158,11 @@ export function waitingDetails({ customers }: OpenBook): OverviewDetail[] {
 }
 
 function waitingOf({ context, now }: OpenCustomer): { since: string; detail: OverviewDetail }[] {
-  const { accountNames, detail, facts } = context;
+  const { accountNames, detail, toAnswer } = context;
   const week = shanghaiPeriod('week', now);
-  const events = eventsSince(facts.events, week.start);
+  const events = eventsSince(toAnswer.events, week.start);
   const newest = Map.groupBy(
-    customerAnalytics({ ...facts, events }, week, now).waitingForMeConversations,
+    customerAnalytics({ ...toAnswer, events }, week, now).waitingForMeConversations,
     ({ customerId }) => customerId,
   );
   return Array.from(newest, ([id, messages]) => {

@@ -1,3 +1,4 @@
+import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { CustomerFacts } from '../../../shared/crm/crm-customer.ts';
 import type { OverviewDetail } from '../../../shared/crm/crm-overview.ts';
 import { classifyCustomer } from '../../../shared/crm/crm-workflow.ts';
@@ -16,6 +17,8 @@ export interface OwnerContext {
 export interface OverviewContext extends OwnerContext {
   /** Without the events of conversations that only bring automatic notices. */
   facts: CustomerFacts;
+  /** The same for who waits: what a customer wrote in a chat that can only be read is answered in another one. */
+  toAnswer: CustomerFacts;
   conversations: readonly Conversation[];
   /** By the contact's id, the one changed last first. */
   contacts: ReadonlyMap<string, ContactNotes>;
@@ -43,10 +46,29 @@ export function overviewContext(ofOwner: OwnerContext, records: CustomerRecords)
   return {
     ...ofOwner,
     facts: { ...facts, events },
+    toAnswer: { ...facts, events: withoutAnswered(events, conversations) },
     conversations,
     contacts,
     detail: customerDetails(facts, conversations, ofOwner.accountNames, contacts),
   };
+}
+
+function withoutAnswered(
+  events: CustomerFacts['events'],
+  chats: readonly Conversation[],
+): CustomerFacts['events'] {
+  const closed = new Set<string | null>(chats.filter(readOnlyNote).map(({ id }) => id));
+  if (closed.size === 0) return events;
+  const contactOf = new Map<string | null, string>(chats.map(({ id, contactId }) => [id, contactId]));
+  // The oldest come first.
+  const answeredAt = new Map<string | undefined, string>();
+  for (const { kind, conversationId, occurredAt } of events) {
+    if (kind === 'message_out') answeredAt.set(contactOf.get(conversationId), occurredAt);
+  }
+  return events.filter(({ kind, conversationId, occurredAt }) => {
+    if (kind !== 'message_in' || !closed.has(conversationId)) return true;
+    return occurredAt > (answeredAt.get(contactOf.get(conversationId)) ?? '');
+  });
 }
 
 /** The stage that a person set. */

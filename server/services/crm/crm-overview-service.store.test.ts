@@ -233,6 +233,19 @@ test('whoever has just written waits, also on a clock that is slow', async () =>
   expect(await overview.current(scope, 'waitingForMeCustomers')).toMatchObject({ count: 1 });
 });
 
+test('a customer whose old number is somebody else’s waits until they are answered at the new one', async () => {
+  const { owner, accountId, phone, chat, overview, scope } = await start();
+  const waiting = async () => (await overview.current(scope, 'waitingForMeCustomers')).details;
+  await buildMessage(database, chat, { occurredAt: hours(-3) });
+  const present = randomPhone();
+  await repository.updateContactDetails(owner, chat.contactId, { phone: present, company: '' });
+  await buildContact(database, { accountId, phone, origin: 'manual' });
+  const next = await repository.ensureConversationForContact(chat.contactId, present.slice(1));
+  expect(await waiting()).toMatchObject([{ phone: present, conversationId: chat.id }]);
+  await buildMessage(database, next, { occurredAt: hours(-2), direction: 'outbound', status: 'sent' });
+  expect(await waiting()).toEqual([]);
+});
+
 test('a price is a quote whatever blank stands before its figures', async () => {
   const { newChat, rows } = await start();
   for (const blank of ['', ' ', '\u00a0', '\u202f', '\u3000']) {
