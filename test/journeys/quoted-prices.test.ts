@@ -94,6 +94,8 @@ test('an agreed price stays while its terms are written and other lines change',
   const line = page.getByRole('region', { name: '内部报价核算' }).first();
   const quoted = line.getByRole('textbox', { name: '本次报价单价' });
   const settled = () => line.getByText('核算已完成，请确认本次价格').waitFor();
+  // The page has heard of the tiers, and asks for the price anew: until it has the answer, nothing can be taken over.
+  await line.getByText('已保存的销售阶梯').waitFor({ state: 'attached' });
   await settled();
   await quoted.fill('45');
   await line.getByRole('textbox', { name: '客户要求降幅' }).fill('5');
