@@ -38,6 +38,7 @@ test.each([
     noteWrittenAt(new Date(right() - 5 * minute).toISOString());
     noteWrittenAt(undefined);
     expect(noteWrittenAt('2106-02-07T06:28:15.000Z')).toBeUndefined();
+    noteWrittenAt(new Date(right() + year).toISOString());
     expect(error()).toBe(0);
     setClock(0);
     expect(error()).toBe(0);

@@ -5,6 +5,8 @@ import { uptime } from 'node:os';
 
 /** So little says nothing: channels give whole seconds, and their word takes a moment to get here. */
 const TOLERANCE_MS = 2000;
+/** Channels don't stray further from each other. */
+const MOST_EARLY_MS = 60_000;
 
 /** No channel tells a time outside of these; what does is a mistake, such as 0 or the largest number there is. */
 const EARLIEST = Date.UTC(2020, 0);
@@ -54,6 +56,8 @@ export function tellChatTime(time: number): void {
 export function noteWrittenAt(time: string | null | undefined): string | undefined {
   const writtenAt = Date.parse(time ?? '');
   if (!time || !(writtenAt < LATEST)) return undefined;
-  aheadMs += Math.max(0, writtenAt - chatTime());
+  const earlyBy = writtenAt - chatTime();
+  // Once a channel has told its time, one message with a wrong date doesn't move everybody's.
+  if (earlyBy > 0 && (!isTold || earlyBy < MOST_EARLY_MS)) aheadMs += earlyBy;
   return time;
 }
