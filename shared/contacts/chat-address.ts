@@ -66,6 +66,11 @@ export function personKey(phoneOrAddress: string): string {
   return withoutExtraDigit(normalizeCustomerPhone(phoneOrAddress) ?? phoneOrAddress);
 }
 
+/** Never gave a name, and goes by the number; without one by the address. */
+export function isNameless({ displayName, phone }: Pick<Contact, 'displayName' | 'phone'>): boolean {
+  return displayName === phone || isHiddenAddress(displayName);
+}
+
 /** How a chat shows its contact: by name, and by the number that it writes to. */
 export function chatParty(
   contact: Pick<Contact, 'alias' | 'displayName' | 'phone' | 'avatarUrl'>,
@@ -73,8 +78,7 @@ export function chatParty(
 ) {
   const { alias, phone, avatarUrl } = contact;
   const contactPhone = phoneOfAddress(address) || phone;
-  // Who never gave a name goes by the number.
-  const displayName = contact.displayName === phone ? contactPhone : contact.displayName;
+  const displayName = (isNameless(contact) && contactPhone) || contact.displayName;
   return {
     contactName: contactName({ alias, displayName, phone: contactPhone }),
     contactAlias: alias,

@@ -8,6 +8,11 @@ export function contactName({ alias, displayName, phone }: Named): string {
   return alias.trim() || displayName.trim() || phone;
 }
 
+/** In lists, where a number is expected. */
+export function shownPhone(phone: string): string {
+  return phone || '号码未知';
+}
+
 export function contactMatches(contact: Named, query: string): boolean {
   const text = `${contactName(contact)} ${contact.displayName} ${contact.phone}`;
   return text.toLowerCase().includes(query.trim().toLowerCase());

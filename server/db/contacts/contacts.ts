@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   isAddressOf,
   isHiddenAddress,
+  isNameless,
   phoneForms,
   phoneOfAddress,
 } from '../../../shared/contacts/chat-address.ts';
@@ -205,7 +206,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
     `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, avatar_url, source, origin,
        last_seen_at, created_at, updated_at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $9)`,
-    [newId, accountId, address ?? phone, name || (phone ?? ''), phone, avatarUrl, source, origin, time],
+    [newId, accountId, address ?? phone, name || phone || address, phone, avatarUrl, source, origin, time],
   );
   return newId;
 }
@@ -247,7 +248,7 @@ async function updateContactDetails(
       phone,
       company: cutText(company, 200),
       // Who never gave a name goes by the number.
-      display_name: contact.displayName === contact.phone ? phone : undefined,
+      display_name: isNameless(contact) ? phone : undefined,
       updated_at: dbTime(now()),
     });
     if (phone !== contact.phone) {

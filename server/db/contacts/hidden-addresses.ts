@@ -75,12 +75,26 @@ export async function revealNumber(
   // The user says that they are two people, and gave this one a number too.
   if (known.id !== person.id && person.phone) return false;
   if (known.id !== person.id) await joinContacts(transaction, person.id, known.id);
-  else if (!person.phone)
-    await updateRow(transaction, 'contacts', person.id, { phone, updated_at: dbTime(now()) });
+  else if (!person.phone) await giveNumber(transaction, person.id, phone, hidden);
   await moveAddress(transaction, accountId, hidden, address);
   const customerId = await linkCustomer(transaction, known.id);
   if (customerId && !person.phone) await recordPastFacts(transaction, customerId, known.id);
   return true;
+}
+
+/** Who never gave a name went by the address, and goes by the number now. */
+async function giveNumber(
+  transaction: DatabaseTransaction,
+  id: string,
+  phone: string,
+  hidden: string,
+): Promise<void> {
+  await transaction.query(
+    `UPDATE contacts SET phone = $2, updated_at = $3,
+       display_name = CASE WHEN display_name = $4 THEN $2 ELSE display_name END
+     WHERE id = $1`,
+    [id, phone, dbTime(now()), hidden],
+  );
 }
 
 /** The channel names the same person by another address, as after a change of the number that they hide. */
