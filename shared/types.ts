@@ -72,7 +72,7 @@ export interface Contact {
   providerContactId: string;
   displayName: string;
   alias: string;
-  /** Empty for a contact of an imported chat. */
+  /** Empty while nobody has told it: of an imported chat, or of somebody who hides it. */
   phone: string;
   company: string;
   customerId: string | null;
