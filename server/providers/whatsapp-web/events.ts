@@ -2,6 +2,7 @@ import type { BaileysEventMap, BinaryNode, ConnectionState } from 'baileys';
 import { tellChatTime } from '../../db/chat-time.ts';
 import { rememberPhoneMapping } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
+import { watchDeliveries } from './deliveries.ts';
 import { noteHistoryAnswer } from './history-requests.ts';
 import { receiveHistory } from './history-sets.ts';
 import { receiveMessages } from './inbound.ts';
@@ -32,6 +33,7 @@ export function subscribe(
     });
   };
 
+  watchDeliveries(socket);
   rememberStanzas(socket);
   for (const answer of ['CB:success', 'CB:ack,class:message']) {
     socket.ws.on(answer, ({ attrs }: BinaryNode) => tellChatTime(Number(attrs.t) * 1000));
