@@ -1,3 +1,4 @@
+import { proto } from 'baileys';
 import { describe, test } from 'vitest';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -40,5 +41,30 @@ describe('what came in the night', async () => {
     await soon(async () => (await repository.findMessageByIdempotency(id, 'MORNING'))?.body).toBe(
       'Good morning',
     );
+    await second.whatsAppWeb.shutdown();
+  });
+
+  test('the first words of who clicked an advertisement come from the phone, whatever breaks meanwhile', async () => {
+    const hidden = '999888777666@lid';
+    const third = whatsApp.start();
+    await third.whatsAppWeb.connect(id);
+    await soon(() => third.whatsAppWeb.activeConnectionCount()).toBe(1);
+    server.absentMessage(hidden, 'ADVERTISED', { sender_pn: '5511900000002@s.whatsapp.net' });
+    await soon(() => server.confirmed.has('ADVERTISED')).toBe(true);
+    await third.whatsAppWeb.shutdown();
+    server.phoneRequests.length = 0;
+
+    await whatsApp.start().whatsAppWeb.connect(id);
+    await soon(() => server.phoneRequests[0]?.request.placeholderMessageResendRequest).toMatchObject([
+      { messageKey: { id: 'ADVERTISED', remoteJid: hidden } },
+    ]);
+    const webMessageInfoBytes = proto.WebMessageInfo.encode({
+      key: { id: 'ADVERTISED', remoteJid: hidden, fromMe: false },
+      message: { conversation: 'Is this still available?' },
+    }).finish();
+    server.device.answer({ placeholderMessageResendResponse: { webMessageInfoBytes } });
+    const stored = () => repository.findMessageByIdempotency(id, 'ADVERTISED');
+    await soon(async () => (await stored())?.body).toBe('Is this still available?');
+    await soon(() => repository.listSessionValues(id, 'absent-message')).toEqual([]);
   });
 });

@@ -1,11 +1,29 @@
 import { type BinaryNode, isJidStatusBroadcast } from 'baileys';
-import type { WhatsAppSocket } from './library.ts';
+import { absentMessageOf, keepAbsent } from './absent-messages.ts';
+import { endSocket, type WhatsAppSocket } from './library.ts';
+import type { Session } from './sessions.ts';
 
 // What WhatsApp delivers is looked at here before the client library handles it, where that would lose messages.
 
 /** To be called before anybody else listens for messages. */
-export function watchDeliveries(socket: WhatsAppSocket): void {
-  forgetStatusUpdates(socket);
+export function watchDeliveries(session: Session, socket: WhatsAppSocket): void {
+  const { ws, authState } = socket;
+  const handlers = ws.listeners('CB:message');
+  const handOver = (stanza: BinaryNode) => {
+    for (const handle of handlers) handle.call(ws, stanza);
+  };
+  ws.removeAllListeners('CB:message');
+  ws.on('CB:message', (stanza: BinaryNode) => {
+    if (isJidStatusBroadcast(stanza.attrs.from ?? '')) return forget(socket, stanza);
+    const absent = absentMessageOf(stanza, authState.creds);
+    if (!absent) return handOver(stanza);
+    keepAbsent(session, absent).then(
+      () => handOver(stanza),
+      // WhatsApp brings it again with the next connection.
+      () => endSocket(socket, 'A message could not be noted'),
+    );
+  });
+  ws.on('CB:status', (stanza: BinaryNode) => forget(socket, stanza));
   askForAll(socket);
 }
 
@@ -13,17 +31,9 @@ export function watchDeliveries(socket: WhatsAppSocket): void {
  * Contacts' status updates are shown nowhere. The library refuses each that it can't open, and doesn't know those of the new
  * form at all. WhatsApp then brings them first at every login, and holds back the customers' messages behind them.
  */
-function forgetStatusUpdates(socket: WhatsAppSocket): void {
-  const { ws } = socket;
+function forget(socket: WhatsAppSocket, statusUpdate: BinaryNode): void {
   // The line may be gone. The next one brings it again.
-  const confirm = (stanza: BinaryNode) => void socket.sendMessageAck(stanza).catch(() => {});
-  const handlers = ws.listeners('CB:message');
-  ws.removeAllListeners('CB:message');
-  ws.on('CB:message', (stanza: BinaryNode) => {
-    if (isJidStatusBroadcast(stanza.attrs.from ?? '')) confirm(stanza);
-    else for (const handle of handlers) handle.call(ws, stanza);
-  });
-  ws.on('CB:status', confirm);
+  socket.sendMessageAck(statusUpdate).catch(() => {});
 }
 
 const PORTION = 100;

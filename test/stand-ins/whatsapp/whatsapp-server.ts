@@ -147,6 +147,11 @@ export class WhatsAppServer {
     this.backlog.add(node(tag, attrs, [node('enc', { type: 'skmsg', v: '2' }, randomBytes(120))]));
   }
 
+  /** A message whose content only the user's phone gets, like the first one of who clicked an advertisement. */
+  absentMessage(from: string, id: string, attrs: Record<string, string> = {}): void {
+    this.#deliver(from, id, node('unavailable'), attrs);
+  }
+
   /** The same as a customer's phone really sends it: the system can read it once, and never again. */
   async sealedMessage(
     from: string,
