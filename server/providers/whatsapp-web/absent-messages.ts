@@ -17,9 +17,9 @@ const LONGEST_MS = 14 * DAY_MS;
 /** What is told of a message whose content only the phone has. */
 export function absentMessageOf(stanza: BinaryNode, creds: AuthenticationCreds): WAMessage | null {
   const children = getAllBinaryNodeChildren(stanza);
-  // One with a type, such as a picture that can be seen once, is kept from linked devices.
-  const isAbsent = children.some(({ tag, attrs }) => tag === 'unavailable' && !attrs.type);
-  if (!isAbsent || children.some(({ tag }) => tag === 'enc' || tag === 'plaintext')) return null;
+  if (children.some(({ tag }) => tag === 'enc' || tag === 'plaintext')) return null;
+  // What has a reason, such as a picture that can be seen once, is kept from linked devices for good.
+  if (children.some(({ tag, attrs }) => tag === 'unavailable' && attrs.type)) return null;
   try {
     const item = messageOf(stanza, nothing, creds);
     return shouldIgnoreJid(item.key.remoteJid ?? '') ? null : item;
