@@ -18,6 +18,8 @@ describe('what came in the night', async () => {
     await soon(() => server.confirmed.has('EVENING STATUS')).toBe(true);
     await first.whatsAppWeb.shutdown();
     server.statusUpdate(FRIEND, 'STATUS');
+    // By an earlier release.
+    server.backlog.refuse('STATUS');
     server.statusUpdate(FRIEND, 'NEW STATUS', 'status');
     const ids = Array.from({ length: 300 }, (_, index) => `NIGHT ${index}`);
     for (const messageId of ids) server.message(ANA, messageId, { conversation: messageId });
