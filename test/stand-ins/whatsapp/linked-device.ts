@@ -216,6 +216,9 @@ export class LinkedDevice {
     const server = this.#server;
     if (server.isDeaf) return;
     const { id = '', to = '' } = stanza.attrs;
+    const answer = { class: 'message', id, from: to, t: server.time };
+    const error = server.refusalOf(to);
+    if (error) return this.send(node('ack', { ...answer, error }));
     const copies = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'participants'), 'to').map((target) => ({
       jid: target.attrs.jid ?? '',
       enc: getBinaryNodeChild(target, 'enc'),
@@ -230,8 +233,7 @@ export class LinkedDevice {
       if (request) server.phoneRequests.push({ id, request });
       else if (phone.number !== server.number) server.received.push({ id, to, message });
     }
-    const error = server.refuseWith;
-    this.send(node('ack', { class: 'message', id, from: to, t: server.time, ...(error && { error }) }));
+    this.send(node('ack', answer));
   }
 
   async #answer(query: BinaryNode): Promise<void> {
