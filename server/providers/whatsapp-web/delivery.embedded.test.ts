@@ -92,6 +92,27 @@ describe('what leaves by a linked phone', async () => {
     server.refuseWith = undefined;
   });
 
+  test('comes again for a phone that could not read it, until it is withdrawn', async () => {
+    const copiesOf = (id: string | null) =>
+      server.received.filter((copy) => copy.id === id).map(({ message }) => message);
+    const ask = (id: string | null) => server.device.askAgain(id ?? '', ANA.hidden);
+    const offer = await sendOffer();
+    const { providerMessageId: text } = await send('USD 11');
+    await restart();
+    ask(offer.providerMessageId);
+    await soon(() => copiesOf(offer.providerMessageId)).toHaveLength(2);
+    const [first, second] = copiesOf(offer.providerMessageId);
+    expect(second?.documentMessage).toEqual(first?.documentMessage);
+
+    // The library has just sent it, and would do so again.
+    await channel.whatsAppWeb.revokeMessage(accountId, offer.id);
+    const withdrawal = server.received.at(-1)?.id ?? '';
+    for (const id of [offer.providerMessageId, text, withdrawal]) ask(id);
+    await soon(() => copiesOf(withdrawal)).toHaveLength(2);
+    expect(copiesOf(text)[1]?.extendedTextMessage?.text).toBe('USD 11');
+    expect(copiesOf(offer.providerMessageId)).toHaveLength(2);
+  });
+
   test('holds up nothing when the answer to an upload breaks off', async () => {
     server.breaksUploads = true;
     await expect(clock.during(sendOffer())).rejects.toMatchObject({ code: 'SEND_FAILED' });

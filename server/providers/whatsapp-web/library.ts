@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { addAbortSignal, type Readable } from 'node:stream';
 import makeWASocket, {
   type AnyMessageContent,
+  areJidsSameUser,
   type BinaryNode,
   downloadMediaMessage,
   fetchLatestWaWebVersion,
@@ -51,6 +52,7 @@ const HAND_OVER_MS = 100;
 export const whatsAppLibrary = {
   createSocket(config: UserFacingSocketConfig): WhatsAppSocket {
     const socket = makeWASocket(config);
+    askForSentMessages(socket);
     // What came in the night is confirmed to WhatsApp at once, which then never sends it again. By itself the library
     // would hand it over with the last of it, or after half a minute, and a crash would lose it all.
     const handingOver = setInterval(() => socket.ev.flush(), HAND_OVER_MS).unref();
@@ -136,6 +138,19 @@ export const whatsAppLibrary = {
     return addAbortSignal(signal, await Promise.race([download, aborted.promise]));
   },
 };
+
+/**
+ * For some minutes the library answers by itself when a phone asks for a message again, also for one that was withdrawn.
+ * What went to others is asked of `getMessage`; requests to the user's own phone are known to the library alone.
+ */
+function askForSentMessages({ messageRetryManager: sent, authState }: WASocket): void {
+  if (!sent) return;
+  const find = sent.getRecentMessage.bind(sent);
+  sent.getRecentMessage = (to, id) => {
+    const { me } = authState.creds;
+    return areJidsSameUser(to, me?.id) || areJidsSameUser(to, me?.lid) ? find(to, id) : undefined;
+  };
+}
 
 /** Like a message from the phone: it tells by which address WhatsApp knows a customer whose number was typed. */
 function announce({ ev, user }: WASocket, jid: string, message: proto.IMessage, messageId: string): void {

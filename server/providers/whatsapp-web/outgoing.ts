@@ -13,6 +13,7 @@ import { resolveContactAddress } from './contacts.ts';
 import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
 import { whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
+import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
@@ -68,6 +69,7 @@ async function send(
           throw sendFailed();
         },
       );
+      if (content.media) await keepSentMessage(session, messageId, message);
       return async () => {
         const answer = await deliver(session, socket, addresses, { messageId, message });
         if (answer.kind === 'refused') throw sendFailed();
@@ -108,27 +110,28 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   const { repository, publish } = session.needs;
   const socket = session.onlineSocket;
   if (!socket) throw notConnected();
-  const message = await repository.messageOfAnyOwner(messageId);
-  const conversation = message && (await repository.conversationOfAnyOwner(message.conversationId));
-  if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
+  const sent = await repository.messageOfAnyOwner(messageId);
+  const conversation = sent && (await repository.conversationOfAnyOwner(sent.conversationId));
+  if (sent?.accountId !== session.id || conversation?.accountId !== session.id) {
     throw new Error('Message not found');
   }
-  const { providerMessageId: id, direction, revokedAt, imported } = message;
+  const { providerMessageId: id, direction, revokedAt, imported } = sent;
   // WhatsApp does not know the ids of imported messages: the customer would keep what we show as withdrawn.
   if (direction !== 'outbound' || !id || imported) {
     throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
   }
-  if (revokedAt) return message;
+  if (revokedAt) return sent;
   await requireAddress(repository, conversation);
   const addresses = await addressesOf(session, socket, conversation.providerConversationId);
   const key = { remoteJid: addresses[0], fromMe: true, id };
-  const answer = await deliver(session, socket, addresses, {
-    messageId: randomBytes(16).toString('hex').toUpperCase(),
-    message: { protocolMessage: { type: proto.Message.ProtocolMessage.Type.REVOKE, key } },
-  });
+  const message = { protocolMessage: { type: proto.Message.ProtocolMessage.Type.REVOKE, key } };
+  const withdrawalId = randomBytes(16).toString('hex').toUpperCase();
+  await keepSentMessage(session, withdrawalId, message);
+  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, message });
   // The customer may still have the message.
   if (answer.kind !== 'taken') throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
+  await forgetSentMessage(session, id);
   publish('message.revoked', session.id, revoked);
   return revoked;
 }

@@ -87,6 +87,12 @@ export class LinkedDevice {
     this.send(node('receipt', { id, from, t: '1', ...(type && { type }) }));
   }
 
+  /** A customer's phone can't read a message, and asks for it once more. */
+  askAgain(id: string, from: string): void {
+    const retry = node('retry', { count: '1', id, t: '1', v: '1' });
+    this.send(node('receipt', { id, from, t: '1', type: 'retry' }, [retry]));
+  }
+
   /** Earlier chats, as the phone hands them over. */
   history(history: proto.IHistorySync, notification: proto.Message.IHistorySyncNotification = {}): void {
     this.fromOwnPhone({
