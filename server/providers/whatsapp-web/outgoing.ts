@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { AnyMessageContent, WAMessage } from 'baileys';
+import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
 import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
@@ -10,8 +10,10 @@ import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
 import { noteReport } from '../send-outcome.ts';
 import { resolveContactAddress } from './contacts.ts';
+import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
 import { whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
+import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
@@ -59,13 +61,27 @@ async function send(
     running: shared.sends,
     command,
     check: async () => ({ ...content, providerMessageId: messageId }),
-    prepare: async () => async () => {
-      const options = { messageId, clock: shared.clock };
-      const answer = await whatsAppLibrary.send(socket, address, libraryContent, options);
-      if (answer === 'refused') throw new DomainError('SEND_FAILED', 422, sendStateText('failed'));
-      return answer === 'taken' ? messageId : undefined;
+    prepare: async () => {
+      const options = { clock: shared.clock, sizeBytes: content.media?.sizeBytes };
+      const composed = whatsAppLibrary.compose(socket, libraryContent, options);
+      const [addresses, message] = await Promise.all([addressesOf(session, socket, address), composed]).catch(
+        () => {
+          throw sendFailed();
+        },
+      );
+      if (content.media) await keepSentMessage(session, messageId, message);
+      return async () => {
+        const answer = await deliver(session, socket, addresses, { messageId, message });
+        if (answer.kind === 'refused') throw sendFailed();
+        return answer.kind === 'taken' ? messageId : undefined;
+      };
     },
   });
+}
+
+/** Nothing is with the customer. */
+function sendFailed(): DomainError {
+  return new DomainError('SEND_FAILED', 422, sendStateText('failed'));
 }
 
 /**
@@ -94,28 +110,28 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   const { repository, publish } = session.needs;
   const socket = session.onlineSocket;
   if (!socket) throw notConnected();
-  const message = await repository.messageOfAnyOwner(messageId);
-  const conversation = message && (await repository.conversationOfAnyOwner(message.conversationId));
-  if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
+  const sent = await repository.messageOfAnyOwner(messageId);
+  const conversation = sent && (await repository.conversationOfAnyOwner(sent.conversationId));
+  if (sent?.accountId !== session.id || conversation?.accountId !== session.id) {
     throw new Error('Message not found');
   }
-  const { providerMessageId: id, direction, revokedAt, imported } = message;
+  const { providerMessageId: id, direction, revokedAt, imported } = sent;
   // WhatsApp does not know the ids of imported messages: the customer would keep what we show as withdrawn.
   if (direction !== 'outbound' || !id || imported) {
     throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
   }
-  if (revokedAt) return message;
+  if (revokedAt) return sent;
   await requireAddress(repository, conversation);
-  const remoteJid = conversation.providerConversationId;
-  const answer = await whatsAppLibrary.send(
-    socket,
-    remoteJid,
-    { delete: { remoteJid, fromMe: true, id } },
-    { messageId: randomBytes(16).toString('hex').toUpperCase(), clock: session.shared.clock },
-  );
+  const addresses = await addressesOf(session, socket, conversation.providerConversationId);
+  const key = { remoteJid: addresses[0], fromMe: true, id };
+  const message = { protocolMessage: { type: proto.Message.ProtocolMessage.Type.REVOKE, key } };
+  const withdrawalId = randomBytes(16).toString('hex').toUpperCase();
+  await keepSentMessage(session, withdrawalId, message);
+  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, message });
   // The customer may still have the message.
-  if (answer !== 'taken') throw new Error('WhatsApp gave no answer');
+  if (answer.kind !== 'taken') throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
+  await forgetSentMessage(session, id);
   publish('message.revoked', session.id, revoked);
   return revoked;
 }
@@ -126,6 +142,8 @@ export async function noteDelivery(
   id: string,
   update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
 ): Promise<void> {
+  // The send itself hears of it, and goes on to the other address.
+  if (isWrongAddress(update.messageStubParameters?.[0])) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.

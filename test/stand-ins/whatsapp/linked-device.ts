@@ -86,6 +86,12 @@ export class LinkedDevice {
     this.send(node('receipt', { id, from, t: '1', ...(type && { type }) }));
   }
 
+  /** A customer's phone can't read a message, and asks for it once more. */
+  askAgain(id: string, from: string): void {
+    const retry = node('retry', { count: '1', id, t: '1', v: '1' });
+    this.send(node('receipt', { id, from, t: '1', type: 'retry' }, [retry]));
+  }
+
   /** Earlier chats, as the phone hands them over. */
   history(history: proto.IHistorySync, notification: proto.Message.IHistorySyncNotification = {}): void {
     this.fromOwnPhone({
@@ -214,6 +220,9 @@ export class LinkedDevice {
     const server = this.#server;
     if (server.isDeaf) return;
     const { id = '', to = '' } = stanza.attrs;
+    const answer = { class: 'message', id, from: to, t: server.time };
+    const error = server.refusalOf(to);
+    if (error) return this.send(node('ack', { ...answer, error }));
     const copies = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'participants'), 'to').map((target) => ({
       jid: target.attrs.jid ?? '',
       enc: getBinaryNodeChild(target, 'enc'),
@@ -228,8 +237,7 @@ export class LinkedDevice {
       if (request) server.phoneRequests.push({ id, request });
       else if (phone.number !== server.number) server.received.push({ id, to, message });
     }
-    const error = server.refuseWith;
-    this.send(node('ack', { class: 'message', id, from: to, t: server.time, ...(error && { error }) }));
+    this.send(node('ack', answer));
   }
 
   async #answer(query: BinaryNode): Promise<void> {
