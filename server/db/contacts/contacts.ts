@@ -32,6 +32,7 @@ export const contacts = {
   getContact,
   contactOfAnyOwner,
   getContactByAccountPhone,
+  getContactByAddress,
   isNumberOfAnother,
   upsertContact,
   updateContactAlias,
@@ -144,6 +145,16 @@ async function getContactByAccountPhone(
   phone: string,
 ): Promise<Contact | null> {
   const holder = await findNumberHolder(handle, accountId, phone);
+  return holder ? contactOfAnyOwner(handle, holder.id) : null;
+}
+
+/** Whose chat is at the address, or whose first it was. */
+async function getContactByAddress(
+  handle: DatabaseTransaction,
+  accountId: string,
+  address: string,
+): Promise<Contact | null> {
+  const holder = await findAddressHolder(handle, accountId, address);
   return holder ? contactOfAnyOwner(handle, holder.id) : null;
 }
 

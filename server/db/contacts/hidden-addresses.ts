@@ -14,7 +14,12 @@ import { addressed, findAddressHolder, findNumberHolder } from './number-holder.
  * number too, that is kept: whoever is known by number and begins to hide it stays who they are, and whoever was only known by the
  * hidden address gets the number.
  */
-export const hiddenAddresses = { findOpenAddress, noteNumberBehind, replaceHiddenAddress };
+export const hiddenAddresses = {
+  findOpenAddress,
+  noteNumberBehind,
+  replaceHiddenAddress,
+  listHiddenPeople,
+};
 
 /** The address of the number, if the channel has ever told it; else the hidden one. */
 async function findOpenAddress(
@@ -38,6 +43,17 @@ async function findNumberBehind(
   return rows[0]?.phone;
 }
 
+/** The hidden addresses of a linked phone's customers whose number nobody has told. */
+async function listHiddenPeople(handle: DatabaseTransaction, accountId: string): Promise<string[]> {
+  const { rows } = await handle.query<{ address: string }>(
+    `SELECT provider_contact_id AS address FROM contacts WHERE account_id = $1 AND provider_contact_id LIKE '%@lid'
+     UNION SELECT provider_conversation_id FROM conversations
+       WHERE account_id = $1 AND provider_conversation_id LIKE '%@lid'`,
+    [accountId],
+  );
+  return rows.map(({ address }) => address);
+}
+
 /** The channel tells both. True when somebody is known by the number from now on who wasn't. */
 async function noteNumberBehind(
   database: Database,
@@ -45,8 +61,9 @@ async function noteNumberBehind(
   hidden: string,
   phone: string,
 ): Promise<boolean> {
-  // Every message tells it again.
-  if ((await findNumberBehind(database, accountId, hidden)) === phone) return false;
+  // Every message tells it again. Somebody may have got a chat there while it was told.
+  const isNoted = (await findNumberBehind(database, accountId, hidden)) === phone;
+  if (isNoted && !(await findAddressHolder(database, accountId, hidden))) return false;
   return retryTransaction(database, async (transaction) => {
     if (!(await lockShared(transaction, 'channel_accounts', accountId))) return false;
     const row = { account_id: accountId, address: hidden, phone };
@@ -76,9 +93,10 @@ export async function revealNumber(
   if (known.id !== person.id && person.phone) return false;
   if (known.id !== person.id) await joinContacts(transaction, person.id, known.id);
   else if (!person.phone) await giveNumber(transaction, person.id, phone, hidden);
-  await moveAddress(transaction, accountId, hidden, address);
+  const isMoved = await moveAddress(transaction, accountId, hidden, address);
+  if (person.phone) return isMoved;
   const customerId = await linkCustomer(transaction, known.id);
-  if (customerId && !person.phone) await recordPastFacts(transaction, customerId, known.id);
+  if (customerId) await recordPastFacts(transaction, customerId, known.id);
   return true;
 }
 
@@ -111,32 +129,29 @@ async function replaceHiddenAddress(
   });
 }
 
-/** What is at the address goes to the new one, where that is free. */
+/** What is at the address goes to the new one, where that is free. Says whether anything did. */
 async function moveAddress(
   transaction: DatabaseTransaction,
   accountId: string,
   from: string,
   to: string,
-): Promise<void> {
-  const forms = addressForms(to);
-  const find = async (table: string, column: string, addresses: readonly string[]) => {
-    const { rows } = await transaction.query<{ id: string }>(
-      `SELECT id FROM ${table} WHERE account_id = $1 AND ${column} IN (${parameterList(addresses, 2)})`,
-      [accountId, ...addresses],
-    );
-    return rows;
+): Promise<boolean> {
+  const findAt = async (addresses: readonly string[]) => {
+    const found: { table: string; column: string; id: string }[] = [];
+    for (const [table, column] of addressed) {
+      const { rows } = await transaction.query<{ id: string }>(
+        `SELECT id FROM ${table} WHERE account_id = $1 AND ${column} IN (${parameterList(addresses, 2)})`,
+        [accountId, ...addresses],
+      );
+      found.push(...rows.map(({ id }) => ({ table, column, id })));
+    }
+    return found;
   };
-  // A removed chat comes back to its address, which no other may take meanwhile.
-  const taken = new Map<string, boolean>();
-  for (const [table, column] of addressed) {
-    const isTaken = (await find(table, column, forms)).length > 0;
-    taken.set(column, isTaken || taken.get(column) === true);
-  }
-  for (const [table, column] of addressed) {
-    if (taken.get(column)) continue;
-    for (const { id } of await find(table, column, [from]))
-      await updateRow(transaction, table, id, { [column]: to });
-  }
+  // A removed chat comes back to its address, too, which no other may take meanwhile.
+  const taken = new Set((await findAt(addressForms(to))).map(({ column }) => column));
+  const moving = (await findAt([from])).filter(({ column }) => !taken.has(column));
+  for (const { table, column, id } of moving) await updateRow(transaction, table, id, { [column]: to });
+  return moving.length > 0;
 }
 
 /** All that refers to a contact, but for what says that nobody knows who it is. */

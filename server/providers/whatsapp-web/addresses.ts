@@ -10,7 +10,7 @@ import {
 import { isE164PhoneNumber } from '../../../shared/types.ts';
 import type { Session } from './sessions.ts';
 
-// WhatsApp names a person by phone number or by a hidden identity (LID). Only the first tells who it is.
+// WhatsApp names a person by phone number or by a hidden identity (LID). Who hides the number is known by the second alone.
 
 type Address = string | null | undefined;
 
@@ -38,6 +38,28 @@ export function rememberPhoneMapping(session: Session, lid: Address, pn: Address
   session.phones.set(jidNormalizedUser(lid), phoneJid);
 }
 
+/** To be called before anything is stored under a number that came with a hidden address. */
+export async function noteNumber(
+  { id, needs, hiddenPeople }: Session,
+  lid: Address,
+  pn: Address,
+): Promise<void> {
+  const phone = phoneFromJid(phoneJidFromCandidates(pn));
+  if (!lid || !isLidUser(lid) || !phone) return;
+  const hidden = jidNormalizedUser(lid);
+  if (await needs.repository.noteNumberBehind(id, hidden, phone)) {
+    // Who was two contacts may be one now.
+    needs.publish('contact.upserted', id, { imported: true });
+  }
+  hiddenPeople.delete(hidden);
+}
+
+/** The same for what is told of everybody whom the phone knows: only those whose number was not known matter. */
+export async function noteNumberOfHidden(session: Session, lid: Address, pn: Address): Promise<void> {
+  rememberPhoneMapping(session, lid, pn);
+  if (lid && session.hiddenPeople.has(jidNormalizedUser(lid))) await noteNumber(session, lid, pn);
+}
+
 export async function resolvePhoneJid(session: Session, ...candidates: Address[]): Promise<string | null> {
   const given = phoneJidFromCandidates(...candidates);
   if (given) return given;
@@ -45,7 +67,10 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
     if (!candidate || !isLidUser(candidate)) continue;
     const lid = jidNormalizedUser(candidate);
     if (!session.phones.has(lid)) {
-      rememberPhoneMapping(session, lid, await session.socket?.signalRepository.lidMapping.getPNForLID(lid));
+      const told = await session.socket?.signalRepository.lidMapping.getPNForLID(lid);
+      // A device that was linked anew has forgotten what an earlier one was told.
+      const stored = told ?? (await session.needs.repository.findOpenAddress(session.id, lid));
+      rememberPhoneMapping(session, lid, stored);
     }
     const known = session.phones.get(lid);
     if (known) return known;

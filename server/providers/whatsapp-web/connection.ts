@@ -101,6 +101,9 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
   };
   logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
   const options = socketOptions(session, { auth: state, version, proxy, connectTimeoutMs, signal });
+  session.hiddenPeople = new Set(await repository.listHiddenPeople(session.id));
+  session.isHistoryComing = false;
+  signal.throwIfAborted();
   const socket = whatsAppLibrary.createSocket(options);
   session.socket = socket;
   subscribe(session, socket, {
