@@ -66,14 +66,21 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
   for (const candidate of candidates) {
     if (!candidate || !isLidUser(candidate)) continue;
     const lid = jidNormalizedUser(candidate);
-    if (!session.phones.has(lid)) {
-      const told = await session.socket?.signalRepository.lidMapping.getPNForLID(lid);
-      // A device that was linked anew has forgotten what an earlier one was told.
-      const stored = told ?? (await session.needs.repository.findOpenAddress(session.id, lid));
-      rememberPhoneMapping(session, lid, stored);
-    }
+    if (!session.phones.has(lid)) rememberPhoneMapping(session, lid, await findPhoneJid(session, lid));
     const known = session.phones.get(lid);
     if (known) return known;
   }
   return null;
+}
+
+/** A device that was linked anew has forgotten what the earlier one was told. */
+async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
+  const mapping = socket?.signalRepository.lidMapping;
+  const told = await mapping?.getPNForLID(lid);
+  if (told) return told;
+  const pn = await needs.repository.findOpenAddress(id, lid);
+  if (pn === lid) return null;
+  // By the number, answers find the way back to the hidden address.
+  await mapping?.storeLIDPNMappings([{ lid, pn }]);
+  return pn;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { proto } from 'baileys';
 import { describe, expect, test, vi } from 'vitest';
+import type { Conversation } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
@@ -23,6 +24,13 @@ describe('who hides their number from a linked phone', async () => {
   const contactsOf = async (name: string) =>
     (await repository.contactsOfAnyOwner(accountId)).filter(({ displayName }) => displayName === name);
   const kept = () => repository.listSessionValues(accountId, 'inbound-replay');
+  const answer = (chat: Conversation | undefined) =>
+    channel.whatsAppWeb.sendMessage({
+      accountId,
+      conversationId: chat?.id ?? '',
+      clientMessageId: randomUUID(),
+      body: 'USD 12',
+    });
   async function restart(): Promise<void> {
     await channel.whatsAppWeb.shutdown();
     channel = whatsApp.start();
@@ -35,17 +43,15 @@ describe('who hides their number from a linked phone', async () => {
     server.addPhone('4915112340001', '100200300401');
     server.message(hidden, 'MIA 1', { conversation: 'Price?' }, { notify: 'Mia' });
     await soon(() => chatsOf('Mia')).toMatchObject([{ contactPhone: '', unreadCount: 1 }]);
-    expect(await kept()).toEqual([]);
+    await soon(kept).toEqual([]);
     await restart();
     const [chat] = await chatsOf('Mia');
-    const conversationId = chat?.id ?? '';
-    const clientMessageId = randomUUID();
-    await channel.whatsAppWeb.sendMessage({ accountId, conversationId, clientMessageId, body: 'USD 12' });
+    await answer(chat);
     expect(server.tried).toEqual([hidden]);
 
     server.message(hidden, 'MIA 2', { conversation: 'OK' }, { notify: 'Mia', sender_pn: number });
     await soon(() => chatsOf('Mia')).toMatchObject([
-      { id: conversationId, contactPhone: '+4915112340001', unreadCount: 2 },
+      { id: chat?.id, contactPhone: '+4915112340001', unreadCount: 2 },
     ]);
     expect(await contactsOf('Mia')).toMatchObject([{ customerId: expect.any(String) }]);
   });
@@ -65,6 +71,7 @@ describe('who hides their number from a linked phone', async () => {
 
   test('stays who they are when the number was known, also for a device that was linked anew', async () => {
     const [number, hidden] = ['4915112340003@s.whatsapp.net', '100200300403@lid'];
+    server.addPhone('4915112340003', '100200300403');
     server.message(hidden, 'EVA 1', { conversation: 'Price?' }, { notify: 'Eva', sender_pn: number });
     await soon(() => chatsOf('Eva')).toMatchObject([{ contactPhone: '+4915112340003' }]);
     await database.query(
@@ -74,6 +81,8 @@ describe('who hides their number from a linked phone', async () => {
     await restart();
     server.message(hidden, 'EVA 2', { conversation: 'Hello?' }, { notify: 'Eva' });
     await soon(() => chatsOf('Eva')).toMatchObject([{ contactPhone: '+4915112340003', unreadCount: 2 }]);
+    await answer((await chatsOf('Eva'))[0]);
+    expect(server.tried.at(-1)).toBe(hidden);
   });
 
   test('gets a chat for what has waited since an earlier version', async () => {
