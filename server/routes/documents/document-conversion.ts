@@ -13,6 +13,7 @@ import {
   convertDocument,
   copyDocument,
   type DocumentConversionNeeds,
+  documentSource,
   renewDocument,
   reviseDocument,
 } from '../../services/documents/document-conversion.ts';
@@ -27,9 +28,9 @@ export function documentConversionRoutes(needs: DocumentConversionNeeds): Router
     '/:id/convert-preview',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const source = await documents.get(owner, idSchema.parse(request.params.id));
+      const { document } = await documentSource(needs, owner, idSchema.parse(request.params.id));
       const { type } = conversionPreviewSchema.parse(request.body);
-      response.json({ type, payload: await conversion(needs, owner, source, type) });
+      response.json({ type, payload: await conversion(needs, owner, document, type) });
     }),
   );
   router.post(

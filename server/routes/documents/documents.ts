@@ -14,6 +14,8 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { type BuyerNeeds, customerBuyer } from '../../services/documents/customer-buyer.ts';
+import { documentSource } from '../../services/documents/document-conversion.ts';
 import { quotationReopen } from '../../services/quotation/quotation-reopen.ts';
 
 const dayText = z.string().regex(/^\d{4}-\d\d-\d\d$/);
@@ -32,12 +34,16 @@ const filterSchema = z.strictObject({
   view: z.literal('list').exactOptional(),
 });
 
+const buyerSchema = z.strictObject({ conversationId: idSchema });
+
 /** What is stored of documents, and what new ones start with. */
-export function documentRoutes(needs: {
-  documents: DocumentRepository;
-  workbench: Pick<WorkbenchRepository, 'listProducts'>;
-  now: () => number;
-}): Router {
+export function documentRoutes(
+  needs: BuyerNeeds & {
+    documents: DocumentRepository;
+    workbench: Pick<WorkbenchRepository, 'listProducts'>;
+    now: () => number;
+  },
+): Router {
   const { documents, workbench, now } = needs;
   const router = Router();
   router.get(
@@ -82,6 +88,17 @@ export function documentRoutes(needs: {
       response.json(await documents.dueQuotations(ownerOf(request), documentDay(new Date(now()))));
     }),
   );
+  /** Whom a new document for a chat names. */
+  router.get(
+    '/buyer',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { conversationId } = buyerSchema.parse(request.query);
+      const conversation = await needs.repository.getConversation(owner, conversationId);
+      if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '请选择自己的客户会话');
+      response.json((await customerBuyer(needs, owner, conversation)).buyer);
+    }),
+  );
   router.get(
     '/:id',
     asyncRoute(async (request, response) => {
@@ -111,7 +128,7 @@ export function documentRoutes(needs: {
     '/:id/quotation-input',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { document, details } = await documents.raw(owner, idSchema.parse(request.params.id));
+      const { document, details } = await documentSource(needs, owner, idSchema.parse(request.params.id));
       if (document.type === 'PL' || document.status === 'void') {
         throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
       }

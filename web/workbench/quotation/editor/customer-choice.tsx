@@ -3,6 +3,7 @@ import { memo, useState } from 'react';
 import { contactName } from '../../../../shared/contacts/contact-list.ts';
 import type { ConversationChoice } from '../../../../shared/conversations/conversation-choice.ts';
 import { readOnlyNote } from '../../../../shared/conversations/read-only-chat.ts';
+import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queryClient } from '../../../api/query-client.ts';
 import { queries } from '../../../api/query-table.ts';
@@ -23,13 +24,16 @@ interface CustomerChoiceProps {
   conversationId: string | null;
   /** Opened for this customer: there is nothing to choose. */
   isFixed: boolean;
+  /** As the quotation will name them; nothing while that is read. */
+  buyer: DocumentParty | undefined;
   terms: Work['terms'];
+  leftTerms: Work['leftTerms'];
   change: ChangeWork;
 }
 
 /** Whom the quotation goes to, and whom it names as the buyer. */
 export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoiceProps) {
-  const { conversations, conversationId, isFixed, terms, change } = props;
+  const { conversations, conversationId, isFixed, buyer, leftTerms, change } = props;
   const conversation = conversations.find(({ id }) => id === conversationId);
   const name = conversation?.contactName;
   const closed = conversation && readOnlyNote(conversation);
@@ -59,9 +63,14 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
       <StatusLine tone={conversation && !closed ? 'good' : undefined}>
         发送给：
         <LatinText text={name ?? '请选择客户'} /> · 单据买方：
-        <LatinText text={terms.buyer?.name || name || '待选择'} />
+        <LatinText text={conversation ? (buyer && (buyer.name || '待补')) || '…' : '待选择'} />
       </StatusLine>
       {closed && <StatusLine tone="attention">{closed}</StatusLine>}
+      {leftTerms && (
+        <StatusLine tone="attention">
+          原客户的{leftTerms.join('、')}未带入，现为默认内容，请在生成后的单据中核对。
+        </StatusLine>
+      )}
     </>
   );
 });

@@ -36,6 +36,14 @@ test('each place of delivery keeps its own address, until another customer is ch
   ]);
 });
 
+test('what only an earlier document says of one customer is not said to the next', () => {
+  const terms = { marks: 'ZETA / SANTOS', shippingTerms: 'Special price for Zeta only', payment: 'Cash' };
+  const next = withCustomer({ ...emptyWork('zeta'), terms }, 'other');
+  expect(next).toMatchObject({ terms: { payment: 'Cash' }, leftTerms: ['唛头', '装运条款'] });
+  expect(Object.keys(next.terms)).toEqual(['payment']);
+  expect(withCustomer(emptyWork('zeta'), 'other')).not.toHaveProperty('leftTerms');
+});
+
 test.each([
   ['the factory of all products', ['a', 'b'], '永康'],
   ['none while they come from several', ['a', 'c'], ''],

@@ -32,6 +32,8 @@ export interface Work {
   addressSource?: QuotationDraftInput['addressSource'] | undefined;
   terms: QuotationTerms;
   showQuantityPrices: boolean;
+  /** What was agreed with another customer and stays there, by its name. */
+  leftTerms?: readonly string[];
   lines: WorkLine[];
 }
 
@@ -177,10 +179,25 @@ const noBuyer = {
   buyerMode: undefined,
 };
 
-/** Where one customer's goods go, and who pays for them, is nothing for the next. */
+/** Terms that only come with an earlier document: nobody sees them here before the next one is there. */
+const unseenTerms = { marks: '唛头', shippingTerms: '装运条款', settlementInstructions: '收款安排' } as const;
+
+const ofOneCustomer = {
+  ...noBuyer,
+  marks: undefined,
+  shippingTerms: undefined,
+  settlementInstructions: undefined,
+  rebateSourceDocumentId: undefined,
+};
+
+/** Where one customer's goods go, who pays for them and what else was agreed is nothing for the next. */
 export function withCustomer(work: Work, conversationId: string | null): Work {
+  const left = Object.entries(unseenTerms).flatMap(([term, name]) =>
+    work.terms[term as keyof typeof unseenTerms] ? [name] : [],
+  );
   return {
-    ...withTerms(work, noBuyer),
+    ...withTerms(work, ofOneCustomer),
+    ...(left.length > 0 && { leftTerms: left }),
     conversationId,
     destination: undefined,
     deliveryLocations: {},
