@@ -2,7 +2,7 @@ import type { DocumentPayload } from '../../../shared/documents/document-payload
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { destinationPortOf, factoryOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
+import { destinationPortOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentExchangeRate } from '../../../shared/pricing/owner-quote.ts';
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import { quoteRouteIssue } from '../../../shared/pricing/quote-route.ts';
@@ -105,7 +105,7 @@ export async function createQuotation(
   // An address that was typed stays.
   if (!destination) {
     payload.destination = isSoldAtFactory(payload.lines)
-      ? factoryOf(decisions.map(({ calculation }) => calculation))
+      ? ''
       : (destinationPortOf(calculations) ?? payload.destination);
   }
   const { contactId, accountId, id: conversationId } = conversation;
