@@ -16,6 +16,7 @@ import { asyncRoute, routeParam } from '../../http/route.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import type { WhatsAppWebProvider } from '../../providers/whatsapp-web-provider.ts';
 import type { MediaStorageService } from '../../services/messages/media-storage.ts';
+import { withoutPhotoData } from '../../services/messages/photo-data/without-photo-data.ts';
 import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
 import { ownedConversation } from './owned-conversation.ts';
 
@@ -55,7 +56,8 @@ export function mediaRoutes(
       const { id: conversationId } = await ownedConversation(repository, request, upload.accountId);
       validateMediaUpload(upload, buffer.length);
       if (upload.aiDraftRunId) await drafts.validRun(ownerOf(request), conversationId, upload.aiDraftRunId);
-      response.status(201).json(await channels.sendMedia({ ...upload, conversationId, buffer }));
+      const photo = withoutPhotoData(buffer);
+      response.status(201).json(await channels.sendMedia({ ...upload, conversationId, buffer: photo }));
     }),
   );
   router.get(
