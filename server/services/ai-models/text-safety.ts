@@ -41,14 +41,20 @@ export function isPublicFact(name: string, value: string): boolean {
   return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
 }
 
-/** What customers may learn of a text about a product: suppliers sign theirs. */
-export function publicFactText(text: string): string {
-  const facts = text.split(/(?<=[\n。;；|]|\.\s)/).filter((fact) => {
-    const [, name = ''] = /^([^:：]{1,60})[:：]/.exec(fact) ?? [];
-    return !supplierPrice.test(fact) && !supplierName.test(name);
-  });
-  return draftSafeText(facts.join(''));
+/** A text about a product without the sentences that name its maker or what was paid for it: suppliers sign theirs. */
+export function withoutSupplier(text: string): string {
+  return text
+    .split(/(?<=[\n。;；|]|\.\s)/)
+    .filter((fact) => {
+      const [, name = ''] = /^([^:：]{1,60})[:：]/.exec(fact) ?? [];
+      return !supplierPrice.test(fact) && !supplierName.test(name);
+    })
+    .join('')
+    .trimEnd();
 }
+
+/** What customers may learn of a text about a product. */
+export const publicFactText = (text: string): string => draftSafeText(withoutSupplier(text));
 
 const labelledSecret = new RegExp(
   '(?:api[_\\- ]?key|access[_\\- ]?token|password|secret|私钥|密钥|口令|密码|bearer\\s+\\S+)\\s*[:：=]?\\s*\\S|' +
