@@ -199,7 +199,8 @@ async function openChat(
       accountId: session.id,
       providerContactId: jid,
       displayName: ownName(known, { notify }),
-      profileName: notify,
+      // An old message may hold an old name.
+      profileName: historical && known?.profileName ? undefined : notify,
       phone,
       source: 'whatsapp_web',
       origin: known?.origin ?? (historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message'),

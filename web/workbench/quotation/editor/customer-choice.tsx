@@ -17,7 +17,14 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { presentChat } from './present-chat.ts';
-import { type ChangeWork, type Work, withCustomer, withDesignatedBuyer, withTerms } from './working-state.ts';
+import {
+  type ChangeWork,
+  type Known,
+  type Work,
+  withCustomer,
+  withDesignatedBuyer,
+  withTerms,
+} from './working-state.ts';
 
 interface CustomerChoiceProps {
   conversations: readonly ConversationChoice[];
@@ -26,6 +33,7 @@ interface CustomerChoiceProps {
   isFixed: boolean;
   /** As the quotation will name them; nothing while that is read. */
   buyer: DocumentParty | undefined;
+  defaults: Known['defaults'];
   terms: Work['terms'];
   leftTerms: Work['leftTerms'];
   change: ChangeWork;
@@ -33,7 +41,7 @@ interface CustomerChoiceProps {
 
 /** Whom the quotation goes to, and whom it names as the buyer. */
 export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoiceProps) {
-  const { conversations, conversationId, isFixed, buyer, leftTerms, change } = props;
+  const { conversations, conversationId, isFixed, buyer, defaults, leftTerms, change } = props;
   const conversation = conversations.find(({ id }) => id === conversationId);
   const name = conversation?.contactName;
   const closed = conversation && readOnlyNote(conversation);
@@ -49,7 +57,7 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
           <Select
             aria-label="报价客户"
             value={conversationId ?? ''}
-            onChange={({ target }) => change((work) => withCustomer(work, target.value || null))}
+            onChange={({ target }) => change((work) => withCustomer(work, target.value || null, defaults))}
           >
             <option value="">请选择客户</option>
             {openable.map(({ id, contactName: customer, contactPhone }) => (
@@ -77,7 +85,7 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
 
 /** What is seldom needed of the customer: somebody else who pays, or a contact that nobody has written with. */
 export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoiceProps) {
-  const { conversations, isFixed, terms, change } = props;
+  const { conversations, isFixed, terms, defaults, change } = props;
   return (
     <div>
       <Fold title="指定第三方买方 / 买方抬头">
@@ -86,7 +94,7 @@ export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoi
       {!isFixed && (
         <UntouchedContacts
           conversations={conversations}
-          onChoose={(id) => change((work) => withCustomer(work, id))}
+          onChoose={(id) => change((work) => withCustomer(work, id, defaults))}
         />
       )}
     </div>

@@ -121,6 +121,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
     conversationId: work.conversationId,
     isFixed: conversationId !== undefined,
     buyer,
+    defaults: known.defaults,
     terms: work.terms,
     leftTerms: work.leftTerms,
     change,

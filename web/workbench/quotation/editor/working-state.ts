@@ -191,10 +191,12 @@ const ofOneCustomer = {
 };
 
 /** Where one customer's goods go, who pays for them and what else was agreed is nothing for the next. */
-export function withCustomer(work: Work, conversationId: string | null): Work {
-  const left = Object.entries(unseenTerms).flatMap(([term, name]) =>
-    work.terms[term as keyof typeof unseenTerms] ? [name] : [],
-  );
+export function withCustomer(work: Work, conversationId: string | null, defaults: Known['defaults']): Work {
+  const left = Object.entries(unseenTerms).flatMap(([key, name]) => {
+    const term = key as keyof typeof unseenTerms;
+    const agreed = work.terms[term];
+    return agreed && agreed !== defaults?.[term] ? [name] : [];
+  });
   return {
     ...withTerms(work, ofOneCustomer),
     ...(left.length > 0 && { leftTerms: left }),
