@@ -10,6 +10,7 @@ import { openReception } from '../../test/builders/reception.ts';
 import { serveRoutes } from '../../test/builders/route-server.ts';
 import { testDatabase } from '../../test/engines/test-database.ts';
 import { startModelServer } from '../../test/stand-ins/model-server.ts';
+import { knowledgeRepository } from '../db/knowledge/knowledge-repository.ts';
 import { readProductDocument } from '../services/products/product-document.ts';
 
 const database = await testDatabase();
@@ -53,6 +54,18 @@ async function openTrade() {
     const order = { conversationId, currency: 'CNY', lines, documentTerms };
     return (await ask('POST', '/workbench/documents/from-products', order)).body;
   }
+  await knowledgeRepository(database).create(owner, {
+    data: {
+      kind: 'case',
+      scene: 'Pump price',
+      customerSay: 'How much is the pump?',
+      blocker: '价格',
+      response: 'Ask for the quantity.',
+      result: '未知',
+      reusableLines: [],
+      source: { author: '老赖', title: 'AI 草稿采纳', url: '' },
+    },
+  });
   const other = await write('We are Zeta and pay 4.4441', { from: randomPhone() });
   await quote(other.conversationId, { marks: 'Zeta', shippingTerms: 'Special price for Zeta only' });
   await world.until('review');
@@ -164,6 +177,7 @@ test('no model reads it either, whatever it is asked for', async () => {
   const aboutThis = models.calls().filter(({ userText }) => !userText.includes('We are Zeta'));
   const features = ['reception', 'draft', 'explanation', 'translation', 'structured'];
   expect(aboutThis.map(({ feature }) => feature)).toEqual(expect.arrayContaining(features));
+  expect(JSON.stringify(aboutThis)).toContain('Ask for the quantity.');
   const read = aboutThis.map(({ body }) => JSON.stringify(body)).join('\n');
   expect(read.match(secrets)).toBeNull();
 });

@@ -300,11 +300,11 @@ async function searchKnowledge(
 ) {
   const said = messages.slice(-SEARCHED_MESSAGES).map(({ body }) => body);
   const entries = await knowledge.search(owner, said.join(' '));
-  return entries.map(({ id, data }) => ({
-    id,
-    label: safe(knowledgeLabel(data)),
-    data: withSafeTexts(data),
-  }));
+  return entries.map(({ id, data }) => {
+    // It may name the customer in whose chat the owner learned this.
+    const { source: _, ...told } = data;
+    return { id, label: safe(knowledgeLabel(data)), data: withSafeTexts(told) };
+  });
 }
 
 function withSafeTexts(value: unknown): unknown {
