@@ -3,7 +3,9 @@ import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { randomPhone } from '../builders/contacts.ts';
 import { addProduct, api, fillDocumentDefaults, press, setFees, startFrom } from '../builders/page-steps.ts';
+import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const documents = '?view=quotes&tab=documents';
@@ -160,4 +162,44 @@ test('a price for delivery on board names its port, up to the invoice that the c
     quoteId: quotation?.quoteId,
     payload: { loadingPort: 'Ningbo', lines: [{ incoterm: 'FOB' }] },
   });
+});
+
+test('a name that only the salesperson may read is no buyer, and the one that they type stays', async () => {
+  const { open, runtime } = await openWorkbench();
+  const { repository } = runtime;
+  const [{ accountId = '' } = {}] = await storedChats(repository);
+  const phone = randomPhone();
+  const named = {
+    accountId,
+    phone,
+    displayName: '巴西 Ana 砍价狠',
+    source: 'demo' as const,
+  };
+  const contact = await repository.upsertContact(named);
+  await repository.ensureConversationForContact(contact.id, `${phone.slice(1)}@s.whatsapp.net`);
+
+  const page = await open(documents);
+  await fillDocumentDefaults(page);
+  await addProduct(page, 'N-1');
+  const startQuotation = async () => {
+    await press(page, '新建单据');
+    await press(page, '报价单');
+    await page.getByLabel('报价客户').selectOption({ label: `${contact.displayName} · ${phone}` });
+  };
+  await startQuotation();
+  await page.getByText('单据买方：待补').waitFor();
+  await page.getByText('指定第三方买方 / 买方抬头').click();
+  await page.getByLabel('指定买方名称').fill('Souza Ltda');
+  await page.getByText('单据买方：Souza Ltda').waitFor();
+  await page.getByLabel('选择 N-1').check();
+  await page.getByLabel('送到哪里').selectOption('factory');
+  await page.getByLabel('报价币种').selectOption('CNY');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
+
+  await press(page, '关闭');
+  await startQuotation();
+  await page.getByText('单据买方：Souza Ltda').waitFor();
 });

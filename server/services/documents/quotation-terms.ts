@@ -63,7 +63,7 @@ async function buyerOf(
 ): Promise<NamedBuyer> {
   if (buyer && buyerMode === 'designated') return { buyer, buyerFrom: 'designation' };
   const known = await customerBuyer(needs, owner, conversation);
-  if (!buyer || isSameParty(buyer, known.buyer)) return known;
+  if (!buyer?.name.trim() || isSameParty(buyer, known.buyer)) return known;
   return { buyer, buyerFrom: 'correction' };
 }
 

@@ -21,9 +21,9 @@ import {
   type ChangeWork,
   type Known,
   type Work,
+  withBuyer,
   withCustomer,
   withDesignatedBuyer,
-  withTerms,
 } from './working-state.ts';
 
 interface CustomerChoiceProps {
@@ -85,11 +85,12 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
 
 /** What is seldom needed of the customer: somebody else who pays, or a contact that nobody has written with. */
 export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoiceProps) {
-  const { conversations, isFixed, terms, defaults, change } = props;
+  const { conversations, isFixed, buyer, terms, defaults, change } = props;
+  const isUnnamed = buyer?.name === '';
   return (
     <div>
-      <Fold title="指定第三方买方 / 买方抬头">
-        <DesignatedBuyer terms={terms} change={change} />
+      <Fold title="指定第三方买方 / 买方抬头" summary={isUnnamed && '待补'}>
+        <Buyer buyer={terms.buyer ?? (isUnnamed ? buyer : undefined)} terms={terms} change={change} />
       </Fold>
       {!isFixed && (
         <UntouchedContacts
@@ -104,8 +105,7 @@ export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoi
 const buyerFields = { name: '买方名称', address: '买方地址', contact: '买方联系方式' } as const;
 const buyerLengths = { name: 200, address: 1000, contact: 300 };
 
-function DesignatedBuyer({ terms, change }: Pick<CustomerChoiceProps, 'terms' | 'change'>) {
-  const { buyer } = terms;
+function Buyer({ buyer, terms, change }: Pick<CustomerChoiceProps, 'buyer' | 'terms' | 'change'>) {
   return (
     <>
       <Check
@@ -123,7 +123,7 @@ function DesignatedBuyer({ terms, change }: Pick<CustomerChoiceProps, 'terms' | 
               maxLength={buyerLengths[field]}
               value={buyer[field]}
               onChange={({ target }) =>
-                change((work) => withTerms(work, { buyer: { ...buyer, [field]: target.value } }))
+                change((work) => withBuyer(work, { ...buyer, [field]: target.value }))
               }
             />
           </Field>

@@ -1,5 +1,6 @@
 import type { Currency } from '../../../../shared/currencies.ts';
 import type { DocumentSettings } from '../../../../shared/documents/document-defaults.ts';
+import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import type { DocumentLanguage, DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import { paymentForLanguage, paymentTermSelection } from '../../../../shared/documents/payment-terms.ts';
 import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
@@ -205,6 +206,12 @@ export function withCustomer(work: Work, conversationId: string | null, defaults
     deliveryLocations: {},
     addressSource: undefined,
   };
+}
+
+/** The customer under the name that documents shall have, or whoever pays for them. */
+export function withBuyer(work: Work, buyer: DocumentParty): Work {
+  const { conversationId } = work;
+  return withTerms(work, { buyer, ...(conversationId && { buyerSourceConversationId: conversationId }) });
 }
 
 /** The customer pays, or somebody whom the user names. */
