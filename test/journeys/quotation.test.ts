@@ -146,7 +146,16 @@ test('a price for delivery on board names its port, up to the invoice that the c
   await press(page, '预览客户报价');
   await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
   expect(await page.getByLabel('装运港').inputValue()).toBe('Ningbo');
+  // Who fetches the goods is told a place that somebody names for them.
+  const term = page.getByRole('combobox', { name: /术语/ });
+  await term.selectOption('EXW');
+  expect(await page.getByLabel('工厂交货地点（EXW）').inputValue()).toBe('');
+  await press(page, '保存修改');
+  await page.getByText('未填目的港 / 交付地点').waitFor();
+  await term.selectOption('FOB');
+  expect(await page.getByLabel('装运港').inputValue()).toBe('Ningbo');
   await press(page, '关闭');
+  await press(page, '放弃本次修改');
 
   const list = () => api<TradeDocument[]>(page, 'GET', 'documents');
   const [quotation] = await list();
