@@ -28,6 +28,7 @@ export async function rows({ database, conversation, documentToday }: AccessWorl
     ['GET', `${all}/products`, undefined, 200, 'nothing'],
     ['GET', one, undefined, 200, 404],
     ['GET', `${one}/versions`, undefined, 200, 404],
+    ['GET', `${one}/outdated`, undefined, 200, 404],
     ['GET', `${one}/quotation-input`, undefined, 200, 404],
     ['GET', `${one}/pdf`, undefined, 200, 404],
     ['GET', `${one}/xlsx`, undefined, 200, 404],

@@ -322,6 +322,11 @@ export const queries = {
   deletedDocument: queryOf('deleted-document', apiClient.deletedDocument),
   /** All revisions of the same document. */
   documentVersions: queryOf('document-versions', apiClient.documentVersions, documentRules),
+  /** What is no longer true in one that may be sent. */
+  outdatedFacts: queryOf('outdated-facts', apiClient.outdatedFacts, {
+    ...priced,
+    groups: ['documents', 'products', 'pricing'],
+  }),
   /** A document as one of another type would say it. */
   documentConversion: queryOf('document-conversion', ({ id, type }: { id: string; type: ConvertedType }) =>
     apiClient.documentConversion(id, type),

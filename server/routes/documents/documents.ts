@@ -14,6 +14,7 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { type OutdatedFactsNeeds, outdatedFacts } from '../../services/documents/outdated-facts.ts';
 import { quotationReopen } from '../../services/quotation/quotation-reopen.ts';
 
 const dayText = z.string().regex(/^\d{4}-\d\d-\d\d$/);
@@ -33,11 +34,12 @@ const filterSchema = z.strictObject({
 });
 
 /** What is stored of documents, and what new ones start with. */
-export function documentRoutes(needs: {
-  documents: DocumentRepository;
-  workbench: Pick<WorkbenchRepository, 'listProducts'>;
-  now: () => number;
-}): Router {
+export function documentRoutes(
+  needs: OutdatedFactsNeeds & {
+    documents: DocumentRepository;
+    workbench: Pick<WorkbenchRepository, 'listProducts'>;
+  },
+): Router {
   const { documents, workbench, now } = needs;
   const router = Router();
   router.get(
@@ -105,6 +107,12 @@ export function documentRoutes(needs: {
     asyncRoute(async (request, response) => {
       const { rootId } = await documents.get(ownerOf(request), idSchema.parse(request.params.id));
       response.json(await documents.list(ownerOf(request), { rootId }));
+    }),
+  );
+  router.get(
+    '/:id/outdated',
+    asyncRoute(async (request, response) => {
+      response.json(await outdatedFacts(needs, ownerOf(request), idSchema.parse(request.params.id)));
     }),
   );
   router.get(

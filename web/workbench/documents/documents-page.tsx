@@ -156,7 +156,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
       {list.error && <LoadError message={list.error.message} busy={list.isFetching} onRetry={list.refetch} />}
       {list.isPending && <SkeletonList rows={4} />}
       {shown?.length === 0 && <EmptyState icon={<ReceiptText />} title="还没有符合筛选条件的单据" />}
-      {documentGroups(shown ?? [], filter.deleted ?? false).map(({ name, documents }) => (
+      {documentGroups(shown ?? [], filter.deleted ?? false, all).map(({ name, documents }) => (
         <DocumentGroup
           key={name}
           name={name}
