@@ -10,6 +10,8 @@ export type PresentSeller = Partial<
 export interface OutdatedFacts {
   /** The latest version, if this is an earlier one. */
   newer: TradeDocument | null;
+  /** The customer's number, if the document would go to a former one. */
+  phone: string | null;
   /** Lines that cost more by now than the customer would pay. */
   prices: { model: string; unitPrice: number; costPerUnit: number }[];
   /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */

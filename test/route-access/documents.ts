@@ -35,6 +35,7 @@ export async function rows({ database, conversation, documentToday }: AccessWorl
     ['POST', `${one}/convert-preview`, { type: 'PI' }, 200, 404],
     ['POST', `${one}/convert`, { type: 'PI' }, 201, 404],
     ['POST', `${one}/revise`, { payload }, 201, 404],
+    ['POST', `${one}/readdress`, undefined, 201, 404],
     ['POST', `${one}/copy`, undefined, 201, 404],
     ['POST', `${one}/renew`, {}, 201, 404],
     ['POST', `${all}/${withdrawn?.id}/void`, undefined, 200, 404],

@@ -3,12 +3,16 @@ import type { DocumentSettings } from '../../../shared/documents/document-defaul
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import type { Product } from '../../../shared/products/product.ts';
+import { randomPhone } from '../../../test/builders/contacts.ts';
+import { freightRates } from '../../../test/builders/freight.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
 import { openQuotation } from '../../../test/builders/quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { documentRepository } from '../../db/documents/document-repository.ts';
 
 const database = await testDatabase();
 const documents = '/workbench/documents';
-const allTrue: OutdatedFacts = { newer: null, prices: [], present: {} };
+const allTrue: OutdatedFacts = { newer: null, phone: null, prices: [], present: {} };
 
 /** A quotation for pumps at 20 dollars, which cost 11 and the freight. */
 async function openQuoted() {
@@ -48,6 +52,35 @@ test('nothing is said of a document in which all is true', async () => {
     allTrue,
     allTrue,
   ]);
+});
+
+test('a service outside that hangs keeps nobody waiting, and a supplier’s price of last year no longer counts', async () => {
+  const { quote, outdated, ask, services, conversation, owner } = await openQuoted();
+  await ask('PUT', '/workbench/freight', freightRates);
+  const freight = { origin: '桂林', destination: '深圳盐田港', totalCbm: 8 };
+  const { id } = await quote(5, { freight, concession: { exwUnitPrice: 20 } });
+  // The rates are of yesterday.
+  await database.query('UPDATE exchange_rates SET fetched_at = $2 WHERE owner_user_id = $1', [
+    owner,
+    '2026-01-01T00:00:00.000Z',
+  ]);
+  const asked = services.asked.length;
+  services.mood = 'silent';
+  expect((await outdated(id)).prices).toEqual([]);
+
+  const store = documentRepository(database);
+  const { document, details } = await store.raw(owner, id);
+  const [decision] = details.pricingDecisions as object[];
+  const { accountId, contactId, id: conversationId } = conversation;
+  const old = await store.create(
+    owner,
+    'QUOTATION',
+    document.payload,
+    { accountId, contactId, conversationId },
+    { ...details, pricingDecisions: [{ ...decision, confirmedAt: '2025-12-01T00:00:00.000Z' }] },
+  );
+  expect((await outdated(old.id)).prices).toMatchObject([{ model: 'P-1', unitPrice: 5 }]);
+  expect(services.asked.length).toBe(asked);
 });
 
 test('a price that no longer pays for the goods is named, whatever day the paper bears', async () => {
@@ -99,4 +132,27 @@ test('an earlier version names the latest that still counts', async () => {
   await next(third.id, 'void');
   expect((await outdated(first.id)).newer).toEqual(second);
   expect((await outdated(second.id)).newer).toBeNull();
+});
+
+test('a document for a number that was corrected goes on in the chat with the present one', async () => {
+  const { quote, outdated, next, ask, conversation, repository } = await openQuoted();
+  const { id, payload } = await quote(20);
+  const { accountId, contactId, contactPhone: former } = conversation;
+  expect(payload.buyer.contact).toBe(former);
+  const phone = randomPhone();
+  await ask('PATCH', `/contacts/${contactId}/details`, { phone, company: '' });
+  expect(await outdated(id)).toEqual({ ...allTrue, phone });
+  const moved = await next(id, 'readdress');
+  const { body: chat } = await ask('POST', `/contacts/${contactId}/conversation`);
+  expect(moved).toMatchObject({
+    revision: 2,
+    conversationId: chat.id,
+    payload: { buyer: { ...payload.buyer, contact: phone } },
+  });
+  expect(await outdated(moved.id)).toEqual(allTrue);
+  // Who still writes from the former number is answered there.
+  await buildMessage(database, conversation);
+  expect((await outdated(id)).phone).toBeNull();
+  await repository.upsertContact({ accountId, phone: former, source: 'whatsapp_web', origin: 'manual' });
+  expect((await outdated(id)).phone).toBe(phone);
 });

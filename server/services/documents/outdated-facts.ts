@@ -1,13 +1,17 @@
+import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
+import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
+import type { Repository } from '../../db/repository.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
 
 export interface OutdatedFactsNeeds extends CostNeeds {
   documents: Pick<DocumentRepository, 'raw' | 'get' | 'listed' | 'settings'>;
+  repository: Pick<Repository, 'getConversation' | 'getContact' | 'isNumberOfAnother'>;
 }
 
 /**
@@ -27,6 +31,7 @@ export async function outdatedFacts(
   const { validityDays } = defaults;
   return {
     newer: await newerVersion(documents, owner, document),
+    phone: await presentPhone(needs.repository, owner, document),
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
     present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
   };
@@ -40,6 +45,20 @@ async function newerVersion(
   const family = await documents.listed(owner, { rootId });
   const [latest] = latestRevisions(family.filter(({ status }) => status !== 'void'));
   return latest && latest.revision > revision ? documents.get(owner, latest.id) : null;
+}
+
+/** Nothing for a customer who has written in the chat, and can still be answered there. */
+async function presentPhone(
+  repository: OutdatedFactsNeeds['repository'],
+  owner: string,
+  { conversationId, contactId }: TradeDocument,
+): Promise<string | null> {
+  const chat = await repository.getConversation(owner, conversationId);
+  const contact = await repository.getContact(owner, contactId);
+  if (!chat || !contact?.phone || isAddressOf(chat.providerConversationId, contact.phone)) return null;
+  const former = phoneOfAddress(chat.providerConversationId);
+  const isClosed = readOnlyNote(chat) || (await repository.isNumberOfAnother(contact.id, former));
+  return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
 }
 
 /** Only where both say something: what an owner never set says nothing against a document. */

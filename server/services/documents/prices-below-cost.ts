@@ -3,6 +3,7 @@ import type { Currency } from '../../../shared/currencies.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import { documentDay } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { freightInputSchema } from '../../../shared/pricing/freight-input.ts';
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import { withoutSupplierPrice } from '../../../shared/pricing/typed-fees.ts';
@@ -62,16 +63,23 @@ export async function pricesBelowCost(
   return below;
 }
 
-/** A supplier gives a price for one order: it holds no longer than the offer that it was asked for. */
+/**
+ * A supplier gives a price for one order: it holds no longer than the offer that it was asked for. The way is as long as it
+ * was, and the map needn't be asked.
+ */
 function enteredFor(
   decision: StoredDecision,
   validityDays: number,
   today: string,
 ): LandedQuoteRequest | undefined {
   const entered = shipmentInputs(decision);
-  const { confirmedAt } = decision;
+  if (!entered) return undefined;
+  const { confirmedAt, freightSnapshot } = decision;
   const isHeld = confirmedAt && dateAfter(documentDay(confirmedAt), validityDays) >= today;
-  return entered && !isHeld ? withoutSupplierPrice(entered) : entered;
+  const request = isHeld ? entered : withoutSupplierPrice(entered);
+  const distanceKm = freightSnapshot?.route?.distanceKm;
+  if (!distanceKm) return request;
+  return { ...request, freight: { ...freightInputSchema.parse({}), distanceKm, ...request.freight } };
 }
 
 /** Nothing where it can't be worked out any more: that alone makes no price wrong. */
@@ -83,10 +91,11 @@ async function costToday(given: {
   currency: Currency;
 }): Promise<number | null> {
   const { lookups, product, currency } = given;
+  const { stored: conversions } = lookups;
   try {
-    const { rate } = await lookups.conversion(product.costCurrency, currency);
-    const { costPerUnit } = await refusingAs('QUOTE_INVALID', () => calculateOwnerQuote({ ...given, rate }));
-    return costPerUnit;
+    const { rate } = await conversions.conversion(product.costCurrency, currency);
+    const priced = { ...given, rate, conversions };
+    return (await refusingAs('QUOTE_INVALID', () => calculateOwnerQuote(priced))).costPerUnit;
   } catch (error) {
     if (error instanceof DomainError) return null;
     throw error;

@@ -91,6 +91,9 @@ export const documentRoutes = {
   copyDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/copy`, { method: 'POST' }),
   renewDocument: (id: string) =>
     request<TradeDocument>(`${documents}/${id}/renew`, { method: 'POST', body: '{}' }),
+  /** A new revision, in the chat with the number that the customer has now. */
+  readdressDocument: (id: string) =>
+    request<TradeDocument>(`${documents}/${id}/readdress`, { method: 'POST' }),
   voidDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/void`, { method: 'POST' }),
   deleteDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`, { method: 'DELETE' }),
   restoreDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/restore`, { method: 'POST' }),

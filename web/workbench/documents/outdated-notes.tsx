@@ -17,19 +17,24 @@ export interface WaysToMend {
   onTake: (present: PresentSeller) => void;
 }
 
-export const isOutdated = ({ newer, prices, present }: OutdatedFacts): boolean =>
-  newer !== null || prices.length > 0 || Object.keys(present).length > 0;
+export const isOutdated = ({ newer, phone, prices, present }: OutdatedFacts): boolean =>
+  newer !== null || phone !== null || prices.length > 0 || Object.keys(present).length > 0;
 
 interface OutdatedNotesProps extends WaysToMend {
   document: TradeDocument;
   outdated: OutdatedFacts;
   busy: boolean;
+  onReaddress: () => void;
 }
 
-/** What is no longer true in a document, each with the way to mend it. The user may know better. */
-export function OutdatedNotes({ document, outdated, busy, onView, onRequote, onTake }: OutdatedNotesProps) {
+/**
+ * What is no longer true in a document, each with the way to mend it. The user may know better. An earlier version is not
+ * mended: what came of it would pass for the latest.
+ */
+export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
+  const { onView, onRequote, onTake } = ways;
   const { payload } = document;
-  const { newer, prices, present } = outdated;
+  const { newer, phone, prices, present } = outdated;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
   return (
     <section className={styles.private} role="status" aria-label="发送前请核对">
@@ -43,6 +48,16 @@ export function OutdatedNotes({ document, outdated, busy, onView, onRequote, onT
           <Button size="small" disabled={busy} onClick={() => onView(newer)}>
             查看 V{newer.revision}
           </Button>
+        </div>
+      )}
+      {phone && (
+        <div className="row wrap">
+          <p className="grow">客户现在的号码是 {phone}，此单会发到原来的号码</p>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={onReaddress}>
+              改发到现在的号码
+            </Button>
+          )}
         </div>
       )}
       {prices.length > 0 && (
@@ -69,7 +84,6 @@ export function OutdatedNotes({ document, outdated, busy, onView, onRequote, onT
               </p>
             ))}
           </div>
-          {/* A new version of an outdated one would pass for the latest. */}
           {!newer && (
             <Button size="small" disabled={busy} onClick={() => onTake(present)}>
               改为单据默认

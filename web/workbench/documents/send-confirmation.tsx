@@ -4,8 +4,10 @@ import { documentSummary } from '../../../shared/documents/document-summary.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
+import { refreshDocuments } from '../../api/refresh.ts';
 import { askInPlace, bringIntoSight } from '../../ui/bring-into-sight.ts';
 import { Button, ExternalLink } from '../../ui/button.tsx';
+import { AlertLine } from '../../ui/notes.tsx';
 import styles from './document-editor.module.css';
 import { isOutdated, OutdatedNotes, type WaysToMend } from './outdated-notes.tsx';
 
@@ -37,7 +39,13 @@ export function SendConfirmation(props: SendConfirmationProps) {
     if (notes) bringIntoSight(answers.current);
   }, [notes]);
   const answer = useMutation({ mutationFn: () => refetch() });
-  const isRunning = isBusy || answer.isPending;
+  /** Into the chat with the customer's present number. */
+  const readdress = useMutation({
+    mutationFn: () => apiClient.readdressDocument(id),
+    onSuccess: ways.onView,
+    onSettled: refreshDocuments,
+  });
+  const isRunning = isBusy || answer.isPending || readdress.isPending;
 
   /** The user answers to what they read: what has come up since is shown first. */
   function confirm() {
@@ -55,7 +63,16 @@ export function SendConfirmation(props: SendConfirmationProps) {
       <p>
         <ExternalLink href={apiClient.documentPdfUrl(id)}>{number}.pdf · 查看完整附件</ExternalLink>
       </p>
-      {notes && <OutdatedNotes document={document} outdated={notes} busy={isRunning} {...ways} />}
+      {notes && (
+        <OutdatedNotes
+          document={document}
+          outdated={notes}
+          busy={isRunning}
+          onReaddress={readdress.mutate}
+          {...ways}
+        />
+      )}
+      {readdress.error && <AlertLine>{readdress.error.message}</AlertLine>}
       <div ref={answers} className="row wrap">
         <Button disabled={isRunning} onClick={onBack}>
           返回检查
