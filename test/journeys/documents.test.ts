@@ -249,7 +249,7 @@ test('what is no longer true is named before a paper leaves, each with the way t
   // Another window changes the defaults while the question stands open: it is asked again instead of answered.
   await fillDocumentDefaults(page, { seller: { ...payload.seller, name: 'Acme Trading' } });
   await send();
-  await notes.getByText('卖方名称与单据默认不同：Acme Export → Acme Trading').waitFor();
+  await notes.getByText('卖方名称：Acme Export → Acme Trading').waitFor();
   expect((await list(page))[0]).toMatchObject({ status: 'draft' });
   expect(await accessibilityFaults(page)).toEqual([]);
   await press(page, '改为单据默认');

@@ -78,9 +78,10 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
       {changes.length > 0 && (
         <div className="row wrap">
           <div className="grow">
+            <p>与单据默认不同（此单 → 默认）</p>
             {changes.map(({ label, before, after }) => (
               <p key={label}>
-                {label}与单据默认不同：{cutText(before, MOST_SHOWN)} → {cutText(after, MOST_SHOWN) || '—'}
+                {label}：{cutText(before, MOST_SHOWN)} → {cutText(after, MOST_SHOWN) || '—'}
               </p>
             ))}
           </div>
