@@ -1,7 +1,11 @@
 import { createHash } from 'node:crypto';
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
-import { type DocumentPayload, normalizeDocument } from '../../../shared/documents/document-payload.ts';
+import {
+  type DocumentParty,
+  type DocumentPayload,
+  normalizeDocument,
+} from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
   isConvertible,
@@ -12,7 +16,7 @@ import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { isE164PhoneNumber } from '../../../shared/types.ts';
+import { type Conversation, isE164PhoneNumber } from '../../../shared/types.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
@@ -180,13 +184,18 @@ export async function readdressDocument(
   const document = await documents.get(owner, id);
   const contact = await repository.getContact(owner, document.contactId);
   if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '联系人已删除或无权访问');
-  const { id: conversationId, contactId, contactName, contactPhone } = await openContactChat(needs, contact);
-  const { buyer } = document.payload;
-  // Whoever else was named as the buyer stays, and so does an address that is no number.
-  const isCustomer = buyer.name === contactName && isE164PhoneNumber(buyer.contact);
-  const payload = {
-    ...document.payload,
-    buyer: isCustomer ? { ...buyer, contact: contactPhone } : buyer,
-  };
+  const chat = await openContactChat(needs, contact);
+  const payload = { ...document.payload, buyer: withPresentNumber(document.payload.buyer, chat) };
+  const { id: conversationId, contactId } = chat;
   return documents.revise(owner, document, payload, undefined, { contactId, conversationId });
+}
+
+/** Whoever else was named as the buyer stays, and so does what is no number. */
+function withPresentNumber(buyer: DocumentParty, { contactName, contactPhone }: Conversation): DocumentParty {
+  if (!isE164PhoneNumber(buyer.contact)) return buyer;
+  // Who never gave a name goes by the number.
+  const isNameless = buyer.name === buyer.contact;
+  return isNameless || buyer.name === contactName
+    ? { ...buyer, name: contactName, contact: contactPhone }
+    : buyer;
 }
