@@ -1,4 +1,3 @@
-import type { Currency } from '../../shared/currencies.ts';
 import type { ConvertedType } from '../../shared/documents/document-types.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
@@ -297,11 +296,6 @@ export const queries = {
   freightSettings: query('freight-settings', apiClient.freightSettings, { groups: ['pricing'] }),
   laneRates: query('lane-rates', apiClient.laneRates, { ...priced, groups: ['pricing'] }),
   dataSources: query('data-sources', apiClient.dataSources, { groups: ['pricing'] }),
-  /** Of every currency against one. */
-  exchangeRates: queryOf('exchange-rates', (base: Currency) => apiClient.exchangeRates(base), {
-    ...priced,
-    groups: ['pricing'],
-  }),
 
   /** Of one conversation, or of all. */
   quotationDrafts: queryOf(
