@@ -19,7 +19,7 @@ export function isPrivateName(
   name: string,
 ): boolean {
   const isAmong = (...names: string[]) => names.some((known) => known.trim() === name.trim());
-  return isAmong(alias, displayName) && !isAmong(company, profileName);
+  return name.trim() !== '' && isAmong(alias, displayName) && !isAmong(company, profileName);
 }
 
 export function contactMatches(contact: Named, query: string): boolean {

@@ -75,6 +75,8 @@ test.each(['巴西 Ana 砍价狠', '老赖'])(
     const buyer = { name, address: '', contact: '' };
     const { create } = await buildDocumentCustomer(database, chat);
     const { id, payload } = await create('QUOTATION', { buyer, validUntil: '2999-01-01' });
+    const { body: outdated } = await ask('GET', `/workbench/documents/${id}/outdated`);
+    expect(outdated.buyer).toMatchObject({ name: '' });
     expect(await derive(id, 'convert-preview', { type: 'PI' })).toBe('');
     expect(await derive(id, 'convert', { type: 'PI' })).toBe('');
     expect(await derive(id, 'revise', { payload })).toBe('');

@@ -25,9 +25,8 @@ export async function customerBuyer(
   const person = await repository.getContact(owner, contactId);
   const corrected = person && (await documents.correctedBuyer(owner, person));
   if (corrected) {
-    // The number may have been corrected since.
-    const contact = isE164PhoneNumber(corrected.contact.trim()) ? contactPhone : corrected.contact;
-    return { buyer: { ...corrected, contact }, buyerFrom: 'correction' };
+    const { buyer, hasChatNumber } = corrected;
+    return { buyer: hasChatNumber ? { ...buyer, contact: contactPhone } : buyer, buyerFrom: 'correction' };
   }
   const name = cutText(person?.company || person?.profileName || '', 200);
   return { buyer: { name, address: '', contact: contactPhone }, buyerFrom: 'customer' };
@@ -45,7 +44,9 @@ export async function withOpenBuyer(
   const { document, details } = stored;
   const { contactId, conversationId, payload } = document;
   const person = details.buyerFrom ? null : await needs.repository.getContact(owner, contactId);
-  if (!person || !isPrivateName(person, payload.buyer.name)) return stored;
+  const { name } = payload.buyer;
+  // Who never gave a name went by the number.
+  if (!person || !(isPrivateName(person, name) || isE164PhoneNumber(name))) return stored;
   const chat = await needs.repository.getConversation(owner, conversationId);
   const contactPhone = chat?.contactPhone ?? person.phone;
   const { buyer, buyerFrom } = await customerBuyer(needs, owner, { contactId, contactPhone });
@@ -54,4 +55,13 @@ export async function withOpenBuyer(
     details: { ...details, buyerFrom },
     document: { ...document, payload: { ...payload, buyer } },
   };
+}
+
+/** What another document is made of. */
+export async function documentSource(
+  needs: BuyerNeeds & { documents: Pick<DocumentRepository, 'raw'> },
+  owner: string,
+  id: string,
+): Promise<StoredDocument> {
+  return withOpenBuyer(needs, owner, await needs.documents.raw(owner, id));
 }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { dateAfter } from '../../../shared/calendar-day.ts';
+import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import {
   type DocumentPayload,
@@ -19,13 +20,14 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
-import { type BuyerNeeds, withOpenBuyer } from './customer-buyer.ts';
+import { openContactChat, type ProvisionNeeds } from '../contacts/provision-contact.ts';
+import { documentSource, withOpenBuyer } from './customer-buyer.ts';
 import { confirmReview, type PricingReviewNeeds, reviewPricing } from './pricing-review.ts';
 import { validPayload } from './valid-payload.ts';
 
 // New documents out of stored ones, which stay as they are.
 
-export interface DocumentConversionNeeds extends PricingReviewNeeds, BuyerNeeds {
+export interface DocumentConversionNeeds extends PricingReviewNeeds, ProvisionNeeds {
   documents: DocumentRepository;
   documentToday: () => string;
 }
@@ -41,15 +43,6 @@ const filledFields = [
   'shippingTerms',
   'dispute',
 ] as const satisfies (keyof DocumentPayload & keyof DocumentSettings)[];
-
-/** A document as it is stored, but for a buyer's name that is the owner's secret. */
-export async function documentSource(
-  needs: Pick<DocumentConversionNeeds, 'documents' | 'repository'>,
-  owner: string,
-  id: string,
-): Promise<StoredDocument> {
-  return withOpenBuyer(needs, owner, await needs.documents.raw(owner, id));
-}
 
 /** What the source says, as a document of another type would say it. */
 export async function conversion(
@@ -186,4 +179,25 @@ async function datedToday(
   { type, payload }: TradeDocument,
 ): Promise<DocumentPayload> {
   return validPayload(type, datedFrom(payload, documentToday(), await documents.settings(owner)));
+}
+
+/** The next revision, in the chat with the number that the customer has now. */
+export async function readdressDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+): Promise<TradeDocument> {
+  const { documents, repository } = needs;
+  const { document, details } = await documentSource(needs, owner, id);
+  const contact = await repository.getContact(owner, document.contactId);
+  if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '联系人已删除或无权访问');
+  const former = await repository.getConversation(owner, document.conversationId);
+  const chat = await openContactChat(needs, contact);
+  const { buyer } = document.payload;
+  // Whoever else was named as the buyer stays, and so does what is no number.
+  const isFormer = isAddressOf(former?.providerConversationId ?? '', buyer.contact);
+  const present = isFormer ? { ...buyer, contact: chat.contactPhone } : buyer;
+  const { id: conversationId, contactId } = chat;
+  const payload = { ...document.payload, buyer: present };
+  return documents.revise(owner, document, payload, details, { contactId, conversationId });
 }

@@ -1,4 +1,5 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
+import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import { type DocumentPayload, isSameParty } from '../../../shared/documents/document-payload.ts';
 import { paymentForLanguage } from '../../../shared/documents/payment-terms.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
@@ -33,7 +34,7 @@ export async function quotationWithoutLines(
     currency,
     issueDate,
     validUntil: dateAfter(issueDate, defaults.validityDays),
-    seller: { ...defaults.seller, name: defaults.seller.name || identity.company },
+    seller: sellerOf(defaults, identity),
     lines: [],
     total: 0,
     totalCartons: 0,
@@ -66,6 +67,11 @@ async function buyerOf(
   if (!buyer?.name.trim() || isSameParty(buyer, known.buyer)) return known;
   return { buyer, buyerFrom: 'correction' };
 }
+
+export const sellerOf = (
+  { seller }: Pick<DocumentSettings, 'seller'>,
+  { company }: Pick<WorkbenchSettings['identity'], 'company'>,
+) => ({ ...seller, name: seller.name || company });
 
 /** The buyer of another customer's quotation must not stand in this one unnoticed. */
 function checkBuyer({ conversationId, documentTerms = {} }: QuotationRequest): void {
