@@ -70,8 +70,11 @@ export interface Contact {
   accountId: string;
   /** The address on the channel. */
   providerContactId: string;
+  /** The one in the address book of the user's phone, else what the contact calls itself. */
   displayName: string;
   alias: string;
+  /** What the contact calls itself on the channel, and so the only name that it may read; empty while that is not known. */
+  profileName: string;
   /** Empty while nobody has told it: of an imported chat, or of somebody who hides it. */
   phone: string;
   company: string;

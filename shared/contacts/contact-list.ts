@@ -13,6 +13,20 @@ export function shownPhone(phone: string): string {
   return phone || '号码未知';
 }
 
+/** Whether only the owner calls the contact so: nobody outside may read that name. */
+export function isPrivateName(
+  {
+    alias,
+    displayName,
+    company,
+    profileName,
+  }: Pick<Contact, 'alias' | 'displayName' | 'company' | 'profileName'>,
+  name: string,
+): boolean {
+  const isAmong = (...names: string[]) => names.some((known) => known.trim() === name.trim());
+  return name.trim() !== '' && isAmong(alias, displayName) && !isAmong(company, profileName);
+}
+
 export function contactMatches(contact: Named, query: string): boolean {
   const text = `${contactName(contact)} ${contact.displayName} ${contact.phone}`;
   return text.toLowerCase().includes(query.trim().toLowerCase());

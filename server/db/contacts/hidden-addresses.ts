@@ -162,20 +162,18 @@ const referring = [
   'workbench_documents',
 ];
 
-/** Two contacts turned out to be one person. What the user noted of the first counts where the second has nothing. */
+/** What is told of a contact by the user, and by themselves. */
+const noted = ['alias', 'company', 'profile_name', 'client_stage_override', 'client_blocker'] as const;
+
+/** Two contacts turned out to be one person. What is noted on the first counts where the second has nothing. */
 async function joinContacts(transaction: DatabaseTransaction, from: string, to: string): Promise<void> {
   const { rows } = await transaction.query<Record<(typeof noted)[number], string | null> & { id: string }>(
     `SELECT id, ${noted.join(', ')} FROM contacts WHERE id IN ($1, $2) FOR UPDATE`,
     [from, to],
   );
   const [left, kept] = [from, to].map((id) => rows.find((row) => row.id === id));
-  const missing = noted.filter((column) => !kept?.[column] && left?.[column]);
-  await updateRow(
-    transaction,
-    'contacts',
-    to,
-    Object.fromEntries(missing.map((name) => [name, left?.[name]])),
-  );
+  const missing = noted.filter((column) => !kept?.[column]).map((column) => [column, left?.[column]]);
+  await updateRow(transaction, 'contacts', to, Object.fromEntries(missing));
   for (const table of referring) {
     const { rows: own } = await transaction.query<{ id: string }>(
       `SELECT id FROM ${table} WHERE contact_id = $1`,
@@ -187,5 +185,3 @@ async function joinContacts(transaction: DatabaseTransaction, from: string, to: 
   await transaction.query('DELETE FROM customer_identity_pending WHERE contact_id = $1', [from]);
   await transaction.query('DELETE FROM contacts WHERE id = $1', [from]);
 }
-
-const noted = ['alias', 'company', 'client_stage_override', 'client_blocker'] as const;

@@ -121,7 +121,7 @@ async function storeMessage(
   { needs }: MetaChannel,
   account: Account,
   message: MetaMessage,
-  displayName: string | undefined,
+  profileName: string | undefined,
 ): Promise<void> {
   const { id, timestamp, system } = message;
   const { repository } = needs;
@@ -137,7 +137,7 @@ async function storeMessage(
   await receiveMessage(
     needs,
     account,
-    { providerContactId: address, displayName, phone: phoneOfAddress(address) || null },
+    { providerContactId: address, profileName, phone: phoneOfAddress(address) || null },
     {
       ...content,
       providerMessageId: id,

@@ -60,6 +60,7 @@ export async function storeContact(session: Session, given: KnownContact): Promi
     accountId: session.id,
     providerContactId: jid,
     displayName: contact.name || ownName(known, contact),
+    profileName: profileName(contact),
     phone,
     source: 'whatsapp_web',
     // What a known contact calls itself says nothing of where it came from.
@@ -79,6 +80,7 @@ function merged(given: KnownContact, known: KnownContact | undefined): KnownCont
     name: given.name?.trim() || known?.name,
     notify: given.notify ?? known?.notify,
     verifiedName: given.verifiedName ?? known?.verifiedName,
+    chatName: given.chatName ?? known?.chatName,
     imgUrl: given.imgUrl ?? known?.imgUrl,
   };
 }
@@ -89,13 +91,15 @@ export function knownContact({ id, needs }: Session, jid: string): Promise<Conta
   return phone ? repository.getContactByAccountPhone(id, phone) : repository.getContactByAddress(id, jid);
 }
 
+type ToldNames = Pick<KnownContact, 'notify' | 'verifiedName' | 'chatName'>;
+
+/** What a contact calls itself. */
+const profileName = ({ notify, verifiedName }: ToldNames) => notify?.trim() || verifiedName?.trim();
+
 /** What a contact calls itself counts only as long as it has no other name. */
-export function ownName(
-  known: Contact | null,
-  { notify, verifiedName }: Pick<KnownContact, 'notify' | 'verifiedName'>,
-): string | undefined {
+export function ownName(known: Contact | null, told: ToldNames): string | undefined {
   const isNamed = known && known.displayName.trim() !== '' && !isNameless(known);
-  return isNamed ? undefined : notify?.trim() || verifiedName?.trim();
+  return isNamed ? undefined : profileName(told) || told.chatName?.trim();
 }
 
 /** Asks WhatsApp for changes to the contacts; a second request joins the first. */

@@ -172,7 +172,7 @@ async function storeChat(
   const { repository } = session.needs;
   const jid = shouldIgnoreJid(id) ? null : await resolvePhoneJid(session, pnJid, id);
   await noteNumberOfHidden(session, id, jid);
-  const contact = jid && (await storeContact(session, { id: jid, notify: name }));
+  const contact = jid && (await storeContact(session, { id: jid, chatName: name }));
   if (!contact) return null;
   const conversation = await repository.upsertConversation({
     accountId: session.id,

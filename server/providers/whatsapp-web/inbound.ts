@@ -216,6 +216,8 @@ async function openChat(
   const { repository } = session.needs;
   const phone = phoneFromJid(jid);
   if (!phone) session.hiddenPeople.add(jid);
+  // On a message of our own it is our name.
+  const notify = key.fromMe ? undefined : (pushName ?? undefined);
   const contact = await writeContacts(session, async () => {
     const hidden = [key.remoteJid, key.remoteJidAlt].find((one) => one && isLidUser(one));
     await noteNumber(session, hidden, jid);
@@ -223,8 +225,9 @@ async function openChat(
     return repository.upsertContact({
       accountId: session.id,
       providerContactId: jid,
-      // On a message of our own it is our name.
-      displayName: key.fromMe ? undefined : ownName(known, { notify: pushName ?? undefined }),
+      displayName: ownName(known, { notify }),
+      // An old message may hold an old name.
+      profileName: historical && known?.profileName ? undefined : notify,
       phone,
       source: 'whatsapp_web',
       origin: known?.origin ?? (historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message'),
