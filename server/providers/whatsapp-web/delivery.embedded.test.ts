@@ -3,6 +3,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { storedChats } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { patience } from '../../../test/patience.ts';
@@ -82,7 +83,7 @@ describe('what leaves by a linked phone', async () => {
 
   test('is never tried a second time when it was taken for a first message to a stranger', async () => {
     server.isMoved = true;
-    const refusal = { code: 'SEND_FAILED' };
+    const refusal = { code: 'STRANGER_REFUSED' };
     expect(await triedDuring(() => expect(send('four')).rejects.toMatchObject(refusal))).toEqual([
       ANA.number,
     ]);
@@ -90,6 +91,43 @@ describe('what leaves by a linked phone', async () => {
     server.refuseWith = '463';
     expect(await triedDuring(() => expect(send('six')).rejects.toMatchObject(refusal))).toEqual([ANA.hidden]);
     server.refuseWith = undefined;
+  });
+
+  test('goes to no stranger while WhatsApp forbids it, and to those who have written as ever', async () => {
+    server.addPhone('5511900000002', '555666777888');
+    const stranger = await buildConversation(
+      database,
+      await buildContact(database, { accountId, phone: '+5511900000002' }),
+    );
+    const { queue, channels } = await startSendQueue(database, { provider: channel.whatsAppWeb });
+    const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
+    const writeTo = (id: string) => channels.sendMessage({ ...target(), conversationId: id, body: 'Hello' });
+    const lockedUntil = async () => (await repository.accountOfAnyOwner(accountId))?.newChatsLockedUntil;
+    const held = async () =>
+      (await queue.status(owner)).failed.filter((send) => send.conversationId === stranger.id);
+    const refusal = { code: 'NEW_CHATS_LOCKED' };
+
+    server.lockedUntil = new Date(Math.ceil(Date.now() / 1000) * 1000 + DAY_MS);
+    const end = server.lockedUntil.toISOString();
+    const tried = await triedDuring(async () => {
+      await expect(writeTo(stranger.id)).rejects.toMatchObject(refusal);
+      await expect(writeTo(stranger.id)).rejects.toMatchObject(refusal);
+      await expect(channels.requireFreeWords(accountId, stranger.id)).rejects.toMatchObject(refusal);
+      const failed = await held();
+      expect(failed).toMatchObject(Array(2).fill({ state: 'failed', canResend: false, lockedUntil: end }));
+      await expect(queue.retry(owner, failed[0]?.id ?? '')).rejects.toMatchObject(refusal);
+      await writeTo(conversationId);
+    });
+    expect(tried).toEqual(['555666777888@lid', ANA.hidden]);
+    await restart();
+    expect(await lockedUntil()).toBe(end);
+
+    server.lockedUntil = undefined;
+    server.device.tellLock();
+    await soon(lockedUntil).toBeNull();
+    const again = { canResend: true, lockedUntil: null, reason: '发送失败，可重试' };
+    expect(await held()).toMatchObject([again, again]);
+    await queue.close();
   });
 
   test('comes again for a phone that could not read it, until it is withdrawn', async () => {

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
+import { newChatLock, newChatsLocked, strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
@@ -11,10 +12,14 @@ import { notConnected, requireAddress, sendOnce, targetConversation } from '../s
 import { noteReport } from '../send-outcome.ts';
 import { resolveContactAddress } from './contacts.ts';
 import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
-import { whatsAppLibrary } from './library.ts';
+import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
+import { askForNewChatLock } from './new-chat-lock.ts';
 import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
+
+/** WhatsApp's refusal of what it takes for a first message to a stranger. */
+const TAKEN_FOR_STRANGER = '463';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
   const { body } = command;
@@ -54,7 +59,9 @@ async function send(
 ): Promise<Message> {
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
-  const address = await knownAddress(session, await targetConversation(needs.repository, command));
+  const conversation = await targetConversation(needs.repository, command);
+  await requireOpenChat(session, conversation);
+  const address = await knownAddress(session, conversation);
   const messageId = whatsAppMessageId(command);
   return sendOnce({
     services: needs,
@@ -72,11 +79,25 @@ async function send(
       if (content.media) await keepSentMessage(session, messageId, message);
       return async () => {
         const answer = await deliver(session, socket, addresses, { messageId, message });
-        if (answer.kind === 'refused') throw sendFailed();
+        if (answer.kind === 'refused') throw await refusal(socket, answer.code);
         return answer.kind === 'taken' ? messageId : undefined;
       };
     },
   });
+}
+
+/** Refuses a first message while WhatsApp has the account locked for them: each would make the lock longer. */
+export async function requireOpenChat(
+  { id, needs }: Session,
+  conversation: Pick<Conversation, 'lastInboundAt'>,
+): Promise<void> {
+  const account = await needs.repository.accountOfAnyOwner(id);
+  if (account && newChatLock(account, conversation)) throw newChatsLocked();
+}
+
+async function refusal(socket: WhatsAppSocket, code: string): Promise<DomainError> {
+  if (code !== TAKEN_FOR_STRANGER) return sendFailed();
+  return (await askForNewChatLock(socket)) ? newChatsLocked() : strangerRefused();
 }
 
 /** Nothing is with the customer. */

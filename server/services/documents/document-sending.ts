@@ -89,7 +89,7 @@ export async function sendDocument(
 }
 
 /** Refusals of a document whose turn in the queue came too late: nothing has been handed on. */
-const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED']);
+const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED', 'NEW_CHATS_LOCKED']);
 
 async function deliver(
   needs: DocumentSendingNeeds,
