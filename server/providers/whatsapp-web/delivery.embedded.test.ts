@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { proto } from 'baileys';
 import { describe, expect, test, vi } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -149,6 +150,36 @@ describe('what leaves by a linked phone', async () => {
     await soon(() => copiesOf(withdrawal)).toHaveLength(2);
     expect(copiesOf(text)[1]?.extendedTextMessage?.text).toBe('USD 11');
     expect(copiesOf(offer.providerMessageId)).toHaveLength(2);
+  });
+
+  test('asks for earlier messages in other words when the phone says nothing', async () => {
+    const asked = () =>
+      server.phoneRequests.flatMap(({ request: { historySyncOnDemandRequest: request } }) =>
+        request ? [[request.chatJid, Number(request.oldestMsgTimestampMs)]] : [],
+      );
+    const ms = (await repository.oldestWhatsAppMessage(conversationId))?.timestamp ?? 0;
+    const seconds = Math.floor(ms / 1000);
+    await channel.whatsAppWeb.requestEarlierHistory(accountId, conversationId);
+    await soon(asked).toEqual([[ANA.hidden, seconds]]);
+    await clock.pass(30_000);
+    await soon(asked).toHaveLength(2);
+    const transportId = server.phoneRequests.at(-1)?.id;
+    await clock.pass(30_000);
+    await soon(asked).toHaveLength(3);
+    expect(asked().slice(1)).toEqual([
+      [ANA.number, seconds],
+      [ANA.number, ms],
+    ]);
+    const messages = [
+      { message: { key: { id: 'OLDEST', remoteJid: ANA.hidden }, message: { conversation: 'Hi' } } },
+    ];
+    const set = {
+      syncType: proto.HistorySync.HistorySyncType.ON_DEMAND,
+      conversations: [{ id: ANA.hidden, messages }],
+    };
+    server.device.history(set, { peerDataRequestSessionId: transportId ?? null });
+    const request = async () => (await channel.history.status(accountId))?.phoneRequest?.status;
+    await soon(request).toBe('received');
   });
 
   test('holds up nothing when the answer to an upload breaks off', async () => {
