@@ -54,7 +54,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
   }
 
   const reason = send.lockedUntil
-    ? `WhatsApp 暂时限制此账号联系新客户，${lockEnd(send.lockedUntil)} 后可重试`
+    ? `${lockEnd(send.lockedUntil)} 后可重试，WhatsApp 暂时限制此账号联系新客户`
     : send.reason;
   const names = `${send.accountName} → ${send.customerName}`;
   const attachment = send.attachmentName ? `附件 ${send.attachmentName} · ` : '';
@@ -93,7 +93,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
               size="small"
               disabled={decide.isPending}
               // Only one that could still go out is lost with its notice.
-              onClick={() => (send.canResend ? ask('dismiss') : decide.mutate('dismiss'))}
+              onClick={() => (send.canResend || send.lockedUntil ? ask('dismiss') : decide.mutate('dismiss'))}
             >
               <X />
             </IconButton>
