@@ -6,17 +6,19 @@ import type { Session } from './sessions.ts';
 /** Of a lock without an end, WhatsApp's own client thinks so. */
 const USUAL_LOCK_MS = 60_000;
 
-/** Notes what WhatsApp says of the lock: by itself when it changes, and at each connection since it is asked. */
+/** Notes the lock: WhatsApp tells when it changes, and is asked for it at each connection. */
 export function watchNewChatLock(session: Session, socket: WhatsAppSocket): void {
   socket.ev.on('connection.update', ({ connection, reachoutTimeLock }) => {
-    if (connection === 'open') void askForNewChatLock(socket);
+    if (connection === 'open') session.run('new-chat-lock', () => askForNewChatLock(session, socket));
     if (reachoutTimeLock) session.run('new-chat-lock', () => noteLock(session, reachoutTimeLock));
   });
 }
 
 /** Whether the account is locked. What is known stays when there is no answer. */
-export async function askForNewChatLock(socket: WhatsAppSocket): Promise<boolean> {
+export async function askForNewChatLock(session: Session, socket: WhatsAppSocket): Promise<boolean> {
   const lock = await socket.fetchAccountReachoutTimelock().catch(() => undefined);
+  // The library also tells it like news. Whoever asks wants it noted by now.
+  if (lock) await noteLock(session, lock);
   return lock?.isActive === true;
 }
 

@@ -3,7 +3,7 @@ import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
 import { newChatLock, newChatsLocked, strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { sendStateText } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
@@ -78,8 +78,11 @@ async function send(
       );
       if (content.media) await keepSentMessage(session, messageId, message);
       return async () => {
-        const answer = await deliver(session, socket, addresses, { messageId, message });
-        if (answer.kind === 'refused') throw await refusal(socket, answer.code);
+        // A file may take so long that the account has another connection by now.
+        const { onlineSocket: line } = session;
+        if (!line) throw notConnected();
+        const answer = await deliver(session, line, addresses, { messageId, message });
+        if (answer.kind === 'refused') throw await refusal(session, line, answer.code);
         return answer.kind === 'taken' ? messageId : undefined;
       };
     },
@@ -95,9 +98,9 @@ export async function requireOpenChat(
   if (account && newChatLock(account, conversation)) throw newChatsLocked();
 }
 
-async function refusal(socket: WhatsAppSocket, code: string): Promise<DomainError> {
+async function refusal(session: Session, socket: WhatsAppSocket, code: string): Promise<DomainError> {
   if (code !== TAKEN_FOR_STRANGER) return sendFailed();
-  return (await askForNewChatLock(socket)) ? newChatsLocked() : strangerRefused();
+  return (await askForNewChatLock(session, socket)) ? newChatsLocked() : strangerRefused();
 }
 
 /** Nothing is with the customer. */
@@ -163,8 +166,6 @@ export async function noteDelivery(
   id: string,
   update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
 ): Promise<void> {
-  // The send itself hears of it, and goes on to the other address.
-  if (isWrongAddress(update.messageStubParameters?.[0])) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.
@@ -172,5 +173,7 @@ export async function noteDelivery(
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
+  // Refused at one address of the customer, it may have been taken at the other.
+  if (isWrongAddress(update.messageStubParameters?.[0]) && confirmedSend(await find())) return;
   await noteReport(session.needs, stored, deliveryStatus(update));
 }

@@ -88,8 +88,8 @@ export async function sendDocument(
   }
 }
 
-/** Refusals of a document whose turn in the queue came too late: nothing has been handed on. */
-const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED', 'NEW_CHATS_LOCKED']);
+/** Refusals that say why the customer has nothing. */
+const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED', 'NEW_CHATS_LOCKED', 'STRANGER_REFUSED']);
 
 async function deliver(
   needs: DocumentSendingNeeds,
