@@ -12,7 +12,7 @@ import { assertQuotationCurrent, assertVerifiable } from '../../db/documents/doc
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import { requireAddress } from '../../providers/send-once.ts';
-import { wasRefused } from '../../providers/send-outcome.ts';
+import { noAddress, wasRefused } from '../../providers/send-outcome.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import { renderDocumentPdf } from './pdf/document-pdf.ts';
@@ -88,8 +88,14 @@ export async function sendDocument(
   }
 }
 
-/** Refusals that say why the customer has nothing. */
-const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED', 'NEW_CHATS_LOCKED', 'STRANGER_REFUSED']);
+/** Refusals that say why the customer has nothing: its turn came too late, or WhatsApp doesn't take it there. */
+const keptHere = new Set([
+  'DOCUMENT_EXPIRED',
+  'TEMPLATE_REQUIRED',
+  'NEW_CHATS_LOCKED',
+  'STRANGER_REFUSED',
+  ...noAddress,
+]);
 
 async function deliver(
   needs: DocumentSendingNeeds,
