@@ -22,7 +22,9 @@ export function MessageState({ message, held }: MessageStateProps) {
     return <span className={tones[status]}>未发出，{lockEnd(held.lockedUntil)} 后可重试</span>;
   }
   // Once it has left the queue there is nothing to try again.
-  if (status === 'failed' && !held?.canResend) return <span className={tones[status]}>发送失败</span>;
+  if (status === 'failed') {
+    return <span className={tones[status]}>{held?.canResend ? held.reason : '发送失败'}</span>;
+  }
   if (!confirmedSend(message)) return <span className={tones[status]}>{sendStateText(status)}</span>;
   if (status !== 'read' && status !== 'delivered') return <Check role="img" aria-label="已发送" />;
   return (
