@@ -75,8 +75,10 @@ describe('what leaves by a linked phone', async () => {
     await restart();
     expect(await triedDuring(async () => sent.push((await send('two')).id))).toEqual([ANA.number]);
     await clock.pass(DAY_MS);
-    const next = await triedDuring(async () => sent.push((await send('three')).id));
+    const next = await triedDuring(() => channel.whatsAppWeb.revokeMessage(accountId, sent[0] ?? ''));
     expect(next).toEqual([ANA.hidden, ANA.number]);
+    const withdrawal = server.received.at(-1)?.message.protocolMessage;
+    expect(withdrawal?.key?.remoteJid).toBe(ANA.number);
     // The refusals at the other address have been heard of by now.
     const messages = await Promise.all(sent.map((id) => repository.messageOfAnyOwner(id)));
     expect(messages.map((message) => message?.status)).toEqual(sent.map(() => 'accepted'));

@@ -81,7 +81,7 @@ async function send(
         // A file may take so long that the account has another connection by now.
         const { onlineSocket: line } = session;
         if (!line) throw notConnected();
-        const answer = await deliver(session, line, addresses, { messageId, message });
+        const answer = await deliver(session, line, addresses, { messageId, messageAt: () => message });
         if (answer.kind === 'refused') throw await refusal(session, line, answer.code);
         return answer.kind === 'taken' ? messageId : undefined;
       };
@@ -147,11 +147,15 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   if (revokedAt) return sent;
   await requireAddress(repository, conversation);
   const addresses = await addressesOf(session, socket, conversation.providerConversationId);
-  const key = { remoteJid: addresses[0], fromMe: true, id };
-  const message = { protocolMessage: { type: proto.Message.ProtocolMessage.Type.REVOKE, key } };
+  const messageAt = (remoteJid: string) => ({
+    protocolMessage: {
+      type: proto.Message.ProtocolMessage.Type.REVOKE,
+      key: { remoteJid, fromMe: true, id },
+    },
+  });
   const withdrawalId = randomBytes(16).toString('hex').toUpperCase();
-  await keepSentMessage(session, withdrawalId, message);
-  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, message });
+  await keepSentMessage(session, withdrawalId, messageAt(addresses[0]));
+  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, messageAt });
   // The customer may still have the message.
   if (answer.kind !== 'taken') throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
