@@ -30,10 +30,10 @@ export async function deliver(
   session: Session,
   socket: WhatsAppSocket,
   [address, ...others]: [string, ...string[]],
-  { messageId, message }: { messageId: string; message: proto.IMessage },
+  { messageId, messageAt }: { messageId: string; messageAt: (address: string) => proto.IMessage },
 ): Promise<Answer> {
   const options = { messageId, clock: session.shared.clock };
-  const answer = await whatsAppLibrary.send(socket, address, message, options);
+  const answer = await whatsAppLibrary.send(socket, address, messageAt(address), options);
   const [other] = others;
   if (answer.kind !== 'refused') return answer;
   if (!other || !isWrongAddress(answer.code)) {
@@ -41,7 +41,7 @@ export async function deliver(
     await noteByNumber(session, false);
     return answer;
   }
-  const second = await whatsAppLibrary.send(socket, other, message, options);
+  const second = await whatsAppLibrary.send(socket, other, messageAt(other), options);
   if (second.kind === 'taken') await noteByNumber(session, true);
   return second;
 }

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
+import { newChatLock, newChatsLocked, strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { isHiddenAddress, phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { sendStateText } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
@@ -11,10 +12,14 @@ import { notConnected, requireAddress, sendOnce, targetConversation } from '../s
 import { noteReport } from '../send-outcome.ts';
 import { resolveContactAddress } from './contacts.ts';
 import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
-import { whatsAppLibrary } from './library.ts';
+import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
+import { askForNewChatLock } from './new-chat-lock.ts';
 import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
+
+/** WhatsApp's refusal of what it takes for a first message to a stranger. */
+const TAKEN_FOR_STRANGER = '463';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
   const { body } = command;
@@ -54,7 +59,9 @@ async function send(
 ): Promise<Message> {
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
-  const address = await knownAddress(session, await targetConversation(needs.repository, command));
+  const conversation = await targetConversation(needs.repository, command);
+  await requireOpenChat(session, conversation);
+  const address = await knownAddress(session, conversation);
   const messageId = whatsAppMessageId(command);
   return sendOnce({
     services: needs,
@@ -71,12 +78,29 @@ async function send(
       );
       if (content.media) await keepSentMessage(session, messageId, message);
       return async () => {
-        const answer = await deliver(session, socket, addresses, { messageId, message });
-        if (answer.kind === 'refused') throw sendFailed();
+        // A file may take so long that the account has another connection by now.
+        const { onlineSocket: line } = session;
+        if (!line) throw notConnected();
+        const answer = await deliver(session, line, addresses, { messageId, messageAt: () => message });
+        if (answer.kind === 'refused') throw await refusal(session, line, answer.code);
         return answer.kind === 'taken' ? messageId : undefined;
       };
     },
   });
+}
+
+/** Refuses a first message while WhatsApp has the account locked for them: each would make the lock longer. */
+export async function requireOpenChat(
+  { id, needs }: Session,
+  conversation: Pick<Conversation, 'lastInboundAt'>,
+): Promise<void> {
+  const account = await needs.repository.accountOfAnyOwner(id);
+  if (account && newChatLock(account, conversation)) throw newChatsLocked();
+}
+
+async function refusal(session: Session, socket: WhatsAppSocket, code: string): Promise<DomainError> {
+  if (code !== TAKEN_FOR_STRANGER) return sendFailed();
+  return (await askForNewChatLock(session, socket)) ? newChatsLocked() : strangerRefused();
 }
 
 /** Nothing is with the customer. */
@@ -123,11 +147,15 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   if (revokedAt) return sent;
   await requireAddress(repository, conversation);
   const addresses = await addressesOf(session, socket, conversation.providerConversationId);
-  const key = { remoteJid: addresses[0], fromMe: true, id };
-  const message = { protocolMessage: { type: proto.Message.ProtocolMessage.Type.REVOKE, key } };
+  const messageAt = (remoteJid: string) => ({
+    protocolMessage: {
+      type: proto.Message.ProtocolMessage.Type.REVOKE,
+      key: { remoteJid, fromMe: true, id },
+    },
+  });
   const withdrawalId = randomBytes(16).toString('hex').toUpperCase();
-  await keepSentMessage(session, withdrawalId, message);
-  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, message });
+  await keepSentMessage(session, withdrawalId, messageAt(addresses[0]));
+  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, messageAt });
   // The customer may still have the message.
   if (answer.kind !== 'taken') throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
@@ -142,8 +170,6 @@ export async function noteDelivery(
   id: string,
   update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
 ): Promise<void> {
-  // The send itself hears of it, and goes on to the other address.
-  if (isWrongAddress(update.messageStubParameters?.[0])) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.
@@ -151,5 +177,7 @@ export async function noteDelivery(
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
+  // Refused at one address of the customer, it may have been taken at the other.
+  if (isWrongAddress(update.messageStubParameters?.[0]) && confirmedSend(await find())) return;
   await noteReport(session.needs, stored, deliveryStatus(update));
 }

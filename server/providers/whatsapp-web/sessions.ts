@@ -147,7 +147,7 @@ export interface KnownContact {
   imgUrl?: string | null | undefined;
 }
 
-type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck';
+type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck' | 'newChats';
 
 /** One account as the channel knows it while the server runs. */
 export class Session {

@@ -86,6 +86,13 @@ export class LinkedDevice {
     this.send(node('receipt', { id, from, t: '1', ...(type && { type }) }));
   }
 
+  tellLock(): void {
+    const data = { xwa2_notify_account_reachout_timelock: this.#server.lock };
+    const attrs = { op_name: 'NotificationUserReachoutTimelockUpdate' };
+    const update = node('update', attrs, Buffer.from(JSON.stringify({ data })));
+    this.send(node('notification', { from: USER, id: 'lock', type: 'mex', t: '1' }, [update]));
+  }
+
   /** A customer's phone can't read a message, and asks for it once more. */
   askAgain(id: string, from: string): void {
     const retry = node('retry', { count: '1', id, t: '1', v: '1' });
@@ -288,6 +295,9 @@ export class LinkedDevice {
           bundles.filter((bundle) => bundle !== undefined),
         ),
       );
+    } else if (query.attrs.xmlns === 'w:mex') {
+      const data = { xwa2_fetch_account_reachout_timelock: server.lock };
+      reply(node('result', {}, Buffer.from(JSON.stringify({ data }))));
     } else if (query.attrs.xmlns === 'usync') {
       const users = getBinaryNodeChildren(getBinaryNodeChild(request, 'list'), 'user');
       reply(

@@ -45,6 +45,10 @@ export class WhatsAppServer {
   refuseWith: string | undefined;
   /** Whether the account writes to people's hidden addresses; one that was not moved there yet writes to their numbers. */
   isMoved = true;
+  /** When the account may write to strangers again; set, it is refused there. */
+  lockedUntil: Date | undefined;
+  /** Whoever has written to the account. */
+  readonly #writers = new Set<Phone | undefined>();
   /** While set, the line breaks in the middle of the answer to an upload. */
   breaksUploads = false;
   /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
@@ -147,8 +151,15 @@ export class WhatsAppServer {
     const phone = this.phoneOf(to);
     if (phone?.number === this.number) return undefined;
     this.tried.push(to);
-    if (this.refuseWith || !phone || to.endsWith('@lid') === this.isMoved) return this.refuseWith;
-    return this.isMoved ? '463' : '400';
+    if (this.refuseWith || !phone) return this.refuseWith;
+    if (to.endsWith('@lid') !== this.isMoved) return this.isMoved ? '463' : '400';
+    return this.lockedUntil && !this.#writers.has(phone) ? '463' : undefined;
+  }
+
+  /** The lock for first messages as the account is told of it, on request and when it changes. */
+  get lock(): object {
+    const end = this.lockedUntil?.getTime() ?? 0;
+    return { is_active: end > 0, time_enforcement_ends: String(end / 1000), enforcement_type: 'DEFAULT' };
   }
 
   /** A message for the system. It is kept until it is confirmed, and brought again at the next login. */
@@ -201,6 +212,7 @@ export class WhatsAppServer {
 
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = this.time;
+    this.#writers.add(this.phoneOf(from));
     const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
     this.backlog.add(stanza);
   }
