@@ -311,7 +311,7 @@ export const queries = {
   /** Those that a filter lets through, the newest first. */
   documents: queryOf('documents', apiClient.listedDocuments, documentRules),
   /** What the notice of expiring quotations says. */
-  dueQuotations: query('due-quotations', apiClient.dueQuotations, { groups: ['documents'] }),
+  dueQuotations: query('due-quotations', apiClient.dueQuotations, { groups: ['documents', 'customerWork'] }),
   document: queryOf('document', apiClient.getDocument, documentRules),
   deletedDocument: queryOf('deleted-document', apiClient.deletedDocument),
   /** All revisions of the same document. */

@@ -29,6 +29,8 @@ const filterSchema = z.strictObject({
     .enum(['true', 'false'])
     .transform((value) => value === 'true')
     .exactOptional(),
+  /** Only quotations that customers hold and can't accept any more. */
+  expired: z.literal('true').exactOptional(),
   /** Asks only for what a list shows. */
   view: z.literal('list').exactOptional(),
 });
@@ -73,9 +75,12 @@ export function documentRoutes(
   router.get(
     '/',
     asyncRoute(async (request, response) => {
-      const { view, ...filter } = filterSchema.parse(request.query);
-      const read = view ? documents.listed : documents.list;
-      response.json(await read(ownerOf(request), filter));
+      const { view, expired, ...filter } = filterSchema.parse(request.query);
+      const owner = ownerOf(request);
+      const found = await (view ? documents.listed : documents.list)(owner, filter);
+      if (!expired) return response.json(found);
+      const ids = await documents.expiredQuotations(owner, documentDay(new Date(now())));
+      response.json(found.filter(({ id }) => ids.has(id)));
     }),
   );
   router.get(
