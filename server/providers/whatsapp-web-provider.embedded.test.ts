@@ -37,7 +37,13 @@ describe('a linked number', async () => {
     expect(await repository.accountOfAnyOwner(id)).toMatchObject({
       qrDataUrl: expect.stringMatching(/^data:image\/png/),
     });
-    server.device.scan(String(vi.mocked(toDataURL).mock.lastCall?.[0]));
+    const shownCode = () => String(vi.mocked(toDataURL).mock.lastCall?.[0]);
+    const scanned = shownCode();
+    server.device.scan(scanned);
+    await soon(shownCode).not.toBe(scanned);
+    expect(first.whatsAppWeb.connectionInfo(id)).toMatchObject({ codeRenewed: true });
+    await soon(() => server.confirmed.has('companion_reg_refresh')).toBe(true);
+    server.device.scan(shownCode());
     await soon(() => statusOf(id)).toBe('connected');
     expect(server.connections).toBe(2);
     expect(await repository.accountOfAnyOwner(id)).toMatchObject({

@@ -13,12 +13,10 @@ import {
 import { queuePictures } from './contacts.ts';
 import { scheduleFirstRequest } from './history-requests.ts';
 import { endSocket, isLinked, statusOf, type WhatsAppSocket } from './library.ts';
+import { currentLinkCode } from './link-codes.ts';
 import { closeLoginWindow, openLoginWindow } from './login-window.ts';
 import { connectionLostText, reconnectLater } from './reconnect.ts';
 import type { Session } from './sessions.ts';
-
-const QR_LOGIN_MS = 90_000;
-const CODE_LOGIN_MS = 60_000;
 
 /** WhatsApp's reasons for a close that need an answer of their own. */
 const LOGGED_OUT = 401;
@@ -36,7 +34,11 @@ export async function applyUpdate(
 ): Promise<void> {
   const isCurrent = () => session.socket === socket && !session.isOffline;
   if (isCurrent() && update.isNewLogin) await linkAccepted(session);
-  if (isCurrent() && update.qr) await showCode(session, update.qr, isCurrent);
+  const { creds } = socket.authState;
+  // The library goes on making codes for a moment after one of them has linked the phone.
+  if (isCurrent() && update.qr && !isLinked(creds)) {
+    await showCode(session, currentLinkCode(update.qr, creds), isCurrent);
+  }
   if (!isCurrent()) return;
   if (update.connection === 'open') {
     await opened(session, socket, isCurrent).catch((error) => {
@@ -58,7 +60,7 @@ async function linkAccepted(session: Session): Promise<void> {
 async function showCode(session: Session, qr: string, isCurrent: () => boolean): Promise<void> {
   const { info, needs } = session;
   info.automaticStopped = false;
-  openLoginWindow(session, session.isByCode ? CODE_LOGIN_MS : QR_LOGIN_MS);
+  openLoginWindow(session);
   info.qrExpiresAt = inMs(session, needs.config.waWebQrTimeoutMs);
   const qrDataUrl = await toDataURL(qr, { width: 320, margin: 1 });
   if (!isCurrent()) return;

@@ -13,6 +13,7 @@ import {
 import { applyUpdate } from './connection-updates.ts';
 import { subscribe } from './events.ts';
 import { endSocket, isLinked, requestOptions, whatsAppLibrary } from './library.ts';
+import { heedLinkNotices } from './link-codes.ts';
 import { reconnectLater } from './reconnect.ts';
 import { repeat } from './repeats.ts';
 import type { Session, Sessions } from './sessions.ts';
@@ -103,6 +104,7 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
   const options = socketOptions(session, { auth: state, version, proxy, connectTimeoutMs, signal });
   const socket = whatsAppLibrary.createSocket(options);
   session.socket = socket;
+  heedLinkNotices(session, socket);
   subscribe(session, socket, {
     saveCreds,
     handleUpdate: (update) => applyUpdate(session, socket, update, connect),
@@ -111,11 +113,13 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
   repeat(session);
 }
 
-/** A pairing code that was asked for before a restart never resumes by itself. */
-function dropUnfinishedPairing({ info }: Session, creds: AuthenticationCreds): boolean {
-  if (isLinked(creds) || !creds.pairingCode || info.pairingExpiresAt) return false;
+/** A pairing code that was asked for before a restart, or has run out, never resumes by itself. */
+function dropUnfinishedPairing({ info, shared }: Session, creds: AuthenticationCreds): boolean {
+  const isUnderWay = Date.parse(info.pairingExpiresAt ?? '') > shared.clock.now();
+  if (isLinked(creds) || !creds.pairingCode || isUnderWay) return false;
   delete creds.me;
   creds.pairingCode = undefined;
+  creds.registered = false;
   return true;
 }
 

@@ -124,7 +124,7 @@ export function statusOf(error: unknown): number | undefined {
   return (error as { output?: { statusCode?: number } } | undefined)?.output?.statusCode;
 }
 
-/** Only a login by pairing code sets `registered`; the signed device identity is there after both kinds of login. */
-export function isLinked(creds: WASocket['authState']['creds']): boolean {
-  return creds.registered || Boolean(creds.account);
+/** The phone has signed this device's identity. `registered` only says that a pairing code was typed, which it may still refuse. */
+export function isLinked({ account }: WASocket['authState']['creds']): boolean {
+  return Boolean(account);
 }

@@ -21,6 +21,8 @@ import { Handshake, type Transport } from './handshake.ts';
 import type { WhatsAppServer } from './whatsapp-server.ts';
 
 const USER = 's.whatsapp.net';
+/** How a device may call itself that wants a pairing code. */
+const deviceNames = /^(Chrome|Edge|Firefox|Opera|Safari) \((Windows|Mac OS|Linux)\)$/;
 
 /** The frames between the two sides; a plain stream of bytes. */
 interface Line {
@@ -41,6 +43,7 @@ export class LinkedDevice {
   #work: Promise<unknown> = Promise.resolve();
   #noisePublic = '';
   #isLoggedIn = false;
+  #retiredSecret: string | undefined;
   readonly #codeRequest = Promise.withResolvers<BinaryNode>();
   #codeKeys: { ephemeral: ReturnType<typeof Curve.generateKeyPair>; companion: Buffer } | undefined;
 
@@ -51,8 +54,14 @@ export class LinkedDevice {
 
   // What the user does on the phone.
 
+  /** The first code that is scanned is retired: WhatsApp asks for one with another secret, which then links. */
   scan(qr: string): void {
     const [, noise = '', identity = '', secret = ''] = qr.slice(qr.indexOf('#') + 1).split(',');
+    this.#retiredSecret ??= secret;
+    if (secret === this.#retiredSecret) {
+      this.#notify('companion_reg_refresh', node('companion_reg_refresh'));
+      return;
+    }
     this.#acceptLink(noise, Buffer.from(identity, 'base64'), Buffer.from(secret, 'base64'));
   }
 
@@ -65,15 +74,28 @@ export class LinkedDevice {
     const [salt, iv] = [randomBytes(32), randomBytes(16)];
     const sealed = aesEncryptCTR(ephemeral.public, await derivePairingCodeKey(code, salt), iv);
     this.#codeKeys = { ephemeral, companion };
-    this.send(
-      node('notification', { from: USER, id: 'code', type: 'link_code_companion_reg' }, [
-        node('link_code_companion_reg', {}, [
-          node('link_code_pairing_ref', {}, randomBytes(8)),
-          node('primary_identity_pub', {}, this.#server.identity.public),
-          node('link_code_pairing_wrapped_primary_ephemeral_pub', {}, Buffer.concat([salt, iv, sealed])),
-        ]),
+    this.#notify(
+      'link_code_companion_reg',
+      node('link_code_companion_reg', { stage: 'primary_hello' }, [
+        node('link_code_pairing_ref', {}, randomBytes(8)),
+        node('primary_identity_pub', {}, this.#server.identity.public),
+        node('link_code_pairing_wrapped_primary_ephemeral_pub', {}, Buffer.concat([salt, iv, sealed])),
       ]),
     );
+  }
+
+  /** After that, the phone wants a new one. */
+  typeWrongPairingCode(): void {
+    this.#notify(
+      'link_code_companion_reg',
+      node('link_code_companion_reg', { stage: 'refresh_code' }, [
+        node('link_code_pairing_ref', {}, randomBytes(8)),
+      ]),
+    );
+  }
+
+  #notify(type: string, content: BinaryNode): void {
+    this.send(node('notification', { from: USER, id: type, type, t: this.#server.time }, [content]));
   }
 
   unlink(): void {
@@ -163,6 +185,9 @@ export class LinkedDevice {
       if (stanza.tag === 'iq' && stanza.attrs.type !== 'result') await this.#answer(stanza);
       if (stanza.tag === 'message') await this.#accept(stanza);
       if (stanza.tag === 'receipt') await this.#takeReceipt(stanza);
+      if (stanza.tag === 'ack' && stanza.attrs.class === 'notification') {
+        this.#server.confirmed.add(stanza.attrs.id ?? '');
+      }
     }
   }
 
@@ -188,6 +213,10 @@ export class LinkedDevice {
 
   #acceptLink(noise: string, identity: Buffer, secret: Buffer): void {
     const server = this.#server;
+    if (server.wantsPasskey) {
+      this.#notify('passkey_prologue_request', node('passkey_request_options', {}, Buffer.from('{}')));
+      return;
+    }
     const details = proto.ADVDeviceIdentity.encode({ rawId: 1, timestamp: 1, keyIndex: 1 }).finish();
     const content = Buffer.concat([Buffer.from([6, 0]), details, identity]);
     const signed = proto.ADVSignedDeviceIdentity.encode({
@@ -241,10 +270,20 @@ export class LinkedDevice {
     const reply = (...content: BinaryNode[]) =>
       this.send(node('iq', { from: USER, type: 'result', id }, content));
 
-    if (request?.tag === 'link_code_companion_reg') {
+    const refuse = (code: string, text: string) =>
+      this.send(node('iq', { from: USER, type: 'error', id }, [node('error', { code, text })]));
+
+    if (request?.attrs.stage === 'companion_hello') {
+      const isRealDevice = deviceNames.test(
+        String(getBinaryNodeChild(request, 'companion_platform_display')?.content),
+      );
+      if (!isRealDevice) return refuse('400', 'bad-request');
+      if (server.refusesPairing) return refuse('429', 'rate-overlimit');
+      reply(node('link_code_companion_reg', {}, [node('link_code_pairing_ref', {}, randomBytes(8))]));
+      this.#codeRequest.resolve(request);
+    } else if (request?.tag === 'link_code_companion_reg') {
       reply();
-      if (request.attrs.stage === 'companion_hello') this.#codeRequest.resolve(request);
-      else this.#finishPairing(request);
+      this.#finishPairing(request);
     } else if (request?.tag === 'count') {
       const keys = getBinaryNodeChild(server.deviceKeys, 'list')?.content ?? [];
       reply(node('count', { value: String(keys.length) }));
@@ -262,10 +301,7 @@ export class LinkedDevice {
     } else if (query.attrs.xmlns === 'w:profile:picture') {
       const url = server.pictures.get(jidDecode(query.attrs.target)?.user ?? '');
       if (url) reply(node('picture', { url }));
-      else {
-        const error = node('error', { code: '404', text: 'item-not-found' });
-        this.send(node('iq', { from: USER, type: 'error', id }, [error]));
-      }
+      else refuse('404', 'item-not-found');
     } else if (query.attrs.xmlns === 'w:sync:app:state') {
       const collections = getBinaryNodeChildren(request, 'collection').map(({ attrs }) =>
         node('collection', { name: attrs.name ?? '', version: attrs.version ?? '0' }),

@@ -40,6 +40,10 @@ export class WhatsAppServer {
   readonly files = new Map<string, Buffer>();
   /** While set, every sent message is refused with this error code. */
   refuseWith: string | undefined;
+  /** While set, nobody gets a pairing code. */
+  refusesPairing = false;
+  /** Whether the user's phone can be linked with a passkey only. */
+  wantsPasskey = false;
   /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
   isDeaf = false;
   /** Ids of messages that the system could not read and asked for again. */
