@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { toDataURL } from 'qrcode';
+import qrCode from 'qrcode';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -7,7 +7,7 @@ import { patience } from '../patience.ts';
 import { WhatsAppServer } from '../stand-ins/whatsapp/whatsapp-server.ts';
 
 // The picture is drawn as ever; the phone reads what it says.
-vi.mock('qrcode', { spy: true });
+const draw = vi.spyOn(qrCode, 'toDataURL');
 
 type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
 
@@ -122,7 +122,7 @@ test('an account that was left while it was being made is linked later, by QR co
   await page.getByText(/可扫码时间 \d+s/).waitFor();
   expect(await linkedAccounts(workbench)).toHaveLength(before.length + 1);
 
-  const shownCode = () => String(vi.mocked(toDataURL).mock.lastCall?.[0]);
+  const shownCode = () => String(draw.mock.lastCall?.[0]);
   const scanned = shownCode();
   whatsApp.device.scan(scanned);
   await page.getByText('WhatsApp 更换了二维码，请用手机再扫一次。').waitFor();

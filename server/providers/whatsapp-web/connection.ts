@@ -1,6 +1,7 @@
 import type { AuthenticationCreds, WAVersion } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Account } from '../../../shared/types.ts';
+import { errorTypeOf } from '../../../tools/error-code.ts';
 import { proxyAddress } from '../../network/proxy-service.ts';
 import { createEncryptedAuthState } from '../whatsapp-web-auth-store.ts';
 import {
@@ -11,8 +12,9 @@ import {
   stayOffline,
 } from './connection-status.ts';
 import { applyUpdate } from './connection-updates.ts';
+import { requestOptions } from './downloads.ts';
 import { subscribe } from './events.ts';
-import { endSocket, isLinked, requestOptions, whatsAppLibrary } from './library.ts';
+import { endSocket, isLinked, whatsAppLibrary } from './library.ts';
 import { heedLinkNotices } from './link-codes.ts';
 import { reconnectLater } from './reconnect.ts';
 import { repeat } from './repeats.ts';
@@ -102,7 +104,9 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
   };
   logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
   const options = socketOptions(session, { auth: state, version, proxy, connectTimeoutMs, signal });
-  const socket = whatsAppLibrary.createSocket(options);
+  const socket = whatsAppLibrary.createSocket(options, (error) => {
+    logger.warn({ accountId: session.id, errorType: errorTypeOf(error) }, 'WhatsApp client library failed');
+  });
   session.socket = socket;
   heedLinkNotices(session, socket);
   subscribe(session, socket, {
@@ -131,7 +135,7 @@ async function clientVersion(
   const callOff = session.shared.clock.after(VERSION_LIMIT_MS, () => limit.abort());
   const stop = AbortSignal.any([signal, limit.signal]);
   try {
-    return await whatsAppLibrary.clientVersion({ ...requestOptions(session.dispatcher), signal: stop });
+    return await whatsAppLibrary.clientVersion({ ...requestOptions(session.way), signal: stop });
   } finally {
     callOff();
   }

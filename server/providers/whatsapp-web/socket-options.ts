@@ -1,7 +1,7 @@
 import type { Agent } from 'node:https';
 import { type AuthenticationState, Browsers, type UserFacingSocketConfig, type WAVersion } from 'baileys';
 import type { ProxyAgents } from '../../network/proxy-agents.ts';
-import { requestOptions } from './library.ts';
+import { requestOptions } from './downloads.ts';
 import { keepingEncryption, watchedKeys } from './opened-messages.ts';
 import { protocolLogger } from './protocol-logger.ts';
 import type { Session } from './sessions.ts';
@@ -37,7 +37,7 @@ export function socketOptions(
     retryRequestDelayMs: config.waWebRetryRequestDelayMs,
     qrTimeout: config.waWebQrTimeoutMs,
     ...(agent && { agent, fetchAgent: agent }),
-    options: { ...requestOptions(session.dispatcher), signal },
+    options: { ...requestOptions(session.way), signal },
     getMessage: ({ id }) => sentText(session, id),
   };
 }

@@ -148,7 +148,17 @@ export class LinkedDevice {
   }
 
   send(message: BinaryNode): void {
-    if (this.#transport) this.#write(this.#transport.seal(encodeBinaryNode(message)));
+    this.#sendPlain(encodeBinaryNode(message));
+  }
+
+  /** The same, right behind a stanza that nobody can read. */
+  sendBehindGarbage(message: BinaryNode): void {
+    this.#sendPlain(Buffer.from([0, 248, 5, 251]), encodeBinaryNode(message));
+  }
+
+  #sendPlain(...stanzas: Uint8Array[]): void {
+    const transport = this.#transport;
+    if (transport) this.#write(...stanzas.map((stanza) => transport.seal(stanza)));
   }
 
   read(data: Buffer): void {
@@ -164,10 +174,13 @@ export class LinkedDevice {
     }
   }
 
-  #write(data: Uint8Array): void {
-    const size = Buffer.alloc(3);
-    size.writeUIntBE(data.length, 0, 3);
-    this.#line.send(Buffer.concat([size, data]));
+  #write(...frames: Uint8Array[]): void {
+    const parts = frames.flatMap((frame) => {
+      const size = Buffer.alloc(3);
+      size.writeUIntBE(frame.length, 0, 3);
+      return [size, frame];
+    });
+    this.#line.send(Buffer.concat(parts));
   }
 
   async #handle(frame: Uint8Array): Promise<void> {
@@ -302,6 +315,8 @@ export class LinkedDevice {
       const url = server.pictures.get(jidDecode(query.attrs.target)?.user ?? '');
       if (url) reply(node('picture', { url }));
       else refuse('404', 'item-not-found');
+    } else if (query.attrs.xmlns === 'w:g2' && server.refusesGroups) {
+      refuse('429', 'rate-overlimit');
     } else if (query.attrs.xmlns === 'w:sync:app:state') {
       const collections = getBinaryNodeChildren(request, 'collection').map(({ attrs }) =>
         node('collection', { name: attrs.name ?? '', version: attrs.version ?? '0' }),

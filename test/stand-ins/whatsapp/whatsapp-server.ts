@@ -13,7 +13,7 @@ import {
   proto,
   WA_CERT_DETAILS,
 } from 'baileys';
-import { WebSocketServer } from 'ws';
+import { type VerifyClientCallbackAsync, WebSocketServer } from 'ws';
 import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
 import { answerFromAfar } from '../from-afar.ts';
 import { LinkedDevice, node } from './linked-device.ts';
@@ -40,6 +40,8 @@ export class WhatsAppServer {
   readonly files = new Map<string, Buffer>();
   /** While set, every sent message is refused with this error code. */
   refuseWith: string | undefined;
+  /** While set, nobody gets the list of groups. */
+  refusesGroups = false;
   /** While set, nobody gets a pairing code. */
   refusesPairing = false;
   /** Whether the user's phone can be linked with a passkey only. */
@@ -54,6 +56,10 @@ export class WhatsAppServer {
   isBehind = false;
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
+  /** While set, whoever connects gets an error page with this status, from the proxy or from WhatsApp itself. */
+  errorPage: { from: 'proxy' | 'site'; status: number } | undefined;
+  /** Files that `break` off in their middle every time, or stop there and stay `silent`. */
+  downloads: 'whole' | 'break' | 'silent' = 'whole';
   connections = 0;
   /** How far its clock is ahead of this computer's. */
   aheadMs = 0;
@@ -95,7 +101,11 @@ export class WhatsAppServer {
 
   /** Gives the address of the proxy through which it is reached. */
   async listen(): Promise<string> {
-    new WebSocketServer({ server: this.#site }).on('connection', (socket) => {
+    const verifyClient: VerifyClientCallbackAsync = (_info, decide) => {
+      const page = this.errorPage;
+      decide(!page, page?.status);
+    };
+    new WebSocketServer({ server: this.#site, verifyClient }).on('connection', (socket) => {
       this.connections++;
       const device = new LinkedDevice(this, {
         send: (data) => socket.send(data),
@@ -107,6 +117,12 @@ export class WhatsAppServer {
     this.#proxy.on('connect', (_request, client: Socket) => {
       this.#clients.add(client);
       client.on('close', () => this.#clients.delete(client)).on('error', () => {});
+      if (this.errorPage?.from === 'proxy') {
+        const page = '<html>no way</html>';
+        const head = `Content-Type: text/html\r\nContent-Length: ${page.length}\r\nConnection: close`;
+        client.end(`HTTP/1.1 ${this.errorPage.status} No\r\n${head}\r\n\r\n${page}`);
+        return;
+      }
       if (this.state === 'down') client.destroy();
       if (this.state !== 'up') return;
       client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
@@ -218,9 +234,22 @@ export class WhatsAppServer {
     } else if (path === '/sw.js') {
       response.end('"client_revision":1');
     } else {
-      const file = this.files.get(path);
-      response.writeHead(file ? 200 : 404).end(file);
+      this.#sendFile(this.files.get(path), request, response);
     }
+  }
+
+  #sendFile(file: Buffer | undefined, request: IncomingMessage, response: ServerResponse): void {
+    if (!file) return void response.writeHead(404).end();
+    const start = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    const rest = file.subarray(start);
+    response.writeHead(start > 0 ? 206 : 200, {
+      'content-length': rest.length,
+      ...(start > 0 && { 'content-range': `bytes ${start}-${file.length - 1}/${file.length}` }),
+    });
+    if (this.downloads === 'whole') return void response.end(rest);
+    response.write(rest.subarray(0, Math.ceil(rest.length / 2)), () => {
+      if (this.downloads === 'break') response.destroy();
+    });
   }
 }
 
