@@ -14,6 +14,7 @@ import {
 import { applyUpdate } from './connection-updates.ts';
 import { requestOptions } from './downloads.ts';
 import { subscribe } from './events.ts';
+import { HistoryFiles } from './history-files.ts';
 import { endSocket, isLinked, whatsAppLibrary } from './library.ts';
 import { heedLinkNotices } from './link-codes.ts';
 import { reconnectLater } from './reconnect.ts';
@@ -103,12 +104,21 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     connectTimeoutMs,
   };
   logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
-  const options = socketOptions(session, { auth: state, version, proxy, connectTimeoutMs, signal });
+  const historyFiles = new HistoryFiles(session);
+  const options = socketOptions(session, {
+    auth: state,
+    version,
+    proxy,
+    connectTimeoutMs,
+    signal,
+    historyFiles,
+  });
   const socket = whatsAppLibrary.createSocket(options, (error) => {
     logger.warn({ accountId: session.id, errorType: errorTypeOf(error) }, 'WhatsApp client library failed');
   });
   session.socket = socket;
   heedLinkNotices(session, socket);
+  historyFiles.follow(socket);
   subscribe(session, socket, {
     saveCreds,
     handleUpdate: (update) => applyUpdate(session, socket, update, connect),

@@ -46,12 +46,9 @@ function endingAlways(
   function fail(error: Error): void {
     if (isOver) return;
     end();
-    if (hasBegun) {
-      onBroken(error);
-      asker.onResponseEnd(controller, {});
-    } else {
-      asker.onResponseError(controller, error);
-    }
+    onBroken(error);
+    if (hasBegun) asker.onResponseEnd(controller, {});
+    else asker.onResponseError(controller, error);
   }
 
   function end(): void {

@@ -144,7 +144,7 @@ export interface KnownContact {
   imgUrl?: string | null | undefined;
 }
 
-type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck';
+type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck' | 'historyFiles';
 
 /** One account as the channel knows it while the server runs. */
 export class Session {

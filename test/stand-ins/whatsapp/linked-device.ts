@@ -122,6 +122,16 @@ export class LinkedDevice {
     });
   }
 
+  /** The same as a file, in which it comes when it is long. */
+  async historyFile(history: proto.IHistorySync): Promise<void> {
+    const packed = deflateSync(proto.HistorySync.encode(history).finish());
+    const { url: _, ...file } = await this.#server.offerFile(packed, 'md-msg-hist');
+    this.fromOwnPhone({
+      type: proto.Message.ProtocolMessage.Type.HISTORY_SYNC_NOTIFICATION,
+      historySyncNotification: { syncType: history.syncType as number, ...file },
+    });
+  }
+
   fromOwnPhone(protocolMessage: proto.Message.IProtocolMessage): void {
     const id = `P${randomBytes(6).toString('hex').toUpperCase()}`;
     const { number } = this.#server;

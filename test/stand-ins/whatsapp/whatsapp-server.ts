@@ -58,8 +58,10 @@ export class WhatsAppServer {
   state: 'up' | 'down' | 'silent' = 'up';
   /** While set, whoever connects gets an error page with this status, from the proxy or from WhatsApp itself. */
   errorPage: { from: 'proxy' | 'site'; status: number } | undefined;
-  /** Files that `break` off in their middle every time, or stop there and stay `silent`. */
-  downloads: 'whole' | 'break' | 'silent' = 'whole';
+  /** How many downloads break off in their middle from now on. */
+  breaks = 0;
+  /** While set, downloads stop in their middle and never go on. */
+  isStuck = false;
   connections = 0;
   /** How far its clock is ahead of this computer's. */
   aheadMs = 0;
@@ -246,9 +248,11 @@ export class WhatsAppServer {
       'content-length': rest.length,
       ...(start > 0 && { 'content-range': `bytes ${start}-${file.length - 1}/${file.length}` }),
     });
-    if (this.downloads === 'whole') return void response.end(rest);
+    if (this.breaks === 0 && !this.isStuck) return void response.end(rest);
     response.write(rest.subarray(0, Math.ceil(rest.length / 2)), () => {
-      if (this.downloads === 'break') response.destroy();
+      if (this.isStuck) return;
+      this.breaks--;
+      response.destroy();
     });
   }
 }
