@@ -9,7 +9,7 @@ import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { node } from '../../../test/stand-ins/whatsapp/stanza.ts';
 import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
 import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 
@@ -151,7 +151,7 @@ describe('messages of a linked number', async () => {
     await reply('One moment');
     await write('NEXT');
     server.isHolding = false;
-    server.deliverWaiting();
+    server.backlog.handOutAll();
     await soon(async () => (await find('NEXT'))?.body).toBe('NEXT');
     expect(server.unread).toEqual([]);
   });
@@ -182,7 +182,7 @@ describe('messages of a linked number', async () => {
     await sending;
     leaving.mockRestore();
     server.isHolding = false;
-    server.deliverWaiting();
+    server.backlog.handOutAll();
     await soon(async () => (await find('SECOND'))?.body).toBe('Are you there?');
     expect(server.unread).toEqual([]);
   });

@@ -4,7 +4,7 @@ import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { patience } from '../../../test/patience.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
-import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { node } from '../../../test/stand-ins/whatsapp/stanza.ts';
 
 const { FULL } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';

@@ -1,28 +1,22 @@
-import { createHmac, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { deflateSync } from 'node:zlib';
 import {
-  aesDecryptCTR,
-  aesDecryptGCM,
-  aesEncryptCTR,
   type BinaryNode,
-  Curve,
   decodeBinaryNode,
-  derivePairingCodeKey,
   encodeBinaryNode,
   getBinaryNodeChild,
   getBinaryNodeChildren,
-  hkdf,
   jidDecode,
   NOISE_WA_HEADER,
   proto,
 } from 'baileys';
 import { addressForms } from '../../../shared/contacts/chat-address.ts';
+import { DeviceLinking } from './device-linking.ts';
 import { Handshake, type Transport } from './handshake.ts';
+import { node } from './stanza.ts';
 import type { WhatsAppServer } from './whatsapp-server.ts';
 
 const USER = 's.whatsapp.net';
-/** How a device may call itself that wants a pairing code. */
-const deviceNames = /^(Chrome|Edge|Firefox|Opera|Safari) \((Windows|Mac OS|Linux)\)$/;
 
 /** The frames between the two sides; a plain stream of bytes. */
 interface Line {
@@ -42,60 +36,26 @@ export class LinkedDevice {
   #isIntroduced = false;
   #work: Promise<unknown> = Promise.resolve();
   #noisePublic = '';
-  #isLoggedIn = false;
-  #retiredSecret: string | undefined;
-  readonly #codeRequest = Promise.withResolvers<BinaryNode>();
-  #codeKeys: { ephemeral: ReturnType<typeof Curve.generateKeyPair>; companion: Buffer } | undefined;
+  readonly #linking: DeviceLinking;
 
   constructor(server: WhatsAppServer, line: Line) {
     this.#server = server;
     this.#line = line;
+    this.#linking = new DeviceLinking(server, (stanza) => this.send(stanza));
   }
 
   // What the user does on the phone.
 
-  /** The first code that is scanned is retired: WhatsApp asks for one with another secret, which then links. */
   scan(qr: string): void {
-    const [, noise = '', identity = '', secret = ''] = qr.slice(qr.indexOf('#') + 1).split(',');
-    this.#retiredSecret ??= secret;
-    if (secret === this.#retiredSecret) {
-      this.#notify('companion_reg_refresh', node('companion_reg_refresh'));
-      return;
-    }
-    this.#acceptLink(noise, Buffer.from(identity, 'base64'), Buffer.from(secret, 'base64'));
+    this.#linking.scan(qr);
   }
 
-  async typePairingCode(code: string): Promise<void> {
-    const request = await this.#codeRequest.promise;
-    const wrapped = bytesOf(request, 'link_code_pairing_wrapped_companion_ephemeral_pub');
-    const key = await derivePairingCodeKey(code, wrapped.subarray(0, 32));
-    const companion = aesDecryptCTR(wrapped.subarray(48), key, wrapped.subarray(32, 48));
-    const ephemeral = Curve.generateKeyPair();
-    const [salt, iv] = [randomBytes(32), randomBytes(16)];
-    const sealed = aesEncryptCTR(ephemeral.public, await derivePairingCodeKey(code, salt), iv);
-    this.#codeKeys = { ephemeral, companion };
-    this.#notify(
-      'link_code_companion_reg',
-      node('link_code_companion_reg', { stage: 'primary_hello' }, [
-        node('link_code_pairing_ref', {}, randomBytes(8)),
-        node('primary_identity_pub', {}, this.#server.identity.public),
-        node('link_code_pairing_wrapped_primary_ephemeral_pub', {}, Buffer.concat([salt, iv, sealed])),
-      ]),
-    );
+  typePairingCode(code: string): Promise<void> {
+    return this.#linking.typeCode(code);
   }
 
-  /** After that, the phone wants a new one. */
   typeWrongPairingCode(): void {
-    this.#notify(
-      'link_code_companion_reg',
-      node('link_code_companion_reg', { stage: 'refresh_code' }, [
-        node('link_code_pairing_ref', {}, randomBytes(8)),
-      ]),
-    );
-  }
-
-  #notify(type: string, content: BinaryNode): void {
-    this.send(node('notification', { from: USER, id: type, type, t: this.#server.time }, [content]));
+    this.#linking.typeWrongCode();
   }
 
   unlink(): void {
@@ -153,10 +113,6 @@ export class LinkedDevice {
     this.#line.cut();
   }
 
-  get isLoggedIn(): boolean {
-    return this.#isLoggedIn;
-  }
-
   send(message: BinaryNode): void {
     this.#sendPlain(encodeBinaryNode(message));
   }
@@ -208,16 +164,16 @@ export class LinkedDevice {
       if (stanza.tag === 'iq' && stanza.attrs.type !== 'result') await this.#answer(stanza);
       if (stanza.tag === 'message') await this.#accept(stanza);
       if (stanza.tag === 'receipt') await this.#takeReceipt(stanza);
-      if (stanza.tag === 'ack' && stanza.attrs.class === 'notification') {
-        this.#server.confirmed.add(stanza.attrs.id ?? '');
-      }
+      if (stanza.tag === 'ack') this.#server.takeAck(stanza.attrs);
+      const more = getBinaryNodeChild(stanza, 'offline_batch');
+      if (more) this.#server.backlog.ask(Number(more.attrs.count));
     }
   }
 
   async #takeReceipt(receipt: BinaryNode): Promise<void> {
     const { id = '', type } = receipt.attrs;
-    this.#server.confirm(id);
     if (type === 'retry') await this.#server.sendAgain(id, receipt);
+    else this.#server.confirm(id);
   }
 
   #greet(wantsLink: boolean): void {
@@ -232,35 +188,6 @@ export class LinkedDevice {
     } else {
       this.send(node('failure', { reason: '401' }));
     }
-  }
-
-  #acceptLink(noise: string, identity: Buffer, secret: Buffer): void {
-    const server = this.#server;
-    if (server.wantsPasskey) {
-      this.#notify('passkey_prologue_request', node('passkey_request_options', {}, Buffer.from('{}')));
-      return;
-    }
-    const details = proto.ADVDeviceIdentity.encode({ rawId: 1, timestamp: 1, keyIndex: 1 }).finish();
-    const content = Buffer.concat([Buffer.from([6, 0]), details, identity]);
-    const signed = proto.ADVSignedDeviceIdentity.encode({
-      details,
-      accountSignatureKey: server.identity.public,
-      accountSignature: Curve.sign(server.identity.private, content),
-    }).finish();
-    const hmac = createHmac('sha256', secret).update(signed).digest();
-    const proof = proto.ADVSignedDeviceIdentityHMAC.encode({ details: signed, hmac }).finish();
-    server.linked.add(noise);
-    server.deviceKeys = undefined;
-    this.send(
-      node('iq', { from: USER, type: 'set', id: 'linked', xmlns: 'md' }, [
-        node('pair-success', {}, [
-          node('device-identity', {}, proof),
-          node('platform', { name: 'android' }),
-          node('device', { jid: `${server.number}:7@${USER}`, lid: `${server.lid}:7@lid` }),
-        ]),
-      ]),
-    );
-    setTimeout(() => this.send(node('stream:error', { code: '515' })), 50);
   }
 
   /** A message that the system sends. */
@@ -296,25 +223,14 @@ export class LinkedDevice {
     const refuse = (code: string, text: string) =>
       this.send(node('iq', { from: USER, type: 'error', id }, [node('error', { code, text })]));
 
-    if (request?.attrs.stage === 'companion_hello') {
-      const isRealDevice = deviceNames.test(
-        String(getBinaryNodeChild(request, 'companion_platform_display')?.content),
-      );
-      if (!isRealDevice) return refuse('400', 'bad-request');
-      if (server.refusesPairing) return refuse('429', 'rate-overlimit');
-      reply(node('link_code_companion_reg', {}, [node('link_code_pairing_ref', {}, randomBytes(8))]));
-      this.#codeRequest.resolve(request);
-    } else if (request?.tag === 'link_code_companion_reg') {
-      reply();
-      this.#finishPairing(request);
+    if (request?.tag === 'link_code_companion_reg') {
+      this.#linking.answer(request, reply, refuse);
     } else if (request?.tag === 'count') {
       const keys = getBinaryNodeChild(server.deviceKeys, 'list')?.content ?? [];
       reply(node('count', { value: String(keys.length) }));
     } else if (request?.tag === 'digest') {
       reply(node('digest'));
-      this.#isLoggedIn = true;
-      const count = String(server.deliverWaiting());
-      if (!server.isBehind) this.send(node('ib', { from: USER }, [node('offline', { count })]));
+      server.backlog.begin((waiting) => this.send(waiting));
     } else if (request?.tag === 'media_conn') {
       const host = node('host', { hostname: 'web.whatsapp.com', maxContentLengthBytes: '99999999' });
       reply(node('media_conn', { auth: 'test', ttl: '300' }, [host]));
@@ -375,32 +291,4 @@ export class LinkedDevice {
       node('devices', {}, [node('device-list', {}, [node('device', { id: '0' })])]),
     ]);
   }
-
-  /** The phone's side of the last step of linking by pairing code. */
-  #finishPairing(request: BinaryNode): void {
-    const { identity } = this.#server;
-    if (!this.#codeKeys) return;
-    const { ephemeral, companion } = this.#codeKeys;
-    const shared = Curve.sharedKey(ephemeral.private, companion);
-    const bundle = bytesOf(request, 'link_code_pairing_wrapped_key_bundle');
-    const info = 'link_code_pairing_key_bundle_encryption_key';
-    const key = Buffer.from(hkdf(shared, 32, { salt: bundle.subarray(0, 32), info }));
-    const opened = aesDecryptGCM(bundle.subarray(44), key, bundle.subarray(32, 44), Buffer.alloc(0));
-    const companionIdentity = opened.subarray(0, 32);
-    const parts = [shared, Curve.sharedKey(identity.private, companionIdentity), opened.subarray(64)];
-    const secret = hkdf(Buffer.concat(parts), 32, { info: 'adv_secret' });
-    this.#acceptLink(this.#noisePublic, companionIdentity, Buffer.from(secret));
-  }
-}
-
-export function node(
-  tag: string,
-  attrs: BinaryNode['attrs'] = {},
-  content?: BinaryNode['content'],
-): BinaryNode {
-  return { tag, attrs, ...(content !== undefined && { content }) };
-}
-
-function bytesOf(parent: BinaryNode, tag: string): Buffer {
-  return Buffer.from(getBinaryNodeChild(parent, tag)?.content as Uint8Array);
 }
