@@ -100,6 +100,11 @@ export const whatsAppLibrary = {
       if (!reupload || ![404, 410].includes(statusOf(error) ?? 0)) throw error;
       return fetchFile(await reupload(message));
     });
+    // One that comes after its time has no reader to hear that it breaks off.
+    download.then(
+      (file) => file.on('error', () => {}),
+      () => {},
+    );
     // The library passes no abort signal on to its requests.
     const aborted = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => aborted.reject(signal.reason), { once: true });
