@@ -39,11 +39,11 @@ describe('a linked number', async () => {
     });
     const shownCode = () => String(draw.mock.lastCall?.[0]);
     const scanned = shownCode();
-    server.device.scan(scanned);
+    server.scan(scanned);
     await soon(shownCode).not.toBe(scanned);
     expect(first.whatsAppWeb.connectionInfo(id)).toMatchObject({ codeRenewed: true });
     await soon(() => server.confirmed.has('companion_reg_refresh')).toBe(true);
-    server.device.scan(shownCode());
+    server.scan(shownCode());
     await soon(() => statusOf(id)).toBe('connected');
     expect(server.connections).toBe(2);
     expect(await repository.accountOfAnyOwner(id)).toMatchObject({

@@ -84,7 +84,7 @@ test('a number is linked by pairing code as soon as a proxy leads out, and a dou
   const code = (await page.getByText(/^[A-Z0-9]{4}-[A-Z0-9]{4}$/).textContent()) ?? '';
   expect(await linkedAccounts(workbench)).toHaveLength(1);
 
-  await whatsApp.device.typePairingCode(code.replace('-', ''));
+  await whatsApp.typePairingCode(code.replace('-', ''));
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
   expect(await linkedAccounts(workbench)).toMatchObject([{ status: 'connected', phone: '+8613855550101' }]);
 });
@@ -124,10 +124,10 @@ test('an account that was left while it was being made is linked later, by QR co
 
   const shownCode = () => String(draw.mock.lastCall?.[0]);
   const scanned = shownCode();
-  whatsApp.device.scan(scanned);
+  whatsApp.scan(scanned);
   await page.getByText('WhatsApp 更换了二维码，请用手机再扫一次。').waitFor();
   await expect.poll(shownCode, patience).not.toBe(scanned);
-  whatsApp.device.scan(shownCode());
+  whatsApp.scan(shownCode());
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
   const [linked] = (await linkedAccounts(workbench)).filter(({ phone }) => phone === '+8613855550102');
   expect(linked?.status).toBe('connected');
@@ -142,7 +142,7 @@ test('a phone that can be linked with a passkey only leads to the official chann
   await page.getByLabel('WhatsApp 手机号').fill('+86 138-5555-0105');
   await page.getByRole('button', { name: '生成配对码' }).click();
   const code = (await page.getByText(/^[A-Z0-9]{4}-[A-Z0-9]{4}$/).textContent()) ?? '';
-  await whatsApp.device.typePairingCode(code.replace('-', ''));
+  await whatsApp.typePairingCode(code.replace('-', ''));
   await page.getByText(/要求用通行密钥/).waitFor();
   await page.getByRole('button', { name: '了解官方通道' }).click();
   await page.getByText('多账号混合运行策略').waitFor();

@@ -21,6 +21,8 @@ const deviceNames = /^(Chrome|Edge|Firefox|Opera|Safari) \((Windows|Mac OS|Linux
 export class DeviceLinking {
   readonly #server: WhatsAppServer;
   readonly #send: (stanza: BinaryNode) => void;
+  /** It has been given a pairing code. */
+  hasCode = false;
   #retiredSecret: string | undefined;
   readonly #codeRequest = Promise.withResolvers<BinaryNode>();
   #codeKeys: { ephemeral: ReturnType<typeof Curve.generateKeyPair>; companion: Buffer } | undefined;
@@ -45,6 +47,7 @@ export class DeviceLinking {
       refuse('429', 'rate-overlimit');
     } else {
       reply(node('link_code_companion_reg', {}, [node('link_code_pairing_ref', {}, randomBytes(8))]));
+      this.hasCode = true;
       this.#codeRequest.resolve(request);
     }
   }

@@ -46,8 +46,13 @@ export class LinkedDevice {
 
   // What the user does on the phone.
 
-  scan(qr: string): void {
-    this.#linking.scan(qr);
+  /** The phone scans a code, if it is this device's. */
+  takeScan(qr: string): void {
+    if (qr.split(',')[1] === this.#noisePublic) this.#linking.scan(qr);
+  }
+
+  get hasPairingCode(): boolean {
+    return this.#linking.hasCode;
   }
 
   typePairingCode(code: string): Promise<void> {

@@ -69,7 +69,7 @@ export class WhatsAppServer {
   aheadMs = 0;
   /** The keys that the system offers to those who write to it. */
   deviceKeys: BinaryNode | undefined;
-  #device: LinkedDevice | undefined;
+  readonly #devices: LinkedDevice[] = [];
 
   readonly number: string;
   readonly lid: string;
@@ -115,7 +115,7 @@ export class WhatsAppServer {
         send: (data) => socket.send(data),
         cut: () => socket.terminate(),
       });
-      this.#device = device;
+      this.#devices.push(device);
       this.backlog.pause();
       socket.on('message', (data: Buffer) => device.read(Buffer.from(data)));
     });
@@ -145,8 +145,19 @@ export class WhatsAppServer {
 
   /** The system's latest connection. */
   get device(): LinkedDevice {
-    if (!this.#device) throw new Error('Nobody has connected');
-    return this.#device;
+    const device = this.#devices.at(-1);
+    if (!device) throw new Error('Nobody has connected');
+    return device;
+  }
+
+  /** The user types what a screen shows, whoever else has connected since. */
+  async typePairingCode(code: string): Promise<void> {
+    await this.#devices.findLast(({ hasPairingCode }) => hasPairingCode)?.typePairingCode(code);
+  }
+
+  /** The user's phone scans what a screen shows. */
+  scan(qr: string): void {
+    for (const device of this.#devices) device.takeScan(qr);
   }
 
   /** A number that is on WhatsApp. */
