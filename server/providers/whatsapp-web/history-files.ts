@@ -89,6 +89,8 @@ export class HistoryFiles {
       this.#failures = 0;
       return true;
     } catch (error) {
+      // The next connection takes it up, if the account still has one.
+      if (this.#session.socket !== socket) return false;
       const status = statusOf(error) ?? 0;
       const isGone = status >= 400 && status < 500;
       await needs.history.failure(id, isGone ? goneText : laterText).catch(() => {});
