@@ -10,18 +10,18 @@ import { receptionJobStateLabels } from './reception-status.ts';
 
 const SHOWN_JOBS = 20;
 
-/** Who waits for a person. */
+/** Who waits for a person, and was not answered since. */
 export function WaitingCustomers({ states }: Pick<ReceptionOverview, 'states'>) {
   const openConversation = useOpenConversation();
   const open = useMutation({ mutationFn: (id: string) => openConversation(id) });
-  const waiting = states.filter(({ needsHuman }) => needsHuman);
+  const waiting = states.filter(({ isWaiting }) => isWaiting);
   return (
     <section className="stack">
       <h3 className="heading">待人工处理 · {waiting.length}</h3>
       {open.error && <AlertLine>{open.error.message}</AlertLine>}
       {waiting.length === 0 && <p className="note">暂无待处理客户。</p>}
       <div>
-        {waiting.map(({ conversationId, contactName, reason, summary }) => (
+        {waiting.map(({ conversationId, contactName, takenOver, reason, summary }) => (
           <ListRow key={conversationId}>
             <RowText>
               <span>
@@ -29,7 +29,7 @@ export function WaitingCustomers({ states }: Pick<ReceptionOverview, 'states'>) 
                   {contactName || '打开客户会话'}
                 </TextButton>
               </span>
-              <span className="soft">{reason}</span>
+              <span className="soft">{takenOver ? '客户有新消息，等待人工回复' : reason}</span>
               {summary && <span className="note two-lines">{summary}</span>}
             </RowText>
           </ListRow>
