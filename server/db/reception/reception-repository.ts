@@ -11,7 +11,6 @@ import {
   type ReceptionSettings,
   receptionInputSchema,
 } from '../../../shared/reception/settings-schema.ts';
-import type { MessageDirection } from '../../../shared/types.ts';
 import { aiProfiles } from '../ai-models/ai-profiles.ts';
 import { bindStores } from '../bind-stores.ts';
 import { upsert } from '../engine/conditional-writes.ts';
@@ -119,7 +118,7 @@ function states(handle: DatabaseTransaction, owner: string): Promise<ReceptionCo
   return selectJson(handle, ofPresentChats, [owner]);
 }
 
-/** The same as the user sees them, or that of one chat: with the customer's name, and whether somebody owes them an answer. */
+/** The same as the user sees them, the last active first, or that of one chat: with the customer's name, and whether somebody owes them an answer. */
 async function shownStates(
   handle: DatabaseTransaction,
   owner: string,
@@ -131,21 +130,18 @@ async function shownStates(
     alias: string;
     displayName: string;
     phone: string | null;
-    lastId: string | null;
-    lastDirection: MessageDirection | null;
+    lastWord: string | null;
   }>(
-    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone,
-       l.id AS "lastId", l.direction AS "lastDirection"
+    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone, ${lastWord} AS "lastWord"
      FROM reception_conversations r
      JOIN conversations c ON c.id = r.id
      JOIN contacts p ON p.id = c.contact_id
-     LEFT JOIN messages l ON l.id = ${lastSaid}
-     WHERE r.owner_id = $1 ${conversationId ? 'AND r.id = $2' : ''} ORDER BY r.id`,
+     WHERE r.owner_id = $1 ${conversationId ? 'AND r.id = $2' : ''} ORDER BY c.last_message_at DESC, r.id`,
     [owner, ...(conversationId ? [conversationId] : [])],
   );
-  return rows.map(({ data_json, phone, lastId, lastDirection, ...names }) => {
+  return rows.map(({ data_json, phone, lastWord, ...names }) => {
     const state: ReceptionConversationState = JSON.parse(data_json);
-    const isOpen = lastDirection === 'inbound' || (lastId !== null && lastId === state.leftOpenBy);
+    const isOpen = lastWord === 'inbound' || (lastWord !== null && lastWord === state.leftOpenBy);
     return {
       ...state,
       contactName: contactName({ ...names, phone: phone ?? '' }),
@@ -154,8 +150,12 @@ async function shownStates(
   });
 }
 
-/** Without COALESCE, PostgreSQL may take such messages for so rare that it sorts the whole chat instead of walking back. */
-const lastSaid = `(SELECT n.id FROM messages n WHERE n.conversation_id = c.id AND COALESCE(${saidMessage('n')}, false)
+/**
+ * "inbound" where the customer spoke last, else our message's id. Without COALESCE, PostgreSQL may take such messages for so
+ * rare that it sorts the whole chat instead of walking back.
+ */
+const lastWord = `(SELECT CASE WHEN n.direction = 'inbound' THEN 'inbound' ELSE n.id END FROM messages n
+  WHERE n.conversation_id = c.id AND COALESCE(${saidMessage('n')}, false)
   ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)`;
 
 /** Chats of these accounts in which something was said since, and not all of it has been read. */
