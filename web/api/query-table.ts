@@ -357,7 +357,7 @@ export const queries = {
   /** Who waits for an answer changes with every message. */
   reception: query('reception', apiClient.reception, {
     events: { 'reception.changed': 'again', 'message.received': 'again', 'message.accepted': 'again' },
-    groups: ['reception'],
+    groups: ['reception', 'models'],
     isSlow: true,
   }),
   /** Of one conversation. The event names none when the settings have changed. */

@@ -60,6 +60,10 @@ async function openField(unsent = '') {
   );
   const field = page.getByLabelText('消息输入框');
   const answer = (given: object | Error = {}) => answers.shift()?.(given);
+  // What is left unanswered would be sent once more, amid a later test.
+  onTestFinished(() => {
+    for (const end of answers) end({});
+  });
   return { field, posted, answer };
 }
 
