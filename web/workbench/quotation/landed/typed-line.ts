@@ -8,11 +8,9 @@ import {
 import {
   type PriceOccasion,
   type TypedFor,
-  typedForAll,
   typedForCosts,
-  UNKNOWN,
 } from '../../../../shared/quotation/typed-values.ts';
-import type { TypedPricing } from './pricing-state.ts';
+import type { PricedLine, TypedPricing } from './pricing-state.ts';
 import { isPricedAnew, type Priced } from './quoted-price.ts';
 
 /** What the user has typed for a line. All that is shown beside it is worked out of this and the last answer. */
@@ -29,46 +27,30 @@ export interface TypedLine {
   priced?: Priced | undefined;
 }
 
-interface OpenedFor extends Omit<PriceOccasion, 'costCurrency'> {
-  shipmentQty: number;
-  currency: Currency;
-}
+/** All that a typed volume and weight were typed for. */
+export const shippedGoods = (qty: number, otherGoods: string) => `${qty} ${otherGoods}`;
 
-/** As a draft or a reopened quotation keeps it, or a new one. */
-export function openedLine(saved: PricingWorkbenchState | undefined, now: OpenedFor): TypedLine {
-  const { currency, deliveryAddress } = now;
+/** As a draft keeps it, or a new one. */
+export function openedLine(
+  saved: PricingWorkbenchState | undefined,
+  { currency, deliveryAddress }: Pick<PricedLine, 'currency' | 'deliveryAddress'>,
+): TypedLine {
   if (!saved) {
     const values = { ...emptyPricingWorkbenchState(deliveryAddress), priceLevel: 'suggested' as const };
     return { values, typedFor: {}, costCurrency: undefined, currency };
   }
-  const { costItems, typedFor: typedAt, ...state } = saved;
-  const { totalCbm, totalKg, ...freight } = saved.freight;
-  const hasTotals = totalCbm !== undefined || totalKg !== undefined;
-  const freightTotalsMode = saved.freightTotalsMode ?? (hasTotals ? 'manual' : 'automatic');
+  const { costItems, typedFor, ...state } = saved;
   const formerAddress = saved.freight.destination || deliveryAddress;
   // A price for another place is none for this one.
   const isOpen = !saved.quotedPrice || portKey(formerAddress) !== portKey(deliveryAddress);
-  const values: TypedPricing = {
-    ...state,
-    freightTotalsMode,
-    freight: freightTotalsMode === 'manual' ? saved.freight : freight,
-    ...(isOpen && { priceLevel: 'suggested' }),
+  const values: TypedPricing = { ...state, ...(isOpen && { priceLevel: 'suggested' }) };
+  return {
+    values,
+    typedFor: typedFor && 'each' in typedFor ? typedFor.each : {},
+    costCurrency: typedFor?.costCurrency,
+    currency,
+    costThen: values.priceLevel ? undefined : costItems?.reduce((sum, item) => sum + item.perUnit, 0),
   };
-  const { qty, shipmentQty, costCurrency } = { costCurrency: undefined, ...(typedAt ?? now) };
-  const otherGoods = shipmentQty === null ? UNKNOWN : 'another';
-  const typedFor = typedForAll(values, {
-    ...now,
-    qty,
-    goods: shipmentQty === now.shipmentQty ? now.goods : otherGoods,
-    deliveryAddress: formerAddress,
-    costCurrency,
-  });
-  const costThen = values.priceLevel ? undefined : costItems?.reduce((sum, item) => sum + item.perUnit, 0);
-  const line = { values, typedFor, costCurrency, currency, costThen };
-  const { distanceKm } = typedFor;
-  if (shipmentQty !== null || !distanceKm) return line;
-  // A draft of an earlier version, which kept a distance though the address had changed.
-  return { ...line, typedFor: { ...typedFor, distanceKm: { ...distanceKm, inlandEnd: UNKNOWN } } };
 }
 
 /** After a fresh answer: a price of the user's own stays, unless they have the line priced for something else. */

@@ -28,7 +28,7 @@ import {
   typedAmount,
 } from './pricing-state.ts';
 import { costsOf, type Priced, priceSubject, priceText } from './quoted-price.ts';
-import { answeredLine, openedLine, type TypedLine } from './typed-line.ts';
+import { answeredLine, openedLine, shippedGoods, type TypedLine } from './typed-line.ts';
 import { useAgreedPrice } from './use-agreed-price.ts';
 import { useLandedQuote } from './use-landed-quote.ts';
 
@@ -73,14 +73,14 @@ export interface Scenario {
  */
 export function useLinePricing(needs: LinePricingNeeds) {
   const { productId, product, qty, currency, deliveryPlace, deliveryAddress, incoterm = 'FOB' } = needs;
-  const { shipmentQty = qty, otherGoods = '' } = needs;
+  const { otherGoods = '' } = needs;
   const { data: settings, isError } = useQuery(queries.workbenchSettings);
   const allowsCustomMargin = settings?.business.marginTiers.allowCustom ?? false;
   const totals = needs.freightTotals ?? packingForQuantity(product, qty);
 
-  const goodsAt = (quantity: number) => ({ qty: quantity, goods: `${quantity} ${otherGoods}` });
   const occasionOf = ({ costCurrency }: Pick<TypedLine, 'costCurrency'>, quantity = qty) => ({
-    ...goodsAt(quantity),
+    qty: quantity,
+    goods: shippedGoods(quantity, otherGoods),
     deliveryPlace,
     deliveryAddress,
     costCurrency,
@@ -102,11 +102,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
     request ? { ...last, subject: priceSubject(request, product) } : last;
 
   const [line, setLine] = useState((): TypedLine => {
-    const now = { ...goodsAt(qty), shipmentQty, currency, deliveryPlace, deliveryAddress };
-    const opened = openedLine(needs.initialState, now);
+    const opened = openedLine(needs.initialState, needs);
     return { ...opened, priced: pricedFor(askedAt(opened)) };
   });
-  const [opened] = useState(line.values);
   const [exchangePending, setExchangePending] = useState(false);
 
   const occasion = occasionOf(line);
@@ -179,16 +177,12 @@ export function useLinePricing(needs: LinePricingNeeds) {
   }, [isConfirmed, quote?.exchangeToken]);
 
   const { costCurrency } = line;
-  // To look at a draft takes nothing out of it: what doesn't count today is told again when it is opened next.
-  const isOnlySeen = line.values === opened && line.currency === currency && !isConfirmed;
-  const kept = isOnlySeen && Object.keys(leftOut).length > 0 ? needs.initialState : undefined;
-  const reported =
-    kept ??
-    reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
-      qty,
-      shipmentQty,
-      ...(costCurrency !== undefined && { costCurrency }),
-    });
+  const typed = {
+    ...line.values,
+    freight: { ...line.values.freight, destination: deliveryAddress },
+    quotedPrice: state.quotedPrice,
+  };
+  const reported = reportedState(typed, term, isConfirmed ? quote?.costItems : undefined, line);
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
 
   function edit(changes: Partial<TypedPricing>) {
