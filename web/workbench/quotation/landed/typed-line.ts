@@ -81,16 +81,22 @@ function pricedAsAsked(line: TypedLine, terms: LineTerms): TypedLine {
 
 /** As a draft keeps it, or a new one. */
 export function openedLine(saved: PricingWorkbenchState | undefined, terms: LineTerms): TypedLine {
-  const { currency, deliveryAddress } = terms;
+  const { currency, deliveryPlace, deliveryAddress } = terms;
   if (!saved) {
     const values = { ...emptyPricingWorkbenchState(deliveryAddress), priceLevel: 'suggested' as const };
     return pricedAsAsked({ values, typedFor: {}, costCurrency: undefined, currency }, terms);
   }
-  const { costItems, typedFor, ...state } = saved;
+  const { costItems, typedFor, incoterm, ...state } = saved;
   const formerAddress = saved.freight.destination || deliveryAddress;
   // A price for another place is none for this one.
   const isOpen = !saved.quotedPrice || portKey(formerAddress) !== portKey(deliveryAddress);
-  const values: TypedPricing = { ...state, ...(isOpen && { priceLevel: 'suggested' }) };
+  // Nobody chose the term that comes with the place: at another place another one does.
+  const isChosen = incoterm && incoterm !== termForDelivery(deliveryPlace, terms.incoterm);
+  const values: TypedPricing = {
+    ...state,
+    ...(isChosen && { incoterm }),
+    ...(isOpen && { priceLevel: 'suggested' }),
+  };
   const line: TypedLine = {
     values,
     typedFor: typedFor && 'each' in typedFor ? typedFor.each : {},
