@@ -1,3 +1,6 @@
+/** Services switch their models off after a year or so. */
+export const UNKNOWN_MODEL = '服务商没有这个模型，可能已下线，请更换模型名';
+
 /** What it means that a model service refused a request, by its HTTP status. */
 export function modelRefusalText(status: number): string {
   if (status === 401 || status === 403) return '模型认证失败，请检查密钥与权限';

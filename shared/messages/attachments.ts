@@ -1,3 +1,5 @@
+import type { Provider } from '../types.ts';
+
 /** The parts of a browser's `File` that the rules look at; `type` is its MIME type and may be empty. */
 interface AttachmentFile {
   name: string;
@@ -26,6 +28,30 @@ export function blockedAttachment(file: AttachmentFile): boolean {
 export function imageTypeByName(name: string): string | undefined {
   const lowerCased = name.toLowerCase();
   return Object.entries(imageExtensionTypes).find(([extension]) => lowerCased.endsWith(extension))?.[1];
+}
+
+/** What Meta takes of each kind. It turns all else down after the upload, and says no more than that. */
+const metaLimits = {
+  image: {
+    types: ['image/jpeg', 'image/png'],
+    megabytes: 5,
+    text: '官方通道只收 JPG 和 PNG 图片，最大 5 MB',
+  },
+  video: {
+    types: ['video/mp4', 'video/3gpp'],
+    megabytes: 16,
+    text: '官方通道只收 MP4 和 3GP 视频，最大 16 MB',
+  },
+};
+
+/** Why the account's channel would not take the file. */
+export function channelRefusal(
+  provider: Provider,
+  { kind, type, size }: { kind: 'image' | 'video' | 'file'; type: string; size: number },
+): string | undefined {
+  if (provider !== 'meta' || kind === 'file') return undefined;
+  const { types, megabytes, text } = metaLimits[kind];
+  return types.includes(type.toLowerCase()) && size <= megabytes * 1024 * 1024 ? undefined : text;
 }
 
 export function attachmentKind(file: AttachmentFile): 'image' | 'video' | 'file' {

@@ -122,7 +122,9 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   });
   await press(page, '确认低于底线保存');
   await press(page, '关闭');
-  await page.getByText('1 款产品 · 100 件').waitFor();
+  await page.getByRole('region', { name: '草稿', exact: true }).getByRole('article').waitFor();
+  // Its draft is no unfinished work any more.
+  await expect.poll(() => page.getByText('1 款产品 · 100 件').count()).toBe(0);
   const made = await api<TradeDocument[]>(page, 'GET', 'documents');
   expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);
 });

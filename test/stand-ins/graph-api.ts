@@ -96,7 +96,7 @@ export class GraphApi {
     };
   }
 
-  #usualAnswer({ headers }: IncomingMessage, { resource, query }: GraphRequest): GraphAnswer {
+  #usualAnswer({ headers }: IncomingMessage, { resource, query, body }: GraphRequest): GraphAnswer {
     if (headers.authorization !== `Bearer ${this.accessToken}`) return { status: 401 };
     const id = this.phoneNumberId;
     switch (resource) {
@@ -105,6 +105,7 @@ export class GraphApi {
       case `${this.wabaId}/phone_numbers`:
         return { body: { data: [{ id: '99' }, { id }].slice(0, Number(query.get('limit'))) } };
       case `${id}/media`:
+        if (!isTaken(body)) return { status: 400 };
         return { body: { id: `media-${randomUUID()}` } };
       case `${id}/messages`:
         return { body: { messages: [{ id: `wamid.${randomUUID()}` }] } };
@@ -112,6 +113,13 @@ export class GraphApi {
         return { status: 400 };
     }
   }
+}
+
+/** Of pictures and videos it takes a few kinds, up to a size. */
+function isTaken({ type, file }: Record<string, unknown>): boolean {
+  if (!(file instanceof Blob)) return false;
+  if (type === 'image') return /^image\/(jpeg|png)$/.test(file.type) && file.size <= 5 * 1024 * 1024;
+  return type !== 'video' || (/^video\/(mp4|3gpp)$/.test(file.type) && file.size <= 16 * 1024 * 1024);
 }
 
 async function read(request: IncomingMessage): Promise<GraphRequest> {

@@ -9,6 +9,7 @@ export interface ModelRequest {
     messages?: { role: string; content: unknown }[];
     temperature?: number;
     max_tokens?: number;
+    thinking?: { type: string };
     stream?: boolean;
   };
   userText: string;
@@ -75,6 +76,26 @@ function featureOf(body: ModelRequest['body'], userText: string, userJson: unkno
   if (limit === 1600) return 'reception';
   if (userText.startsWith('Translate from ')) return 'translation';
   return temperature === 0 && limit === undefined ? 'structured' : 'other';
+}
+
+/**
+ * What a service makes of a request before any script: one that has switched the model off refuses it, and a model that
+ * thinks first has used up a short answer's tokens by then, unless it was told not to think. Some can't do without.
+ */
+export function replyOfItself({ body }: ModelRequest): ModelReply | undefined {
+  const { model = '', max_tokens: limit = Number.POSITIVE_INFINITY, thinking } = body;
+  const refuse = (message: string) => {
+    const error = { code: 'invalid_request_error', type: 'invalid_request_error', message };
+    return { status: 400, error };
+  };
+  if (model === 'deepseek-chat') {
+    return refuse('The supported API model names are deepseek-flash or deepseek-pro, but you passed it.');
+  }
+  if (!/deepseek|doubao-seed/.test(model)) return undefined;
+  if (thinking?.type !== 'disabled') return limit < 1000 ? { content: '', finish: 'length' } : undefined;
+  return model.endsWith('-thinking')
+    ? refuse('Unsupported thinking type for the current model: disabled')
+    : undefined;
 }
 
 export function answerBody(request: ModelRequest, reply: ModelReply): Buffer {

@@ -12,6 +12,7 @@ import {
   type ModelReply,
   type ModelRequest,
   readRequest,
+  replyOfItself,
 } from './model-answers.ts';
 
 interface ModelCall extends ModelRequest {
@@ -124,6 +125,8 @@ class ModelServer {
   }
 
   #replyTo(call: ModelCall): ModelReply | Promise<ModelReply> {
+    const ownReply = replyOfItself(call);
+    if (ownReply) return ownReply;
     const fitting = this.#scripts.filter(({ when }) => fits(call, when));
     const script = fitting.find(({ always }) => !always) ?? fitting[0];
     if (script && !script.always) this.#scripts.splice(this.#scripts.indexOf(script), 1);

@@ -13,8 +13,12 @@ import { StepForm, type StepProps } from './step-form.tsx';
 export function ModelStep({ onDone, onLater }: StepProps) {
   const [presetId, setPresetId] = useState(modelPresets[0]?.id);
   const [apiKey, setApiKey] = useState('');
-  const { name = '', baseUrl = '', model = '' } = modelPresets.find(({ id }) => id === presetId) ?? {};
-  const credentials = { baseUrl, model, apiKey: apiKey.trim() };
+  const preset = modelPresets.find(({ id }) => id === presetId);
+  // Services replace their models faster than this program is updated.
+  const [ownModel, setOwnModel] = useState<string>();
+  const { name = '', baseUrl = '' } = preset ?? {};
+  const model = ownModel ?? preset?.model ?? '';
+  const credentials = { baseUrl, model: model.trim(), apiKey: apiKey.trim() };
 
   const test = useMutation({ mutationFn: () => apiClient.testAiCredentials(credentials) });
   const save = useMutation({
@@ -27,8 +31,7 @@ export function ModelStep({ onDone, onLater }: StepProps) {
   });
   const receipt = test.data?.receipt;
 
-  function changeKey(key: string) {
-    setApiKey(key);
+  function forgetTest() {
     test.reset();
     save.reset();
   }
@@ -46,7 +49,7 @@ export function ModelStep({ onDone, onLater }: StepProps) {
       onLater={onLater}
       actions={
         <>
-          <Button type="submit" disabled={!credentials.apiKey} busy={test.isPending}>
+          <Button type="submit" disabled={!credentials.apiKey || !credentials.model} busy={test.isPending}>
             {test.isPending ? '请稍等…' : '测试连接'}
           </Button>
           <Button
@@ -65,7 +68,9 @@ export function ModelStep({ onDone, onLater }: StepProps) {
         value={presetId ?? ''}
         onChange={(id) => {
           setPresetId(id);
-          changeKey('');
+          setOwnModel(undefined);
+          setApiKey('');
+          forgetTest();
         }}
         options={modelPresets.map(option)}
       />
@@ -74,14 +79,24 @@ export function ModelStep({ onDone, onLater }: StepProps) {
           <Input readOnly value={baseUrl} />
         </Field>
         <Field label="模型名">
-          <Input readOnly value={model} />
+          <Input
+            maxLength={120}
+            value={model}
+            onChange={({ target }) => {
+              setOwnModel(target.value);
+              forgetTest();
+            }}
+          />
         </Field>
         <Field label="API Key">
           <Input
             type="password"
             autoComplete="off"
             value={apiKey}
-            onChange={({ target }) => changeKey(target.value)}
+            onChange={({ target }) => {
+              setApiKey(target.value);
+              forgetTest();
+            }}
           />
         </Field>
       </Fields>

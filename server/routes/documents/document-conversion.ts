@@ -13,6 +13,7 @@ import {
   convertDocument,
   copyDocument,
   type DocumentConversionNeeds,
+  readdressDocument,
   renewDocument,
   reviseDocument,
 } from '../../services/documents/document-conversion.ts';
@@ -62,6 +63,13 @@ export function documentConversionRoutes(needs: DocumentConversionNeeds): Router
       const id = idSchema.parse(request.params.id);
       renewalSchema.parse(request.body);
       response.status(201).json(await renewDocument(needs, ownerOf(request), id));
+    }),
+  );
+  router.post(
+    '/:id/readdress',
+    asyncRoute(async (request, response) => {
+      const id = idSchema.parse(request.params.id);
+      response.status(201).json(await readdressDocument(needs, ownerOf(request), id));
     }),
   );
   router.post(

@@ -14,6 +14,7 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { type OutdatedFactsNeeds, outdatedFacts } from '../../services/documents/outdated-facts.ts';
 import { quotationReopen } from '../../services/quotation/quotation-reopen.ts';
 
 const dayText = z.string().regex(/^\d{4}-\d\d-\d\d$/);
@@ -28,16 +29,19 @@ const filterSchema = z.strictObject({
     .enum(['true', 'false'])
     .transform((value) => value === 'true')
     .exactOptional(),
+  /** Only quotations that customers hold and can't accept any more. */
+  expired: z.literal('true').exactOptional(),
   /** Asks only for what a list shows. */
   view: z.literal('list').exactOptional(),
 });
 
 /** What is stored of documents, and what new ones start with. */
-export function documentRoutes(needs: {
-  documents: DocumentRepository;
-  workbench: Pick<WorkbenchRepository, 'listProducts'>;
-  now: () => number;
-}): Router {
+export function documentRoutes(
+  needs: OutdatedFactsNeeds & {
+    documents: DocumentRepository;
+    workbench: Pick<WorkbenchRepository, 'listProducts'>;
+  },
+): Router {
   const { documents, workbench, now } = needs;
   const router = Router();
   router.get(
@@ -71,9 +75,12 @@ export function documentRoutes(needs: {
   router.get(
     '/',
     asyncRoute(async (request, response) => {
-      const { view, ...filter } = filterSchema.parse(request.query);
-      const read = view ? documents.listed : documents.list;
-      response.json(await read(ownerOf(request), filter));
+      const { view, expired, ...filter } = filterSchema.parse(request.query);
+      const owner = ownerOf(request);
+      const found = await (view ? documents.listed : documents.list)(owner, filter);
+      if (!expired) return response.json(found);
+      const ids = await documents.expiredQuotations(owner, documentDay(new Date(now())));
+      response.json(found.filter(({ id }) => ids.has(id)));
     }),
   );
   router.get(
@@ -105,6 +112,12 @@ export function documentRoutes(needs: {
     asyncRoute(async (request, response) => {
       const { rootId } = await documents.get(ownerOf(request), idSchema.parse(request.params.id));
       response.json(await documents.list(ownerOf(request), { rootId }));
+    }),
+  );
+  router.get(
+    '/:id/outdated',
+    asyncRoute(async (request, response) => {
+      response.json(await outdatedFacts(needs, ownerOf(request), idSchema.parse(request.params.id)));
     }),
   );
   router.get(

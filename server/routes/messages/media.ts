@@ -1,11 +1,16 @@
 import { type Response, Router } from 'express';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { blockedAttachment, MEDIA_UPLOAD_LIMIT_BYTES } from '../../../shared/messages/attachments.ts';
+import {
+  blockedAttachment,
+  channelRefusal,
+  MEDIA_UPLOAD_LIMIT_BYTES,
+} from '../../../shared/messages/attachments.ts';
 import {
   type MediaUpload,
   mediaRetentionSchema,
   mediaUploadSchema,
 } from '../../../shared/messages/message-inputs.ts';
+import type { Provider } from '../../../shared/types.ts';
 import { hasErrorCode } from '../../../tools/error-code.ts';
 import type { AiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.ts';
 import type { StoredMedia } from '../../db/messages/message-media.ts';
@@ -53,7 +58,8 @@ export function mediaRoutes(
       if (!Buffer.isBuffer(buffer)) throw new DomainError('MEDIA_BODY_REQUIRED', 400, '附件内容不能为空');
       const upload = mediaUploadSchema.parse(request.query);
       const { id: conversationId } = await ownedConversation(repository, request, upload.accountId);
-      validateMediaUpload(upload, buffer.length);
+      const { provider } = await ownedAccount(needs, request, upload.accountId);
+      validateMediaUpload(upload, buffer.length, provider);
       if (upload.aiDraftRunId) await drafts.validRun(ownerOf(request), conversationId, upload.aiDraftRunId);
       response.status(201).json(await channels.sendMedia({ ...upload, conversationId, buffer }));
     }),
@@ -112,10 +118,11 @@ export function mediaRoutes(
   return router;
 }
 
-/** Refuses what no channel may send, before anything is stored. */
+/** Refuses what no channel may send, or the account's doesn't take, before anything is stored. */
 export function validateMediaUpload(
   { kind, fileName, mimeType }: Pick<MediaUpload, 'kind' | 'fileName' | 'mimeType'>,
   sizeBytes: number,
+  provider: Provider,
 ): void {
   if (sizeBytes < 1 || sizeBytes > MEDIA_UPLOAD_LIMIT_BYTES) {
     throw new DomainError('MEDIA_SIZE_INVALID', 413, '附件大小必须在 1B 到 25MB 之间');
@@ -127,6 +134,8 @@ export function validateMediaUpload(
   if (blockedAttachment({ name: fileName, type: mimeType })) {
     throw new DomainError('MEDIA_TYPE_BLOCKED', 400, '该文件类型不允许发送');
   }
+  const refusal = channelRefusal(provider, { kind, type: mimeType, size: sizeBytes });
+  if (refusal) throw new DomainError('MEDIA_TYPE_INVALID', 400, refusal);
 }
 
 function copyGone(): DomainError {

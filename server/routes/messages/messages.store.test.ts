@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Router } from 'express';
 import { expect, onTestFinished, test } from 'vitest';
+import type { Provider } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -139,16 +140,20 @@ test('sends an attachment of any type as the bytes it is', async () => {
 
 test.each([
   ['image', 'photo.jpg', 'image/jpeg', 1, null],
+  ['image', 'photo.webp', 'image/webp', 1, 'MEDIA_TYPE_INVALID', 'meta'],
   ['file', 'data.bin', 'application/octet-stream', 25 * 1024 * 1024, null],
   ['image', 'photo.jpg', 'application/pdf', 1, 'MEDIA_TYPE_INVALID'],
   ['video', 'clip.mp4', 'image/png', 1, 'MEDIA_TYPE_INVALID'],
   ['image', 'logo.png', 'image/svg+xml', 1, 'MEDIA_TYPE_BLOCKED'],
   ['file', 'setup.BAT', 'text/plain', 1, 'MEDIA_TYPE_BLOCKED'],
-] as const)('an upload as %s of %s (%s, %i bytes): %s', (kind, fileName, mimeType, size, code) => {
-  const check = () => validateMediaUpload({ kind, fileName, mimeType }, size);
-  if (code === null) expect(check).not.toThrow();
-  else expect(check).toThrow(expect.objectContaining({ code }));
-});
+] as const)(
+  'an upload as %s of %s (%s, %i bytes): %s',
+  (kind, fileName, mimeType, size, code, channel: Provider = 'demo') => {
+    const check = () => validateMediaUpload({ kind, fileName, mimeType }, size, channel);
+    if (code === null) expect(check).not.toThrow();
+    else expect(check).toThrow(expect.objectContaining({ code }));
+  },
+);
 
 test('gives a kept attachment back, and notices when the copy is gone', async () => {
   const { owner, conversation, media, ask, url } = await startChat();

@@ -3,9 +3,9 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import {
   type ChatModel,
   callChatCompletion,
-  disablesThinking,
   ModelCallError,
   type ModelCallNeeds,
+  thinksAloud,
   valueAt,
 } from '../ai-models/chat-completions.ts';
 import { modelJson } from '../ai-models/model-json.ts';
@@ -42,14 +42,25 @@ export async function askDraftModel(
 ): Promise<unknown> {
   calls.signal.throwIfAborted();
   const user = JSON.stringify(facts);
-  const { answer, thinkingDisabled } = await requestAnswer(needs, calls, {
+  const { owner, model, signal, limitMs } = calls;
+  let thinkingDisabled = thinksAloud(model.model);
+  const request = {
     temperature: 0.2,
     max_tokens: budgetTokens,
-    response_format: { type: 'json_object' },
+    response_format: { type: 'json_object' as const },
     messages: [
-      { role: 'system', content: system },
-      { role: 'user', content: user },
+      { role: 'system' as const, content: system },
+      { role: 'user' as const, content: user },
     ],
+  };
+  const answer = await callChatCompletion(needs, model, owner, request, {
+    timeoutMs: limitMs,
+    signal,
+    onThinking: () => {
+      thinkingDisabled = false;
+    },
+  }).catch((error: unknown) => {
+    throw error instanceof ModelCallError ? refusalOf(error) : error;
   });
   const choice = valueAt(answer, 'choices', '0') ?? undefined;
   const content = valueAt(choice, 'message', 'content');
@@ -78,27 +89,6 @@ export async function askDraftModel(
     throw new DomainError('AI_DRAFT_RESPONSE', 502, '模型输出被截断，请重试或更换模型');
   }
   return modelJson(content);
-}
-
-/** Some services refuse the wish not to think aloud: they are asked once more without it. */
-async function requestAnswer(
-  needs: ModelCallNeeds,
-  { owner, model, signal, limitMs }: DraftCalls,
-  request: Parameters<typeof callChatCompletion>[3],
-): Promise<{ answer: unknown; thinkingDisabled: boolean }> {
-  const ask = (extra: object) =>
-    callChatCompletion(needs, model, owner, { ...request, ...extra }, { timeoutMs: limitMs, signal });
-  try {
-    if (!disablesThinking(model.model)) return { answer: await ask({}), thinkingDisabled: false };
-    try {
-      return { answer: await ask({ thinking: { type: 'disabled' } }), thinkingDisabled: true };
-    } catch (error) {
-      if (!(error instanceof ModelCallError) || (error.status !== 400 && error.status !== 422)) throw error;
-      return { answer: await ask({}), thinkingDisabled: false };
-    }
-  } catch (error) {
-    throw error instanceof ModelCallError ? refusalOf(error) : error;
-  }
 }
 
 function refusalOf({ status }: ModelCallError): DomainError {

@@ -2,9 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
 import { EncryptionService } from '../../security/encryption.ts';
-import { callChatCompletion } from './chat-completions.ts';
+import { callChatCompletion, valueAt } from './chat-completions.ts';
 
-test('a call that is called off ends at the model service too, also in the middle of the answer', async () => {
+/** A service that answers like the real ones, and what is needed to call it. */
+async function modelService() {
   const models = await startModelServer();
   onTestFinished(() => models.close());
   const encryption = new EncryptionService(randomBytes(32));
@@ -14,7 +15,32 @@ test('a call that is called off ends at the model service too, also in the middl
     encryption,
   };
   const model = { baseUrl: models.url, apiKeyCipher: encryption.encrypt('key'), model: 'm-1' };
-  const request = { messages: [{ role: 'user' as const, content: 'Hello' }] };
+  const messages = [{ role: 'user' as const, content: 'Hello' }];
+  return { models, needs, model, messages };
+}
+
+test.each([
+  ['deepseek-flash', [{ type: 'disabled' }]],
+  ['GLM-4.5-Air', [{ type: 'disabled' }]],
+  ['glm-5', [{ type: 'disabled' }]],
+  ['doubao-seed-2-0-lite-260428', [{ type: 'disabled' }]],
+  ['doubao-seed-1-6-thinking', [{ type: 'disabled' }, undefined]],
+  ['glm-4-flash-250414', [undefined]],
+  ['glm-45', [undefined]],
+  ['qwen3', [undefined]],
+])('%s is asked for a short answer without thinking, as far as it can', async (name, wishes) => {
+  const { models, needs, model, messages } = await modelService();
+  const request = { messages, max_tokens: 2000 };
+  const answer = await callChatCompletion(needs, { ...model, model: name }, 'u_anna', request, {
+    timeoutMs: 20_000,
+  });
+  expect(valueAt(answer, 'choices', '0', 'finish_reason')).toBe('stop');
+  expect(models.calls().map(({ body }) => body.thinking)).toEqual(wishes);
+});
+
+test('a call that is called off ends at the model service too, also in the middle of the answer', async () => {
+  const { models, needs, model, messages } = await modelService();
+  const request = { messages };
   for (const reply of [{ hang: true }, { stallAfter: 10 }]) {
     models.answer(reply);
     const controller = new AbortController();

@@ -25,8 +25,14 @@ interface ChatRequest {
   temperature?: number;
   max_tokens?: number;
   response_format?: { type: 'json_object' };
-  /** For models that `disablesThinking` names. */
-  thinking?: { type: 'disabled' };
+}
+
+interface CallOptions {
+  timeoutMs: number;
+  signal?: AbortSignal;
+  read?: (response: Response) => Promise<unknown>;
+  /** Told when the service would not do without thinking, and was asked once more. */
+  onThinking?: () => void;
 }
 
 /** Why a model service gave no answer. The other side's own words stay out: they may repeat prompt, address and key. */
@@ -44,7 +50,8 @@ export class ModelCallError extends Error {
 }
 
 /**
- * The only call to model services. Gives the answer's JSON, or null for a body that is none; `read` takes another way
+ * The only call to model services. None of our questions is worth thinking aloud for: it takes seconds, costs ten times the
+ * answer, and uses up the tokens that the answer is allowed. Gives the answer's JSON, or null for a body that is none; `read` takes another way
  * from the response to the answer. Fails with the address policy's refusal, with a `ModelCallError`, or with a
  * `DomainError` of `read`.
  */
@@ -53,23 +60,29 @@ export async function callChatCompletion(
   { baseUrl, apiKeyCipher, model }: ChatModel,
   owner: string,
   request: ChatRequest,
-  options: { timeoutMs: number; signal?: AbortSignal; read?: (response: Response) => Promise<unknown> },
+  { timeoutMs, signal, read = readAnswer, onThinking }: CallOptions,
 ): Promise<unknown> {
-  const { timeoutMs, signal, read = readAnswer } = options;
   const endpoint = await validateAiEndpoint(owner, baseUrl, config, repository);
   const timeout = AbortSignal.timeout(timeoutMs);
-  try {
-    const response = await fetch(endpoint, {
+  const ask = (wish: object) =>
+    fetch(endpoint, {
       method: 'POST',
       headers: {
         'content-type': 'application/json',
         authorization: `Bearer ${encryption.decrypt(apiKeyCipher)}`,
       },
-      body: JSON.stringify({ model, ...request }),
+      body: JSON.stringify({ model, ...request, ...wish }),
       redirect: 'error',
       signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
     });
-    return await read(response);
+  try {
+    if (!thinksAloud(model)) return await read(await ask({}));
+    const response = await ask({ thinking: { type: 'disabled' } });
+    if (response.status !== 400 && response.status !== 422) return await read(response);
+    // Some services refuse what they don't know, and some models can't do without.
+    await response.body?.cancel();
+    onThinking?.();
+    return await read(await ask({}));
   } catch (error) {
     if (error instanceof DomainError || error instanceof ModelCallError) throw error;
     if (signal?.aborted) throw new ModelCallError('aborted');
@@ -90,7 +103,7 @@ export function valueAt(json: unknown, ...keys: string[]): unknown {
   return keys.reduce((value, key) => (value === undefined ? value : Object(value)[key]), json);
 }
 
-/** Models that would think aloud, and use up the answer's tokens for it. */
-export function disablesThinking(model: string): boolean {
-  return /deepseek|glm-(4\.)?[5-9]/i.test(model);
+/** Whether the model thinks first unless it is told not to, in the words that these services share. */
+export function thinksAloud(model: string): boolean {
+  return /deepseek|glm-(4\.)?[5-9]|doubao-seed/i.test(model);
 }

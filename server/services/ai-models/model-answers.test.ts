@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { disablesThinking } from './chat-completions.ts';
+import { UNKNOWN_MODEL } from '../../../shared/ai-models/model-refusal.ts';
 import { extractJsonObject, modelJson } from './model-json.ts';
 import { parseReceptionCompletion, receptionModelBody, receptionModelError } from './strict-completion.ts';
 
@@ -47,6 +47,19 @@ test.each([
   expect(receptionModelError(status, body)).toMatchObject({ code, httpStatus: 502 });
 });
 
+test.each([
+  { error: { message: 'The supported API model names are a-pro or a-flash, but you passed a-chat.' } },
+  {
+    error: { code: 'InvalidEndpointOrModel.NotFound', message: 'The model or endpoint x-1.5 does not exist' },
+  },
+  { error: { code: '1211', message: '模型不存在，请检查模型代码。' } },
+  { code: 20012, message: 'Model does not exist. Please check it carefully.', data: null },
+])('a model that the service does not have is told from other refusals: %j', (body) => {
+  expect(receptionModelError(400, body).message).toBe(UNKNOWN_MODEL);
+  const other = { code: 20015, message: 'Value error, current model does not support parameter' };
+  expect(receptionModelError(400, other).message).not.toBe(UNKNOWN_MODEL);
+});
+
 test('only a single, whole reply is taken from an answer', async () => {
   const parts = [
     { type: 'text', text: '{"a"' },
@@ -75,9 +88,4 @@ test('only a single, whole reply is taken from an answer', async () => {
   const body = (bytes: number) => receptionModelBody(new Response('1'.padEnd(bytes)));
   expect(await body(100_000)).toBe(1);
   await expect(body(100_001)).rejects.toThrow('模型响应过大，已停止解析');
-});
-
-test('models that think aloud are told not to', () => {
-  const models = ['GLM-4.5-Air', 'glm-5', 'deepseek-chat', 'glm-4-flash', 'glm-45', 'glm-4.1v', 'qwen3'];
-  expect(models.filter(disablesThinking)).toEqual(['GLM-4.5-Air', 'glm-5', 'deepseek-chat']);
 });

@@ -1,4 +1,4 @@
-import { modelRefusalText } from '../../../shared/ai-models/model-refusal.ts';
+import { modelRefusalText, UNKNOWN_MODEL } from '../../../shared/ai-models/model-refusal.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { readJson } from '../../network/read-body.ts';
@@ -40,8 +40,17 @@ export function receptionModelError(status: number, body: unknown): DomainError 
     ([, statuses, providerCodes]) => statuses.includes(status) || providerCodes.includes(providerCode),
   );
   if (known) return new DomainError(known[0], 502, modelRefusalText(known[1][0]));
-  const code = status >= 500 ? 'RECEPTION_UPSTREAM' : 'RECEPTION_MODEL_REJECTED';
-  return new DomainError(code, 502, modelRefusalText(status));
+  if (status >= 500) return new DomainError('RECEPTION_UPSTREAM', 502, modelRefusalText(status));
+  const message = isUnknownModel(body) ? UNKNOWN_MODEL : modelRefusalText(status);
+  return new DomainError('RECEPTION_MODEL_REJECTED', 502, message);
+}
+
+/** Each service has a code of its own for it, or none. Their words are only looked at, and go no further. */
+function isUnknownModel(body: unknown): boolean {
+  const { code, message } = Object(valueAt(body, 'error') ?? body);
+  return /model.{0,200}not (exist|found)|supported api model|invalid_model|模型.{0,100}(不存在|下线)/is.test(
+    `${code} ${message}`,
+  );
 }
 
 /** The JSON of the one, complete reply in an answer. Never a part of one: a customer would read it. */

@@ -1,7 +1,11 @@
 import { createHash } from 'node:crypto';
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
-import { type DocumentPayload, normalizeDocument } from '../../../shared/documents/document-payload.ts';
+import {
+  type DocumentParty,
+  type DocumentPayload,
+  normalizeDocument,
+} from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
   isConvertible,
@@ -12,15 +16,17 @@ import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { type Conversation, isE164PhoneNumber } from '../../../shared/types.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
+import { openContactChat, type ProvisionNeeds } from '../contacts/provision-contact.ts';
 import { confirmReview, type PricingReviewNeeds, reviewPricing } from './pricing-review.ts';
 import { validPayload } from './valid-payload.ts';
 
 // New documents out of stored ones, which stay as they are.
 
-export interface DocumentConversionNeeds extends PricingReviewNeeds {
+export interface DocumentConversionNeeds extends PricingReviewNeeds, ProvisionNeeds {
   documents: DocumentRepository;
   documentToday: () => string;
 }
@@ -166,4 +172,30 @@ async function datedToday(
   { type, payload }: TradeDocument,
 ): Promise<DocumentPayload> {
   return validPayload(type, datedFrom(payload, documentToday(), await documents.settings(owner)));
+}
+
+/** The next revision, in the chat with the number that the customer has now. */
+export async function readdressDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+): Promise<TradeDocument> {
+  const { documents, repository } = needs;
+  const document = await documents.get(owner, id);
+  const contact = await repository.getContact(owner, document.contactId);
+  if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '联系人已删除或无权访问');
+  const chat = await openContactChat(needs, contact);
+  const payload = { ...document.payload, buyer: withPresentNumber(document.payload.buyer, chat) };
+  const { id: conversationId, contactId } = chat;
+  return documents.revise(owner, document, payload, undefined, { contactId, conversationId });
+}
+
+/** Whoever else was named as the buyer stays, and so does what is no number. */
+function withPresentNumber(buyer: DocumentParty, { contactName, contactPhone }: Conversation): DocumentParty {
+  if (!isE164PhoneNumber(buyer.contact)) return buyer;
+  // Who never gave a name goes by the number.
+  const isNameless = buyer.name === buyer.contact;
+  return isNameless || buyer.name === contactName
+    ? { ...buyer, name: contactName, contact: contactPhone }
+    : buyer;
 }

@@ -1,4 +1,5 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
+import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import { paymentForLanguage } from '../../../shared/documents/payment-terms.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
@@ -29,7 +30,7 @@ export async function quotationWithoutLines(
     currency,
     issueDate,
     validUntil: dateAfter(issueDate, defaults.validityDays),
-    seller: { ...defaults.seller, name: defaults.seller.name || identity.company },
+    seller: sellerOf(defaults, identity),
     lines: [],
     total: 0,
     totalCartons: 0,
@@ -49,6 +50,11 @@ export async function quotationWithoutLines(
   }
   return payload;
 }
+
+export const sellerOf = (
+  { seller }: Pick<DocumentSettings, 'seller'>,
+  { company }: Pick<WorkbenchSettings['identity'], 'company'>,
+) => ({ ...seller, name: seller.name || company });
 
 /** The buyer of another customer's quotation must not stand in this one unnoticed. */
 function checkBuyer({ conversationId, documentTerms = {} }: QuotationRequest): void {

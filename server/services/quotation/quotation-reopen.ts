@@ -153,7 +153,7 @@ function withTypedTotals(inputs: LandedQuoteRequest, packing: Reopened['packing'
 }
 
 /** What the owner entered, with the amounts of the whole shipment. Older documents kept only the line's shares. */
-function shipmentInputs(stored: StoredDecision): LandedQuoteRequest | undefined {
+export function shipmentInputs(stored: StoredDecision): LandedQuoteRequest | undefined {
   const entered = landedQuoteRequestSchema.safeParse(stored.inputCalculation);
   if (entered.success) return entered.data;
   const { data } = landedQuoteRequestSchema.safeParse(stored.calculation);

@@ -21,6 +21,7 @@ import type {
   ListedDocument,
   TradeDocument,
 } from '../../../shared/documents/document-types.ts';
+import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
 import type { Merged } from '../../editing/merge-changes.ts';
 import { apiRoot, request, withJson } from '../request.ts';
@@ -40,6 +41,7 @@ export const documentRoutes = {
     return family.find((document) => document.id === id) ?? documentRoutes.getDocument(id);
   },
   documentVersions: (id: string) => request<TradeDocument[]>(`${documents}/${id}/versions`),
+  outdatedFacts: (id: string) => request<OutdatedFacts>(`${documents}/${id}/outdated`),
   documentProducts: () => request<DocumentProduct[]>(`${documents}/products`),
 
   documentDefaults: () => request<DocumentSettings>(`${documents}/defaults`),
@@ -89,6 +91,9 @@ export const documentRoutes = {
   copyDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/copy`, { method: 'POST' }),
   renewDocument: (id: string) =>
     request<TradeDocument>(`${documents}/${id}/renew`, { method: 'POST', body: '{}' }),
+  /** A new revision, in the chat with the number that the customer has now. */
+  readdressDocument: (id: string) =>
+    request<TradeDocument>(`${documents}/${id}/readdress`, { method: 'POST' }),
   voidDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/void`, { method: 'POST' }),
   deleteDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`, { method: 'DELETE' }),
   restoreDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/restore`, { method: 'POST' }),

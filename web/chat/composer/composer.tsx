@@ -64,7 +64,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   }, [adoptedId, field]);
 
   function attach(files: readonly File[], errors: readonly string[] = []) {
-    const checked = validateAttachments(files, attachments.length);
+    const checked = validateAttachments(files, attachments.length, account.provider);
     outbox.attach(checked.files, [...errors, ...checked.errors].join('；') || null);
     // Enter sends from there.
     field.current?.focus({ preventScroll: true });

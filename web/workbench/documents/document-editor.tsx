@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAccounts } from '../../api/queries.ts';
@@ -66,6 +67,14 @@ export function DocumentEditor(props: DocumentEditorProps) {
 
   function cancel() {
     if (confirm(`作废 ${stored.number}？已发送的消息不会撤回。`)) editing.cancel.mutate();
+  }
+
+  /** The question goes on with the new version. */
+  function takePresent(present: PresentSeller) {
+    save.mutate(
+      { edited: { ...stored.payload, ...present } },
+      { onSuccess: () => editing.ask({ step: 'send' }) },
+    );
   }
 
   return (
@@ -160,10 +169,14 @@ export function DocumentEditor(props: DocumentEditorProps) {
           <SendConfirmation
             document={stored}
             obstacle={obstacle}
+            isBusy={isBusy}
             isSending={send.isPending}
             onBack={() => editing.ask(undefined)}
             // Once the buttons below can be pressed again, one of which gets the focus.
             onSend={() => send.mutate(undefined, { onSettled: () => editing.ask(undefined) })}
+            onView={onView}
+            onRequote={() => onRequote(stored)}
+            onTake={takePresent}
           />
         )}
       </div>

@@ -30,6 +30,8 @@ test.each([
 test.each([
   [['500 pcs', 'not 500 pcs, 800 pcs'], { value: 800, unit: 'piece' }],
   [['500pcs', 'Thanks'], { value: 500, unit: 'piece' }],
+  [['500 pcs', '✎ 50 pcs'], { value: 50, unit: 'piece' }],
+  [['500 pcs', '✎ 50'], undefined],
   [['1,200 公斤'], { value: 1200, unit: 'kg' }],
   // Thousands in Madrid, two and a half in London; and never 500.
   [['800 pcs', '2.500 pcs'], undefined],

@@ -4,12 +4,7 @@ import { requiredText, text } from '../../../../shared/field-schemas.ts';
 import { idSchema } from '../../../../shared/ids.ts';
 import { commercialSelectionSchema } from '../../../../shared/reception/business-records.ts';
 import type { Repository } from '../../../db/repository.ts';
-import {
-  callChatCompletion,
-  disablesThinking,
-  ModelCallError,
-  type ModelCallNeeds,
-} from '../../ai-models/chat-completions.ts';
+import { callChatCompletion, ModelCallError, type ModelCallNeeds } from '../../ai-models/chat-completions.ts';
 import { parseReceptionCompletion, readStrictly } from '../../ai-models/strict-completion.ts';
 import { RECEPTION_PROMPT } from './prompt.ts';
 
@@ -57,7 +52,6 @@ export async function completeReception(
         temperature: 0.2,
         max_tokens: 1600,
         response_format: { type: 'json_object' },
-        ...(disablesThinking(model) && { thinking: { type: 'disabled' } }),
         messages: [
           { role: 'system', content: RECEPTION_PROMPT },
           { role: 'user', content: JSON.stringify(request) },
