@@ -141,6 +141,8 @@ export interface KnownContact {
   /** What the contact calls itself. */
   notify?: string | undefined;
   verifiedName?: string | undefined;
+  /** What the phone shows above the chat, which may be the name from its address book. */
+  chatName?: string | undefined;
   /** "changed" for a new picture. */
   imgUrl?: string | null | undefined;
 }

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/documents/document-payload.ts';
 import type { DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { refreshAfter, type SavingQuestion, useDocumentSaving } from './use-document-saving.ts';
@@ -87,7 +88,9 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
-    setPayload((last) => ({ ...last, ...changes }));
+    setPayload((last) =>
+      withPlaces({ ...last, ...changes }, last, isNew ? saving.filledFrom.current : stored.payload),
+    );
     setIsDirty(true);
     setQuestion(undefined);
     setFault('');
@@ -155,4 +158,13 @@ function normalized(payload: DocumentPayload): DocumentPayload | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** Goods that their buyer fetches stand at none of the places where they were to be brought, until the term is changed back. */
+function withPlaces(next: DocumentPayload, last: DocumentPayload, stored: DocumentPayload): DocumentPayload {
+  const isFetched = isSoldAtFactory(next.lines);
+  if (isFetched === isSoldAtFactory(last.lines)) return next;
+  if (isFetched) return { ...next, loadingPort: '', destination: '' };
+  const { loadingPort, destination } = stored;
+  return { ...next, loadingPort, destination };
 }

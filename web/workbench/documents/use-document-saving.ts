@@ -106,6 +106,7 @@ export function useDocumentSaving(needs: DocumentSavingNeeds) {
     review,
     save,
     unanswered,
+    filledFrom,
     start(edited: DocumentPayload) {
       upToDate(edited, (complete) => {
         const issues = documentMissingInfo({ ...complete, type });
