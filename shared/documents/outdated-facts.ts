@@ -1,4 +1,4 @@
-import type { DocumentPayload } from './document-payload.ts';
+import type { DocumentParty, DocumentPayload } from './document-payload.ts';
 import type { TradeDocument } from './document-types.ts';
 
 /** What the owner's defaults say of who sells and where the money goes. */
@@ -12,6 +12,8 @@ export interface OutdatedFacts {
   newer: TradeDocument | null;
   /** The customer's number, if the document would go to a former one. */
   phone: string | null;
+  /** The buyer as they may read it, where an earlier program named them as only the owner does. */
+  buyer: DocumentParty | null;
   /** Lines that cost more by now than the customer would pay. */
   prices: { model: string; unitPrice: number; costPerUnit: number }[];
   /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */

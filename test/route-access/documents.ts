@@ -26,6 +26,7 @@ export async function rows({ database, conversation, documentToday }: AccessWorl
     ['PUT', `${all}/defaults`, { language: 'zh' }, 200, 200],
     ['PATCH', `${all}/defaults`, { changes: { language: 'en' }, expected: { language: 'zh' } }, 200, 200],
     ['GET', `${all}/products`, undefined, 200, 'nothing'],
+    ['GET', `${all}/buyer?conversationId=${conversation.id}`, undefined, 200, 404],
     ['GET', one, undefined, 200, 404],
     ['GET', `${one}/versions`, undefined, 200, 404],
     ['GET', `${one}/outdated`, undefined, 200, 404],

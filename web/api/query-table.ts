@@ -325,6 +325,11 @@ export const queries = {
   documentConversion: queryOf('document-conversion', ({ id, type }: { id: string; type: ConvertedType }) =>
     apiClient.documentConversion(id, type),
   ),
+  /** Whom a new document for a conversation names as the buyer. */
+  documentBuyer: queryOf('document-buyer', apiClient.documentBuyer, {
+    events: { 'contact.*': 'again' },
+    groups: ['customerWork', 'documents'],
+  }),
   documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
   /** What a line may be made of: without costs. */
   documentProducts: query('document-products', apiClient.documentProducts, {

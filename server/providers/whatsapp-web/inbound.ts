@@ -207,13 +207,16 @@ async function openChat(
 ): Promise<Chat> {
   const { repository } = session.needs;
   const phone = phoneFromJid(jid) ?? '';
+  // On a message of our own it is our name.
+  const notify = key.fromMe ? undefined : (pushName ?? undefined);
   const contact = await writeContacts(session, async () => {
     const known = await repository.getContactByAccountPhone(session.id, phone);
     return repository.upsertContact({
       accountId: session.id,
       providerContactId: jid,
-      // On a message of our own it is our name.
-      displayName: key.fromMe ? undefined : ownName(known, { notify: pushName ?? undefined }),
+      displayName: ownName(known, { notify }),
+      // An old message may hold an old name.
+      profileName: historical && known?.profileName ? undefined : notify,
       phone,
       source: 'whatsapp_web',
       origin: known?.origin ?? (historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message'),

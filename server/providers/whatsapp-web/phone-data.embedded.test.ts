@@ -5,7 +5,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { storedChats } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { node } from '../../../test/stand-ins/whatsapp/stanza.ts';
 
 const { FULL, ON_DEMAND } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
@@ -68,6 +68,8 @@ describe('what a phone hands over', async () => {
     expect(events.some(({ type }) => type === 'message.live')).toBe(false);
     const [chat] = await storedChats(repository, id);
     expect(chat).toMatchObject({ contactName: 'Ana Souza', unreadCount: 0 });
+    // The phone may show a chat under the name in its address book.
+    expect(await repository.contactOfAnyOwner(chat?.contactId ?? '')).toMatchObject({ profileName: '' });
   });
 
   test('all of it still, when a message of a group can’t be opened later', async () => {
@@ -83,7 +85,7 @@ describe('what a phone hands over', async () => {
     const chat = (await storedChats(repository, id))[0]?.id ?? '';
     await whatsAppWeb.requestEarlierHistory(id, chat);
     await soon(() => server.phoneRequests.at(-1)?.request.historySyncOnDemandRequest).toMatchObject({
-      chatJid: ANA,
+      chatJid: '111222333444@lid',
       onDemandMsgCount: 50,
     });
     await expect(whatsAppWeb.requestEarlierHistory(id, chat)).rejects.toMatchObject({ httpStatus: 409 });
@@ -123,6 +125,7 @@ describe('what a phone hands over', async () => {
     });
     expect(await repository.getContactByAccountPhone(id, '+5511987654321')).toMatchObject({
       displayName: 'Ana Souza',
+      profileName: 'aninha',
     });
     const changed = { from: ANA, id: 'PICTURE', type: 'picture' };
     server.device.send(node('notification', changed, [node('set')]));

@@ -8,6 +8,7 @@ import {
 import { idSchema } from '../../../shared/ids.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { documentSource } from '../../services/documents/customer-buyer.ts';
 import {
   conversion,
   convertDocument,
@@ -28,9 +29,9 @@ export function documentConversionRoutes(needs: DocumentConversionNeeds): Router
     '/:id/convert-preview',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const source = await documents.get(owner, idSchema.parse(request.params.id));
+      const { document } = await documentSource(needs, owner, idSchema.parse(request.params.id));
       const { type } = conversionPreviewSchema.parse(request.body);
-      response.json({ type, payload: await conversion(needs, owner, source, type) });
+      response.json({ type, payload: await conversion(needs, owner, document, type) });
     }),
   );
   router.post(

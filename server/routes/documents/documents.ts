@@ -14,6 +14,7 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { customerBuyer, documentSource } from '../../services/documents/customer-buyer.ts';
 import { type OutdatedFactsNeeds, outdatedFacts } from '../../services/documents/outdated-facts.ts';
 import { quotationReopen } from '../../services/quotation/quotation-reopen.ts';
 
@@ -34,6 +35,8 @@ const filterSchema = z.strictObject({
   /** Asks only for what a list shows. */
   view: z.literal('list').exactOptional(),
 });
+
+const buyerSchema = z.strictObject({ conversationId: idSchema });
 
 /** What is stored of documents, and what new ones start with. */
 export function documentRoutes(
@@ -89,6 +92,17 @@ export function documentRoutes(
       response.json(await documents.dueQuotations(ownerOf(request), documentDay(new Date(now()))));
     }),
   );
+  /** Whom a new document for a chat names. */
+  router.get(
+    '/buyer',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { conversationId } = buyerSchema.parse(request.query);
+      const conversation = await needs.repository.getConversation(owner, conversationId);
+      if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '请选择自己的客户会话');
+      response.json((await customerBuyer(needs, owner, conversation)).buyer);
+    }),
+  );
   router.get(
     '/:id',
     asyncRoute(async (request, response) => {
@@ -124,7 +138,7 @@ export function documentRoutes(
     '/:id/quotation-input',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { document, details } = await documents.raw(owner, idSchema.parse(request.params.id));
+      const { document, details } = await documentSource(needs, owner, idSchema.parse(request.params.id));
       if (document.type === 'PL' || document.status === 'void') {
         throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
       }

@@ -12,7 +12,7 @@ import { documentRepository } from '../../db/documents/document-repository.ts';
 
 const database = await testDatabase();
 const documents = '/workbench/documents';
-const allTrue: OutdatedFacts = { newer: null, phone: null, prices: [], present: {} };
+const allTrue: OutdatedFacts = { newer: null, phone: null, buyer: null, prices: [], present: {} };
 
 /** A quotation for pumps at 20 dollars, which cost 11 and the freight. */
 async function openQuoted() {

@@ -6,11 +6,12 @@ import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/out
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
+import { withOpenBuyer } from './customer-buyer.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
 
 export interface OutdatedFactsNeeds extends CostNeeds {
-  documents: Pick<DocumentRepository, 'raw' | 'get' | 'listed' | 'settings'>;
+  documents: Pick<DocumentRepository, 'raw' | 'get' | 'listed' | 'settings' | 'correctedBuyer'>;
   repository: Pick<Repository, 'getConversation' | 'getContact' | 'isNumberOfAnother'>;
 }
 
@@ -26,12 +27,14 @@ export async function outdatedFacts(
   const { documents, workbench } = needs;
   const stored = await documents.raw(owner, id);
   const { document } = stored;
+  const open = await withOpenBuyer(needs, owner, stored);
   const { business, identity } = await workbench.getSettings(owner);
   const defaults = await documents.settings(owner);
   const { validityDays } = defaults;
   return {
     newer: await newerVersion(documents, owner, document),
     phone: await presentPhone(needs.repository, owner, document),
+    buyer: open === stored ? null : open.document.payload.buyer,
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
     present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
   };

@@ -11,7 +11,7 @@ import type {
   pricingReviewSchema,
   revisionSchema,
 } from '../../../shared/documents/document-inputs.ts';
-import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { DocumentParty, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type {
   ConvertedType,
   DocumentFilter,
@@ -43,6 +43,10 @@ export const documentRoutes = {
   documentVersions: (id: string) => request<TradeDocument[]>(`${documents}/${id}/versions`),
   outdatedFacts: (id: string) => request<OutdatedFacts>(`${documents}/${id}/outdated`),
   documentProducts: () => request<DocumentProduct[]>(`${documents}/products`),
+
+  /** Whom a new document for the chat names. */
+  documentBuyer: (conversationId: string) =>
+    request<DocumentParty>(`${documents}/buyer?${new URLSearchParams({ conversationId })}`),
 
   documentDefaults: () => request<DocumentSettings>(`${documents}/defaults`),
   /** With the settings that the user started from only what has changed is written, and refused if others changed it. */

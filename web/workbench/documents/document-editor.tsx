@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
-import type { PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAccounts } from '../../api/queries.ts';
@@ -70,7 +69,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
   }
 
   /** The question goes on with the new version. */
-  function takePresent(present: PresentSeller) {
+  function takePresent(present: Partial<DocumentPayload>) {
     save.mutate(
       { edited: { ...stored.payload, ...present } },
       { onSuccess: () => editing.ask({ step: 'send' }) },

@@ -42,5 +42,11 @@ function groupOf(document: ListedDocument, today: string): string {
 
 /** The customers of the documents, the newest first, each by the oldest name that a document has for them. */
 export function documentCustomers(documents: readonly ListedDocument[]): [contactId: string, name: string][] {
-  return [...new Map(documents.map(({ contactId, payload }) => [contactId, payload.buyer.name]))];
+  const named = documents.filter(({ payload }) => payload.buyer.name);
+  return [
+    ...new Map([...documents, ...named].map(({ contactId, payload }) => [contactId, buyerLabel(payload)])),
+  ];
 }
+
+/** Documents may lack a name that the buyer may read. */
+export const buyerLabel = ({ buyer }: ListedDocument['payload']): string => buyer.name || '买方待补';

@@ -1,3 +1,4 @@
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
@@ -14,11 +15,11 @@ export interface WaysToMend {
   onView: (version: TradeDocument) => void;
   onRequote: () => void;
   /** Makes a new version that says what the defaults say. */
-  onTake: (present: PresentSeller) => void;
+  onTake: (present: PresentSeller | Pick<DocumentPayload, 'buyer'>) => void;
 }
 
-export const isOutdated = ({ newer, phone, prices, present }: OutdatedFacts): boolean =>
-  newer !== null || phone !== null || prices.length > 0 || Object.keys(present).length > 0;
+export const isOutdated = ({ newer, phone, buyer, prices, present }: OutdatedFacts): boolean =>
+  newer !== null || phone !== null || buyer !== null || prices.length > 0 || Object.keys(present).length > 0;
 
 interface OutdatedNotesProps extends WaysToMend {
   document: TradeDocument;
@@ -34,7 +35,7 @@ interface OutdatedNotesProps extends WaysToMend {
 export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
   const { onView, onRequote, onTake } = ways;
   const { payload } = document;
-  const { newer, phone, prices, present } = outdated;
+  const { newer, phone, buyer, prices, present } = outdated;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
   return (
     <section className={styles.private} role="status" aria-label="发送前请核对">
@@ -56,6 +57,16 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
           {!newer && (
             <Button size="small" disabled={busy} onClick={onReaddress}>
               改发到现在的号码
+            </Button>
+          )}
+        </div>
+      )}
+      {buyer && (
+        <div className="row wrap">
+          <p className="grow">买方写的是仅你可见的称呼：{payload.buyer.name}</p>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={() => onTake({ buyer })}>
+              {buyer.name ? `改为 ${cutText(buyer.name, MOST_SHOWN)}` : '去掉这个称呼'}
             </Button>
           )}
         </div>

@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
 import { type RefObject, useMemo, useRef, useState } from 'react';
-import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../../shared/documents/document-types.ts';
 import { queries } from '../../../api/query-table.ts';
 import { Modal } from '../../../ui/modal.tsx';
@@ -8,7 +7,8 @@ import { StatusLine } from '../../../ui/notes.tsx';
 import styles from './new-quotation.module.css';
 import { withPresentChat } from './present-chat.ts';
 import { QuotationDesk, type QuotationStart } from './quotation-desk.tsx';
-import { applyRequoteEdits } from './requote-edits.ts';
+import { applyRequoteEdits, type SourceEdits } from './requote-edits.ts';
+import { withTypedForEach } from './typed-for-each.ts';
 import { emptyWork, type Known, workOf } from './working-state.ts';
 
 /** What the workbench is opened for. */
@@ -20,7 +20,7 @@ export interface QuotationAims {
   initialDraftId?: string | undefined;
   /** A document to price again, with what was changed in its editor meanwhile. */
   sourceDocumentId?: string | undefined;
-  sourceEdits?: DocumentPayload | undefined;
+  sourceEdits?: SourceEdits | undefined;
 }
 
 export interface NewQuotationProps extends QuotationAims {
@@ -91,8 +91,8 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
   const isThere = (!draftId || draft.isFetchedAfterMount) && (!sourceId || requote.isFetchedAfterMount);
   if (!start && isRead && isThere) {
     const reopened = requote.data && applyRequoteEdits(requote.data.input, sourceEdits);
-    const stored = draft.error ? undefined : draft.data;
-    const input = stored ?? reopened?.input;
+    const stored = draft.data && !draft.error ? withTypedForEach(draft.data) : undefined;
+    const input = stored ?? (reopened && withTypedForEach(reopened.input));
     setStart({
       work: input
         ? withPresentChat(workOf(input, conversationId), chats.data ?? [])
