@@ -42,6 +42,8 @@ export interface Account {
   lastEventAt: string | null;
   lastError: string | null;
   qrDataUrl: string | null;
+  /** WhatsApp has locked the account for first messages to strangers; null once that is over. */
+  newChatsLockedUntil: string | null;
   createdAt: string;
   updatedAt: string;
   /** Never stored; only accounts of WhatsApp Web carry it. */

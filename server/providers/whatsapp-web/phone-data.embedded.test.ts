@@ -85,7 +85,7 @@ describe('what a phone hands over', async () => {
     const chat = (await storedChats(repository, id))[0]?.id ?? '';
     await whatsAppWeb.requestEarlierHistory(id, chat);
     await soon(() => server.phoneRequests.at(-1)?.request.historySyncOnDemandRequest).toMatchObject({
-      chatJid: ANA,
+      chatJid: '111222333444@lid',
       onDemandMsgCount: 50,
     });
     await expect(whatsAppWeb.requestEarlierHistory(id, chat)).rejects.toMatchObject({ httpStatus: 409 });

@@ -148,7 +148,7 @@ export interface KnownContact {
   imgUrl?: string | null | undefined;
 }
 
-type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck' | 'historyFiles';
+type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck' | 'historyFiles' | 'newChats';
 
 /** One account as the channel knows it while the server runs. */
 export class Session {

@@ -5,6 +5,7 @@ import { requestOptions } from './downloads.ts';
 import type { HistoryFiles } from './history-files.ts';
 import { keepingEncryption, watchedKeys } from './opened-messages.ts';
 import { protocolLogger } from './protocol-logger.ts';
+import { sentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
 export function socketOptions(
@@ -40,13 +41,6 @@ export function socketOptions(
     qrTimeout: config.waWebQrTimeoutMs,
     ...(agent && { agent, fetchAgent: agent }),
     options: { ...requestOptions(session.way, () => historyFiles.noteBroken()), signal },
-    getMessage: ({ id }) => sentText(session, id),
+    getMessage: ({ id }) => sentMessage(session, id ?? ''),
   };
-}
-
-/** For a customer's phone that could not read a message and asks for it again. */
-async function sentText(session: Session, id: string | null | undefined) {
-  const message = await session.needs.repository.findMessageByIdempotency(session.id, id);
-  const isText = message?.direction === 'outbound' && message.messageType === 'text' && !message.revokedAt;
-  return isText ? { extendedTextMessage: { text: message.body } } : undefined;
 }

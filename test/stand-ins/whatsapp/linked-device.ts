@@ -74,6 +74,19 @@ export class LinkedDevice {
     this.send(node('receipt', { id, from, t: '1', ...(type && { type }) }));
   }
 
+  tellLock(): void {
+    const data = { xwa2_notify_account_reachout_timelock: this.#server.lock };
+    const attrs = { op_name: 'NotificationUserReachoutTimelockUpdate' };
+    const update = node('update', attrs, Buffer.from(JSON.stringify({ data })));
+    this.send(node('notification', { from: USER, id: 'lock', type: 'mex', t: '1' }, [update]));
+  }
+
+  /** A customer's phone can't read a message, and asks for it once more. */
+  askAgain(id: string, from: string): void {
+    const retry = node('retry', { count: '1', id, t: '1', v: '1' });
+    this.send(node('receipt', { id, from, t: '1', type: 'retry' }, [retry]));
+  }
+
   /** Earlier chats, as the phone hands them over. */
   history(history: proto.IHistorySync, notification: proto.Message.IHistorySyncNotification = {}): void {
     this.fromOwnPhone({
@@ -200,6 +213,9 @@ export class LinkedDevice {
     const server = this.#server;
     if (server.isDeaf) return;
     const { id = '', to = '' } = stanza.attrs;
+    const answer = { class: 'message', id, from: to, t: server.time };
+    const error = server.refusalOf(to);
+    if (error) return this.send(node('ack', { ...answer, error }));
     const copies = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'participants'), 'to').map((target) => ({
       jid: target.attrs.jid ?? '',
       enc: getBinaryNodeChild(target, 'enc'),
@@ -214,8 +230,7 @@ export class LinkedDevice {
       if (request) server.phoneRequests.push({ id, request });
       else if (phone.number !== server.number) server.received.push({ id, to, message });
     }
-    const error = server.refuseWith;
-    this.send(node('ack', { class: 'message', id, from: to, t: server.time, ...(error && { error }) }));
+    this.send(node('ack', answer));
   }
 
   async #answer(query: BinaryNode): Promise<void> {
@@ -266,6 +281,9 @@ export class LinkedDevice {
           bundles.filter((bundle) => bundle !== undefined),
         ),
       );
+    } else if (query.attrs.xmlns === 'w:mex') {
+      const data = { xwa2_fetch_account_reachout_timelock: server.lock };
+      reply(node('result', {}, Buffer.from(JSON.stringify({ data }))));
     } else if (query.attrs.xmlns === 'usync') {
       const users = getBinaryNodeChildren(getBinaryNodeChild(request, 'list'), 'user');
       reply(

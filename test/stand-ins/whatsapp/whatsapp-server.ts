@@ -31,6 +31,8 @@ const FILES = 'https://web.whatsapp.com';
 export class WhatsAppServer {
   /** Messages that left for a customer, as the customer's phone read them. */
   readonly received: { id: string; to: string; message: proto.Message }[] = [];
+  /** Where the system has tried to write to a customer, also when that was refused. */
+  readonly tried: string[] = [];
   /** Requests to the user's own phone: earlier history, whole history, a message again. */
   readonly phoneRequests: { id: string; request: proto.Message.IPeerDataOperationRequestMessage }[] = [];
   /** Ids of messages that were confirmed; WhatsApp never sends those again. */
@@ -42,6 +44,14 @@ export class WhatsAppServer {
   readonly files = new Map<string, Buffer>();
   /** While set, every sent message is refused with this error code. */
   refuseWith: string | undefined;
+  /** Whether the account writes to people's hidden addresses; one that was not moved there yet writes to their numbers. */
+  isMoved = true;
+  /** When the account may write to strangers again; set, it is refused there. */
+  lockedUntil: Date | undefined;
+  /** Whoever has written to the account. */
+  readonly #writers = new Set<Phone | undefined>();
+  /** While set, the line breaks in the middle of the answer to an upload. */
+  breaksUploads = false;
   /** While set, nobody gets the list of groups. */
   refusesGroups = false;
   /** While set, nobody gets a pairing code. */
@@ -170,6 +180,22 @@ export class WhatsAppServer {
     return this.#phones.get(jidDecode(jid)?.user ?? jid);
   }
 
+  /** Somebody wants to write to this address. Gives the error code of a refusal. */
+  refusalOf(to: string): string | undefined {
+    const phone = this.phoneOf(to);
+    if (phone?.number === this.number) return undefined;
+    this.tried.push(to);
+    if (this.refuseWith || !phone) return this.refuseWith;
+    if (to.endsWith('@lid') !== this.isMoved) return this.isMoved ? '463' : '400';
+    return this.lockedUntil && !this.#writers.has(phone) ? '463' : undefined;
+  }
+
+  /** The lock for first messages as the account is told of it, on request and when it changes. */
+  get lock(): object {
+    const end = this.lockedUntil?.getTime() ?? 0;
+    return { is_active: end > 0, time_enforcement_ends: String(end / 1000), enforcement_type: 'DEFAULT' };
+  }
+
   /** A message for the system. It is kept until it is confirmed, and brought again at the next login. */
   message(from: string, id: string, message: proto.IMessage, attrs: Record<string, string> = {}): void {
     this.#deliver(from, id, node('plaintext', {}, proto.Message.encode(message).finish()), attrs);
@@ -220,6 +246,7 @@ export class WhatsAppServer {
 
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = this.time;
+    this.#writers.add(this.phoneOf(from));
     const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
     this.backlog.add(stanza);
   }
@@ -258,7 +285,9 @@ export class WhatsAppServer {
     const path = (request.url ?? '').replace(/\?.*/, '');
     if (request.method === 'POST') {
       this.files.set(path, await buffer(request));
-      response.end(JSON.stringify({ url: FILES + path, direct_path: path }));
+      const answer = JSON.stringify({ url: FILES + path, direct_path: path });
+      if (!this.breaksUploads) response.end(answer);
+      else response.writeHead(200, { 'content-length': 999 }).write(answer, () => response.destroy());
     } else if (path === '/sw.js') {
       response.end('"client_revision":1');
     } else {
