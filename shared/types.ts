@@ -60,6 +60,10 @@ export interface ConnectionInfo {
   automaticStopped?: boolean;
   /** The phone accepted the link, and the channel connects once more to complete it. */
   finishingLink?: boolean;
+  /** WhatsApp has retired the QR code that was scanned: the phone has to scan the one that is shown since. */
+  codeRenewed?: boolean;
+  /** WhatsApp links this phone only with a passkey, which we can't offer. */
+  needsPasskey?: boolean;
   connectTimeoutMs?: number;
 }
 

@@ -14,8 +14,9 @@ import makeWASocket, {
   type WASocket,
   type WAVersion,
 } from 'baileys';
-import type { Dispatcher } from 'undici';
 import { type Clock, endsWithin, systemClock } from '../../../tools/clock.ts';
+import { requestOptions, type Way } from './downloads.ts';
+import { withFailuresCaught } from './library-failures.ts';
 
 // The client library where it is not as one would expect. What only its types say is imported from it directly.
 
@@ -35,8 +36,7 @@ export type WhatsAppSocket = WASocket & {
 /** What WhatsApp says to a message; a refusal has its code. */
 export type Answer = { kind: 'taken' | 'unanswered' } | { kind: 'refused'; code: string };
 
-interface DownloadOptions {
-  dispatcher: Dispatcher;
+interface DownloadOptions extends Way {
   signal: AbortSignal;
   /** Asks the phone to upload the attachment again; absent while the account has no connection. */
   reupload: ((message: WAMessage) => Promise<WAMessage>) | undefined;
@@ -50,8 +50,8 @@ const SLOWEST_UPLOAD = 20;
 const HAND_OVER_MS = 100;
 
 export const whatsAppLibrary = {
-  createSocket(config: UserFacingSocketConfig): WhatsAppSocket {
-    const socket = makeWASocket(config);
+  createSocket(config: UserFacingSocketConfig, report: (error: unknown) => void): WhatsAppSocket {
+    const socket = withFailuresCaught(() => makeWASocket(config), report);
     askForSentMessages(socket);
     // What came in the night is confirmed to WhatsApp at once, which then never sends it again. By itself the library
     // would hand it over with the last of it, or after half a minute, and a crash would lose it all.
@@ -125,17 +125,24 @@ export const whatsAppLibrary = {
   },
 
   /** The attachment's bytes. When WhatsApp no longer has them, the phone is asked for a fresh upload. */
-  async download(message: WAMessage, { dispatcher, signal, reupload }: DownloadOptions): Promise<Readable> {
-    const fetchFile = (from: WAMessage) =>
-      downloadMediaMessage(from, 'stream', { options: requestOptions(dispatcher) });
+  async download(message: WAMessage, { signal, reupload, ...way }: DownloadOptions): Promise<Readable> {
+    const broken = new AbortController();
+    const options = requestOptions(way, (error) => broken.abort(error));
+    const fetchFile = (from: WAMessage) => downloadMediaMessage(from, 'stream', { options });
     const download = fetchFile(message).catch(async (error) => {
       if (!reupload || ![404, 410].includes(statusOf(error) ?? 0)) throw error;
       return fetchFile(await reupload(message));
     });
+    // One that comes after its time has no reader to hear that it breaks off.
+    download.then(
+      (file) => file.on('error', () => {}),
+      () => {},
+    );
     // The library passes no abort signal on to its requests.
     const aborted = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => aborted.reject(signal.reason), { once: true });
-    return addAbortSignal(signal, await Promise.race([download, aborted.promise]));
+    const ended = AbortSignal.any([signal, broken.signal]);
+    return addAbortSignal(ended, await Promise.race([download, aborted.promise]));
   },
 };
 
@@ -158,11 +165,6 @@ function announce({ ev, user }: WASocket, jid: string, message: proto.IMessage, 
   ev.emit('messages.upsert', { messages: [sent], type: 'append' });
 }
 
-/** The types of Node's own `fetch` are of an older release than the client that we use. */
-export function requestOptions(dispatcher: Dispatcher): RequestInit {
-  return { dispatcher: dispatcher as unknown as NonNullable<RequestInit['dispatcher']> };
-}
-
 const CLOSE_LIMIT_MS = 2000;
 
 /** Ends the connection. One whose other side is silent takes half a minute for that, and is left to itself. */
@@ -176,7 +178,7 @@ export function statusOf(error: unknown): number | undefined {
   return (error as { output?: { statusCode?: number } } | undefined)?.output?.statusCode;
 }
 
-/** Only a login by pairing code sets `registered`; the signed device identity is there after both kinds of login. */
-export function isLinked(creds: WASocket['authState']['creds']): boolean {
-  return creds.registered || Boolean(creds.account);
+/** The phone has signed this device's identity. `registered` only says that a pairing code was typed, which it may still refuse. */
+export function isLinked({ account }: WASocket['authState']['creds']): boolean {
+  return Boolean(account);
 }

@@ -5,7 +5,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { storedChats } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { node } from '../../../test/stand-ins/whatsapp/stanza.ts';
 
 const { FULL, ON_DEMAND } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';

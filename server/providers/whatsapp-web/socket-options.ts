@@ -1,7 +1,8 @@
 import type { Agent } from 'node:https';
 import { type AuthenticationState, Browsers, type UserFacingSocketConfig, type WAVersion } from 'baileys';
 import type { ProxyAgents } from '../../network/proxy-agents.ts';
-import { requestOptions } from './library.ts';
+import { requestOptions } from './downloads.ts';
+import type { HistoryFiles } from './history-files.ts';
 import { keepingEncryption, watchedKeys } from './opened-messages.ts';
 import { protocolLogger } from './protocol-logger.ts';
 import { sentMessage } from './sent-messages.ts';
@@ -15,9 +16,10 @@ export function socketOptions(
     proxy: ProxyAgents | undefined;
     connectTimeoutMs: number;
     signal: AbortSignal;
+    historyFiles: HistoryFiles;
   },
 ): UserFacingSocketConfig {
-  const { auth, version, proxy, connectTimeoutMs, signal } = connection;
+  const { auth, version, proxy, connectTimeoutMs, signal, historyFiles } = connection;
   const { config } = session.needs;
   // The library names the agent of a secure connection, but asks nothing of it that others lack.
   const agent = proxy?.agent as Agent | undefined;
@@ -29,7 +31,7 @@ export function socketOptions(
     browser: Browsers.macOS('Chrome'),
     syncFullHistory: true,
     // By itself the library leaves out the full history.
-    shouldSyncHistoryMessage: () => true,
+    shouldSyncHistoryMessage: (notice) => historyFiles.isDue(notice),
     markOnlineOnConnect: false,
     generateHighQualityLinkPreview: false,
     connectTimeoutMs,
@@ -38,7 +40,7 @@ export function socketOptions(
     retryRequestDelayMs: config.waWebRetryRequestDelayMs,
     qrTimeout: config.waWebQrTimeoutMs,
     ...(agent && { agent, fetchAgent: agent }),
-    options: { ...requestOptions(session.dispatcher), signal },
+    options: { ...requestOptions(session.way, () => historyFiles.noteBroken()), signal },
     getMessage: ({ id }) => sentMessage(session, id ?? ''),
   };
 }

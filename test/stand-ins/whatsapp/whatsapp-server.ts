@@ -13,12 +13,13 @@ import {
   proto,
   WA_CERT_DETAILS,
 } from 'baileys';
-import { WebSocketServer } from 'ws';
+import { type VerifyClientCallbackAsync, WebSocketServer } from 'ws';
 import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
 import { answerFromAfar } from '../from-afar.ts';
 import { Backlog } from './backlog.ts';
-import { LinkedDevice, node } from './linked-device.ts';
+import { LinkedDevice } from './linked-device.ts';
 import { Phone } from './phone.ts';
+import { node } from './stanza.ts';
 
 const FILES = 'https://web.whatsapp.com';
 
@@ -51,6 +52,12 @@ export class WhatsAppServer {
   readonly #writers = new Set<Phone | undefined>();
   /** While set, the line breaks in the middle of the answer to an upload. */
   breaksUploads = false;
+  /** While set, nobody gets the list of groups. */
+  refusesGroups = false;
+  /** While set, nobody gets a pairing code. */
+  refusesPairing = false;
+  /** Whether the user's phone can be linked with a passkey only. */
+  wantsPasskey = false;
   /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
   isDeaf = false;
   /** Ids of messages that the system could not read and asked for again. */
@@ -61,12 +68,18 @@ export class WhatsAppServer {
   isBehind = false;
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
+  /** While set, whoever connects gets an error page with this status, from the proxy or from WhatsApp itself. */
+  errorPage: { from: 'proxy' | 'site'; status: number } | undefined;
+  /** How many downloads break off in their middle from now on. */
+  breaks = 0;
+  /** While set, downloads stop in their middle and never go on. */
+  isStuck = false;
   connections = 0;
   /** How far its clock is ahead of this computer's. */
   aheadMs = 0;
   /** The keys that the system offers to those who write to it. */
   deviceKeys: BinaryNode | undefined;
-  #device: LinkedDevice | undefined;
+  readonly #devices: LinkedDevice[] = [];
 
   readonly number: string;
   readonly lid: string;
@@ -102,19 +115,29 @@ export class WhatsAppServer {
 
   /** Gives the address of the proxy through which it is reached. */
   async listen(): Promise<string> {
-    new WebSocketServer({ server: this.#site }).on('connection', (socket) => {
+    const verifyClient: VerifyClientCallbackAsync = (_info, decide) => {
+      const page = this.errorPage;
+      decide(!page, page?.status);
+    };
+    new WebSocketServer({ server: this.#site, verifyClient }).on('connection', (socket) => {
       this.connections++;
       const device = new LinkedDevice(this, {
         send: (data) => socket.send(data),
         cut: () => socket.terminate(),
       });
-      this.#device = device;
+      this.#devices.push(device);
       this.backlog.pause();
       socket.on('message', (data: Buffer) => device.read(Buffer.from(data)));
     });
     this.#proxy.on('connect', (_request, client: Socket) => {
       this.#clients.add(client);
       client.on('close', () => this.#clients.delete(client)).on('error', () => {});
+      if (this.errorPage?.from === 'proxy') {
+        const page = '<html>no way</html>';
+        const head = `Content-Type: text/html\r\nContent-Length: ${page.length}\r\nConnection: close`;
+        client.end(`HTTP/1.1 ${this.errorPage.status} No\r\n${head}\r\n\r\n${page}`);
+        return;
+      }
       if (this.state === 'down') client.destroy();
       if (this.state !== 'up') return;
       client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
@@ -132,8 +155,19 @@ export class WhatsAppServer {
 
   /** The system's latest connection. */
   get device(): LinkedDevice {
-    if (!this.#device) throw new Error('Nobody has connected');
-    return this.#device;
+    const device = this.#devices.at(-1);
+    if (!device) throw new Error('Nobody has connected');
+    return device;
+  }
+
+  /** The user types what a screen shows, whoever else has connected since. */
+  async typePairingCode(code: string): Promise<void> {
+    await this.#devices.findLast(({ hasPairingCode }) => hasPairingCode)?.typePairingCode(code);
+  }
+
+  /** The user's phone scans what a screen shows. */
+  scan(qr: string): void {
+    for (const device of this.#devices) device.takeScan(qr);
   }
 
   /** A number that is on WhatsApp. */
@@ -224,8 +258,10 @@ export class WhatsAppServer {
 
   /** The system has confirmed something, or refused it. */
   takeAck({ id = '', class: tag, error }: BinaryNode['attrs']): void {
+    const awaited = this.backlog.tagOf(id);
+    if (!awaited && tag === 'notification') this.confirmed.add(id);
     // Of what it asks for again there is a new copy on its way.
-    if (this.backlog.tagOf(id) !== tag || this.unread.includes(id)) return;
+    if (awaited !== tag || this.unread.includes(id)) return;
     if (!error || !this.backlog.refuse(id)) this.confirm(id);
   }
 
@@ -255,9 +291,24 @@ export class WhatsAppServer {
     } else if (path === '/sw.js') {
       response.end('"client_revision":1');
     } else {
-      const file = this.files.get(path);
-      response.writeHead(file ? 200 : 404).end(file);
+      this.#sendFile(this.files.get(path), request, response);
     }
+  }
+
+  #sendFile(file: Buffer | undefined, request: IncomingMessage, response: ServerResponse): void {
+    if (!file) return void response.writeHead(404).end();
+    const start = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    const rest = file.subarray(start);
+    response.writeHead(start > 0 ? 206 : 200, {
+      'content-length': rest.length,
+      ...(start > 0 && { 'content-range': `bytes ${start}-${file.length - 1}/${file.length}` }),
+    });
+    if (this.breaks === 0 && !this.isStuck) return void response.end(rest);
+    response.write(rest.subarray(0, Math.ceil(rest.length / 2)), () => {
+      if (this.isStuck) return;
+      this.breaks--;
+      response.destroy();
+    });
   }
 }
 
