@@ -76,6 +76,8 @@ test.each([
   'Our cost is 3.2.',
   'The best we can do is 5',
   'Our minimum is 5',
+  'For you we can do 5.5 each',
+  'Prices: 1) 5.5 2) 4.8',
   '最低可以做到5.5',
   '单价可以到 12，您看可以吗',
   'El precio más bajo es 5,5',
@@ -93,6 +95,9 @@ test.each([
   'We noted your target price of 5.5',
   'You asked for the price of 500. A colleague will answer.',
   'The A100 has 1.5 kW; the price is the same for 1 or 2 colours',
+  'To work out the price, please tell us: 1. Quantity 2. Port of destination',
+  'For the best price I need:\n1) **Quantity** (500 or 1000)\n2) Voltage',
+  '为了给您准确报价，请提供：1. 数量；2. 目的港',
   '最低起订量是500',
   '500件的价格稍后给您，请问是 110 还是 220 伏？',
 ])('other numbers beside a price are none: %s', (reply) => {
