@@ -14,6 +14,7 @@ import type { Repository } from '../db/repository.ts';
 import type { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
+import { withoutOwnersName } from '../services/documents/customer-buyer.ts';
 import { type PricingReviewNeeds, reviewPricing } from '../services/documents/pricing-review.ts';
 import { createQuotation, type QuotationNeeds } from '../services/documents/quotation-from-products.ts';
 import { validPayload } from '../services/documents/valid-payload.ts';
@@ -62,7 +63,7 @@ export function quotationDocumentRoutes(
 
 export function quotationDraftRoutes(needs: {
   drafts: QuotationDraftStore;
-  repository: Pick<Repository, 'getConversation'>;
+  repository: Pick<Repository, 'getConversation' | 'getContact'>;
   workbench: Pick<WorkbenchRepository, 'hasProducts' | 'getProduct'>;
 }): Router {
   const { drafts, repository, workbench } = needs;
@@ -98,7 +99,9 @@ export function quotationDraftRoutes(needs: {
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const draft = drafts.get(owner, idSchema.parse(request.params.id));
-      response.json(await openedDraft(draft, (id) => workbench.getProduct(owner, id)));
+      const documentTerms = await withoutOwnersName(needs, owner, draft);
+      const open = { ...draft, ...(documentTerms && { documentTerms }) };
+      response.json(await openedDraft(open, (id) => workbench.getProduct(owner, id)));
     }),
   );
   router.put(
