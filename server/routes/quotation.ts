@@ -10,11 +10,10 @@ import {
   quotationDraftInputSchema,
 } from '../../shared/quotation/quotation-draft.ts';
 import { quotationRequestSchema } from '../../shared/quotation/quotation-request.ts';
-import type { Repository } from '../db/repository.ts';
 import type { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
-import { withoutOwnersName } from '../services/documents/customer-buyer.ts';
+import { type BuyerNeeds, withoutOwnersName } from '../services/documents/customer-buyer.ts';
 import { type PricingReviewNeeds, reviewPricing } from '../services/documents/pricing-review.ts';
 import { createQuotation, type QuotationNeeds } from '../services/documents/quotation-from-products.ts';
 import { validPayload } from '../services/documents/valid-payload.ts';
@@ -61,11 +60,12 @@ export function quotationDocumentRoutes(
   return router;
 }
 
-export function quotationDraftRoutes(needs: {
-  drafts: QuotationDraftStore;
-  repository: Pick<Repository, 'getConversation' | 'getContact'>;
-  workbench: Pick<WorkbenchRepository, 'hasProducts' | 'getProduct'>;
-}): Router {
+export function quotationDraftRoutes(
+  needs: BuyerNeeds & {
+    drafts: QuotationDraftStore;
+    workbench: Pick<WorkbenchRepository, 'hasProducts' | 'getProduct'>;
+  },
+): Router {
   const { drafts, repository, workbench } = needs;
   const router = Router();
 

@@ -100,15 +100,22 @@ test('a draft of an earlier program lets go of the name that only its owner may 
   expect(await termsOf(typed)).toEqual({ ...typed, payment: 'Cash' });
 });
 
-test.each(['巴西 Ana 砍价狠', '老赖'])(
-  'a document that was made out to "%s" hands that on to none',
-  async (name) => {
-    const { ask, chat, derive } = await openSecretive();
+test.each([
+  ['巴西 Ana 砍价狠', '老赖'],
+  ['老赖', '老赖'],
+  ['老赖', '付款慢'],
+])(
+  'a document that was made out to "%s", who is called "%s" by now, hands that on to none',
+  async (name, alias) => {
+    const { ask, chat, contact, derive, owner, repository } = await openSecretive();
+    await repository.updateContactAlias(owner, contact.id, alias);
     const buyer = { name, address: '', contact: '' };
     const { create } = await buildDocumentCustomer(database, chat);
     const { id, payload } = await create('QUOTATION', { buyer, validUntil: '2999-01-01' });
     const { body: outdated } = await ask('GET', `/workbench/documents/${id}/outdated`);
     expect(outdated.buyer).toMatchObject({ name: '' });
+    const known = await ask('GET', `/workbench/documents/buyer?conversationId=${chat.id}`);
+    expect(known.body.name).toBe('');
     expect(await derive(id, 'convert-preview', { type: 'PI' })).toBe('');
     expect(await derive(id, 'convert', { type: 'PI' })).toBe('');
     expect(await derive(id, 'revise', { payload })).toBe('');

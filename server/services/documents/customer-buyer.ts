@@ -8,7 +8,7 @@ import type { DocumentDetails, StoredDocument } from '../../db/documents/documen
 import type { Repository } from '../../db/repository.ts';
 
 export interface BuyerNeeds {
-  documents: Pick<DocumentRepository, 'correctedBuyer'>;
+  documents: Pick<DocumentRepository, 'correctedBuyer' | 'formerNames'>;
   repository: Pick<Repository, 'getContact' | 'getConversation'>;
 }
 
@@ -48,7 +48,7 @@ export async function withOpenBuyer(
   const isMissing = name.trim() === '' && details.buyerFrom !== 'correction';
   if (!isMissing && details.buyerFrom) return stored;
   const person = await needs.repository.getContact(owner, contactId);
-  if (!person || !(isMissing || isOwnersName(person, name))) return stored;
+  if (!person || !(isMissing || (await isOwnersName(needs, person, name)))) return stored;
   const chat = await needs.repository.getConversation(owner, conversationId);
   const contactPhone = chat?.contactPhone ?? person.phone;
   const { buyer, buyerFrom } = await customerBuyer(needs, owner, { contactId, contactPhone });
@@ -60,20 +60,27 @@ export async function withOpenBuyer(
 }
 
 /** Who never gave a name went by the number. */
-const isOwnersName = (person: Contact, name: string) =>
-  isPrivateName(person, name) || isE164PhoneNumber(name);
+async function isOwnersName(
+  { documents }: Pick<BuyerNeeds, 'documents'>,
+  person: Contact,
+  name: string,
+): Promise<boolean> {
+  return (
+    isE164PhoneNumber(name) || isPrivateName(person, name, await documents.formerNames(person.customerId))
+  );
+}
 
 /** The terms of a draft. Those of earlier programs hold the same names; what was typed since says that it is about this customer. */
 export async function withoutOwnersName(
-  { repository }: Pick<BuyerNeeds, 'repository'>,
+  needs: BuyerNeeds,
   owner: string,
   { conversationId, documentTerms }: Pick<QuotationDraft, 'conversationId' | 'documentTerms'>,
 ): Promise<QuotationDraft['documentTerms']> {
   const { buyer, ...others } = documentTerms ?? {};
   if (!conversationId || !buyer || others.buyerMode) return documentTerms;
-  const chat = await repository.getConversation(owner, conversationId);
-  const person = chat && (await repository.getContact(owner, chat.contactId));
-  return person && isOwnersName(person, buyer.name) ? others : documentTerms;
+  const chat = await needs.repository.getConversation(owner, conversationId);
+  const person = chat && (await needs.repository.getContact(owner, chat.contactId));
+  return person && (await isOwnersName(needs, person, buyer.name)) ? others : documentTerms;
 }
 
 /** What another document is made of. */
