@@ -18,7 +18,7 @@ const equals =
 const nearly =
   '(?:(?:only|just|about|around|approximately|at|from|under|down\\s+to|now|solo|só|nur|只要|只|大约|大概|约)\\s*)?';
 /** No part of a date. */
-const number = '(?<![\\p{Script=Latin}\\p{N}.,-])\\d+(?:[.,]\\d+)*(?![\\p{N}-])';
+const number = '(?<![\\p{Script=Latin}\\p{N}.,-])\\d+(?:[.,]\\d+)*(?![\\p{N}-]|[.,]\\d)';
 /** Nor a number of something: what stands behind it only goes on with the deal. */
 const amount =
   `(?<amount>${number})` +

@@ -98,6 +98,7 @@ test.each([
   'To work out the price, please tell us: 1. Quantity 2. Port of destination',
   'For the best price I need:\n1) **Quantity** (500 or 1000)\n2) Voltage',
   '为了给您准确报价，请提供：1. 数量；2. 目的港',
+  'We can do 2.5 mm or 3 mm. Which thickness do you need?',
   '最低起订量是500',
   '500件的价格稍后给您，请问是 110 还是 220 伏？',
 ])('other numbers beside a price are none: %s', (reply) => {
