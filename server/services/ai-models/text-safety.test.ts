@@ -44,6 +44,8 @@ test('what a product is stays, though its words sound alike', () => {
     '适用手机',
     'Phone model',
     '电话线',
+    '微信支付',
+    '传真速度',
     'Made in',
     'IP地址',
     'Addition',

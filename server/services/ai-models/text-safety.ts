@@ -22,13 +22,14 @@ const besideThat = 'name|person|sales|us|numbers?|nos?|info|information|details|
 /** The name of a fact that leads to whoever makes or sells the product, and nothing more: a switch may have silver contacts. */
 const supplierName = new RegExp(
   `^\\s*(?:${words(besideThat)})*(?:${words(whoMakesIt)})(?:${words(`${whoMakesIt}|${besideThat}`)})*$|` +
-    '厂家|厂商|厂名|厂址|制造商|生产厂|生产商|生产企业|供应商|供货商|联系人|联系方式|业务员|公司名称|微信|旺旺|邮箱|传真|' +
+    '厂家|厂商|厂名|厂址|制造商|生产厂|生产商|生产企业|供应商|供货商|联系人|联系方式|业务员|公司名称|' +
+    '(?:微信|旺旺|邮箱|传真)(?:号码?|账号|地址)?\\s*$|' +
     '电话\\s*$|^\\s*(?:(?:公司|工厂|联系|固定|手机)?(?:电话|地址|号码)|手机号?|公司|工厂)\\s*$',
   'iu',
 );
 /** A relay has contacts, too: "Contact: 1NO+1NC". */
 const relayContact =
-  /^\s*contacts?\s*[:：].*(?:\d\s*(?:NO|NC|CO|m?A|V|VAC|VDC)(?!\p{L})|[SD]P[SD]T|Ag(?:Sn|Cd|Ni)|silver|gold|copper)/iu;
+  /^\s*contacts?\s*[:：].*(?:\d\s*(?:NO|NC|CO|m?A|V|VAC|VDC)(?!\p{L})|[SD]P[SD]T|Ag(?:Sn|Cd|Ni)|(?:silver|gold|copper)(?!\p{L}))/iu;
 const leadsToSupplier = (name: string, value: string) =>
   supplierName.test(name) && !relayContact.test(`${name}: ${value}`);
 const supplierPrice =
