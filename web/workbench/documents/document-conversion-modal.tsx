@@ -54,7 +54,11 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   const { document, type } = view;
   const [editing, setEditing] = useState<EditingState>();
   /** What the workbench is pricing again. */
-  const [requote, setRequote] = useState<{ document: TradeDocument; edits?: DocumentPayload }>();
+  const [requote, setRequote] = useState<{
+    document: TradeDocument;
+    isRenewal?: boolean;
+    edits?: DocumentPayload;
+  }>();
   /** Waits until the user gives up what they typed. */
   const [held, setHeld] = useState<{ next: () => void }>();
 
@@ -102,7 +106,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
               <Remark tone="attention">
                 <div className="row wrap">
                   <p className="grow">{expiry}</p>
-                  <Button kind="primary" onClick={() => setRequote({ document })}>
+                  <Button kind="primary" onClick={() => setRequote({ document, isRenewal: true })}>
                     续报
                   </Button>
                 </div>
@@ -135,7 +139,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             opensHistory={view.opensHistory}
             onState={setEditing}
             onView={(next) => leaveFor(() => show(next))}
-            onRequote={(next) => leaveFor(() => setRequote({ document: next }))}
+            onRequote={(next, isRenewal) => leaveFor(() => setRequote({ document: next, isRenewal }))}
             onRecalculate={(edits) => setRequote({ document: editing?.document ?? document, edits })}
             onClose={() => leaveFor(onClose)}
             onDeleted={onClose}
@@ -147,6 +151,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
           <NewQuotation
             sourceDocumentId={requote.document.id}
             sourceEdits={requote.edits}
+            isRenewal={requote.isRenewal}
             onClose={() => setRequote(undefined)}
             onCreated={(created) => {
               setRequote(undefined);
