@@ -82,13 +82,13 @@ test('a product page gives everything but its prices', () => {
     <main><img src="/a.jpg"><img src="data:image/png;base64,AA"><img data-src="c.jpg"></main>
     <table><tr><th>功率</th><td>1.5 kW</td></tr><tr><th>价格</th><td>99</td></tr></table>`;
   const { product } = extractProductWebsite(page, 'https://shop.example/pumps/200');
+  expect(product).not.toHaveProperty('exwPrice');
   expect(product).toMatchObject({
     model: 'P-200',
     name: 'Pump 200',
     specifications: 'For clean water',
     specs: { 功率: '1.5 kW' },
     images: ['https://shop.example/a.jpg', 'https://shop.example/b.jpg', 'https://shop.example/pumps/c.jpg'],
-    exwPrice: null,
   });
 });
 
