@@ -30,6 +30,7 @@ const goals: Record<string, number> = {
   'CRM overview': 2,
   'Customer list': 2,
   'Customer detail': 2,
+  'Customer list after a pause': 5,
   'Search in the customer list: server CPU': 3,
   'Filter of the customer list: server CPU': 3,
   'Next page of the customer list: server CPU': 3,
@@ -123,6 +124,17 @@ const measurements: Record<string, (owner: OpenOwner) => Promise<Figures>> = {
       'Filter of the customer list: server CPU': median(costs.filter),
       'Next page of the customer list: server CPU': median(costs.next),
     };
+  },
+
+  /** Nobody has looked at a customer for a quarter of an hour. */
+  async pause(owner) {
+    await owner.ask('GET', 'crm/customers?page=1');
+    const time = await medianOf(async () => {
+      await owner.quiet();
+      owner.pass(20 * 60_000);
+      return timeOf(() => owner.ask('GET', 'crm/customers?page=1'));
+    });
+    return { 'Customer list after a pause': time };
   },
 
   async sale(owner) {

@@ -1,7 +1,9 @@
 import { existsSync, statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { BackupRefusal } from '../tools/data-safety/backup-error.ts';
 import { DataSafety } from '../tools/data-safety/data-safety.ts';
+import { hasErrorCode } from '../tools/error-code.ts';
 import { writeFileAtomically } from '../tools/files/atomic-file.ts';
 import { acquireInstanceLock, type InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { buildChildEnvironment } from './child-environment.ts';
@@ -42,10 +44,17 @@ export async function openDataRoot(
   resolveProxy: (url: string) => Promise<string>,
 ): Promise<{ environment: NodeJS.ProcessEnv; lock: InstanceLock }> {
   process.env.VORN_DATA_ROOT = dataRoot;
-  await new DataSafety({ dataRoot }).recover();
-  for (const folder of ['desktop', 'logs']) await mkdir(join(dataRoot, '.data', folder), { recursive: true });
-  const environment = await buildChildEnvironment({ dataRoot, environment: process.env, resolveProxy });
-  return { environment, lock: await acquireInstanceLock(environment) };
+  try {
+    await new DataSafety({ dataRoot }).recover();
+    for (const folder of ['desktop', 'logs'])
+      await mkdir(join(dataRoot, '.data', folder), { recursive: true });
+    const environment = await buildChildEnvironment({ dataRoot, environment: process.env, resolveProxy });
+    return { environment, lock: await acquireInstanceLock(environment) };
+  } catch (error) {
+    if (!hasErrorCode(error, 'EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOSPC')) throw error;
+    const text = `数据文件夹无法写入：${join(dataRoot, '.data')}。请检查它的权限和磁盘空间，然后重新打开。`;
+    throw new BackupRefusal(text);
+  }
 }
 
 function isFolder(path: string): boolean {

@@ -36,15 +36,18 @@ export function databaseJob(
     worker.on('message', (message: DataWorkerMessage) => {
       callOff();
       callOff = awaitStep();
-      if (message !== 'step') answer = message;
+      if (message === 'step') return;
+      answer = message;
+      // Its database is closed by then, and leaving by itself takes it seconds.
+      worker.kill('SIGKILL');
     });
     // An answer may still be on its way when the process has ended, but not when the channel has.
     const ended = Promise.all([once(worker, 'exit'), once(worker, 'disconnect')]);
     worker.send({ action, target, source }, () => {});
-    const [[exitCode]] = await ended;
+    await ended;
     callOff();
+    if (answer?.ok) return answer.result;
     if (isStuck) throw new BackupRefusal('数据库校验超时，当前数据未修改');
-    if (exitCode === 0 && answer?.ok) return answer.result;
     if (answer?.ok === false) throw new BackupRefusal(answer.error, answer.code);
     throw new BackupRefusal('数据库损坏或版本不兼容，当前数据未修改');
   };

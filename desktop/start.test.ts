@@ -16,6 +16,9 @@ test('prints where the page is, gives it its login until it is asked to stop, an
   expect(pid).toBe(program.pid);
   expect((await fetch(`http://127.0.0.1:${apiPort}/api/v1/accounts`)).status).toBe(401);
 
+  const second = await startProgram('desktop/start.ts', root);
+  expect(await second.ended).toEqual({ code: 1, output: `已在运行（进程 ${pid}）：${page}\n` });
+
   program.kill('SIGTERM');
   expect((await ended).code).toBe(0);
   expect(() => process.kill(apiPid ?? 0, 0)).toThrow('ESRCH');
@@ -29,6 +32,14 @@ test('prints where the page is, gives it its login until it is asked to stop, an
     expect.stringMatching(/^[\d-]+\.zip$/),
     expect.stringMatching(/\.zip\.json$/),
   ]);
+});
+
+test('says which folder cannot be written', async () => {
+  const root = newDataRoot();
+  writeFileSync(join(root, '.data'), 'a file');
+  const { ended } = await startProgram('desktop/start.ts', root);
+  const output = `数据文件夹无法写入：${join(root, '.data')}。请检查它的权限和磁盘空间，然后重新打开。\n`;
+  expect(await ended).toEqual({ code: 1, output });
 });
 
 test('says where to look when the API server does not start', async () => {

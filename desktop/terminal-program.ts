@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { webBasePath } from '../shared/web-paths.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
+import { readRuntimeSync } from '../tools/runtime/runtime-record.ts';
 import { backUpWhenDue, openDataSafety, startDelay } from './data-host.ts';
 import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
@@ -56,7 +57,9 @@ export async function startInTerminal(): Promise<void> {
     isRunning = origin !== undefined;
     if (origin) console.log(`Quorvel: ${origin}${webBasePath}/`);
   } catch (error) {
-    fail(error instanceof Error ? error.message : String(error));
+    const message = error instanceof Error ? error.message : String(error);
+    const origin = message.startsWith('已在运行') && readRuntimeSync()?.webOrigin;
+    fail(origin ? `${message}：${origin}${webBasePath}/` : message);
   }
 }
 

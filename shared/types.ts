@@ -70,8 +70,11 @@ export interface Contact {
   accountId: string;
   /** The address on the channel. */
   providerContactId: string;
+  /** The one in the address book of the user's phone, else what the contact calls itself. */
   displayName: string;
   alias: string;
+  /** What the contact calls itself on the channel, and so the only name that it may read; empty while that is not known. */
+  profileName: string;
   /** Empty for a contact of an imported chat. */
   phone: string;
   company: string;

@@ -64,6 +64,10 @@ export async function openOwner(size: OwnerSize) {
       await quiet();
       return (await costOf(server.program)) - before;
     },
+    /** Lets time pass for the server. */
+    pass(ms: number): void {
+      server.program.send(ms);
+    },
     async open(address = ''): Promise<Page> {
       const page = await browser.newPage({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
       await page.goto(`${WEB_ORIGIN}${webBasePath}/${address}`);

@@ -107,7 +107,7 @@ export class DemoProvider implements ChannelProvider {
     const { accountId, displayName, phone, body } = input;
     const account = await this.#demoAccount(accountId);
     if (!isE164PhoneNumber(phone)) throw new Error('Invalid E.164 phone number');
-    const sender = { providerContactId: contactAddress(phone), displayName, phone };
+    const sender = { providerContactId: contactAddress(phone), profileName: displayName, phone };
     return receiveMessage(this.#services, account, sender, {
       providerMessageId: `demo-in-${randomUUID()}`,
       body,

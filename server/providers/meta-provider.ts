@@ -71,9 +71,9 @@ export class MetaProvider implements ChannelProvider {
     return handleWebhook(this.#channel, webhookKey, signature, body);
   }
 
-  recoverPendingWebhookEvents(): Promise<{ processed: number; failed: number }> {
+  recoverPendingWebhookEvents(given: { isAlone: boolean }): Promise<{ processed: number; failed: number }> {
     lookAgain(this.#channel);
-    return recoverPendingWebhookEvents(this.#channel);
+    return recoverPendingWebhookEvents(this.#channel, given);
   }
 
   activeConnectionCount(): number {

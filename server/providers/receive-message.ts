@@ -4,7 +4,7 @@ import type { NewMessage } from '../db/messages/message-accounting.ts';
 import { SHARED_PREFERENCES } from '../db/records.ts';
 import type { ChannelServices } from './channel-services.ts';
 
-type Sender = Pick<ChannelContact, 'displayName' | 'phone'> & { providerContactId: string };
+type Sender = Pick<ChannelContact, 'profileName' | 'phone'> & { providerContactId: string };
 type Content = Pick<
   NewMessage,
   'providerMessageId' | 'messageType' | 'body' | 'sourceLanguage' | 'occurredAt'
@@ -21,6 +21,7 @@ export async function receiveMessage(
   const accountId = account.id;
   const contact = await repository.upsertContact({
     ...sender,
+    displayName: sender.profileName,
     accountId,
     source: account.provider,
     origin: 'inbound_message',

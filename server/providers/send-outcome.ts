@@ -1,5 +1,6 @@
 import { DomainError } from '../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../shared/messages/send-state.ts';
+import type { RefusalCode } from '../../shared/refusal-code.ts';
 import type { Message, MessageStatus } from '../../shared/types.ts';
 import { chatNow } from '../db/chat-time.ts';
 import type { ProviderReceipt, SendHooks } from './channel-provider.ts';
@@ -9,6 +10,12 @@ import type { ChannelServices } from './channel-services.ts';
 export const unknownText = sendStateText('unknown');
 /** What the user reads of a message that has left while its row does not say so yet. */
 export const recordingText = '已发出但未记账，正在补记';
+
+/** Refusals of a chat at whose address the customer isn't: nothing has left. */
+export const noAddress: ReadonlySet<string> = new Set<RefusalCode>([
+  'WHATSAPP_ADDRESS_MISSING',
+  'WHATSAPP_NUMBER_UNKNOWN',
+]);
 
 /** The message has left; only the local records are behind. Never to be taken for a failed send. */
 export class SentButNotRecorded extends DomainError {

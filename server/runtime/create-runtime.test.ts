@@ -127,16 +127,16 @@ test('keeps sent attachments as long as their owner wants', async () => {
   // Until a channel has told its time, the date may be wrong.
   const clock = new ManualClock();
   onTestFinished(keepSweeping(runtime, clock));
-  await clock.pass(3_599_000);
+  await clock.pass(2 * 3_600_000);
   expect(existsSync(gone)).toBe(true);
-  await clock.pass(1000);
+  tellChatTime(Date.now());
   const copies = () => Promise.all(messages.map(({ id }) => copyOf(id)));
   await expect.poll(copies).toEqual([stuck, null]);
   expect([existsSync(stuck), existsSync(gone)]).toEqual([true, false]);
 
   rmSync(stuck, { recursive: true });
   writeFileSync(stuck, '');
-  tellChatTime(Date.now());
+  await clock.pass(3_600_000);
   await expect.poll(copies).toEqual([null, null]);
 });
 

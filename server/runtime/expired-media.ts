@@ -14,20 +14,18 @@ interface SweepNeeds {
 const HOUR_MS = 3_600_000;
 
 /**
- * Sweeps every hour until the function it gives is called. A start with a wrong date must not delete every copy, so the
- * first time is when a channel has told the right one, or after an hour in which none did.
+ * Sweeps every hour until the function it gives is called. With a wrong date every copy would be deleted for good, and no
+ * channel could be reached: so it begins once one of them has told the right one.
  */
 export function keepSweeping(needs: SweepNeeds, clock: Clock = systemClock): () => void {
   let callOff: (() => void) | undefined;
   let isStopped = false;
   function sweep(): void {
     if (isStopped) return;
-    callOff?.();
     callOff = clock.after(HOUR_MS, sweep);
     // The next sweep tries again.
     sweepExpiredMedia(needs).catch(() => {});
   }
-  callOff = clock.after(HOUR_MS, sweep);
   void chatTimeTold.then(sweep);
   return () => {
     isStopped = true;

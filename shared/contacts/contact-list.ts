@@ -8,6 +8,20 @@ export function contactName({ alias, displayName, phone }: Named): string {
   return alias.trim() || displayName.trim() || phone;
 }
 
+/** Whether only the owner calls the contact so: nobody outside may read that name. */
+export function isPrivateName(
+  {
+    alias,
+    displayName,
+    company,
+    profileName,
+  }: Pick<Contact, 'alias' | 'displayName' | 'company' | 'profileName'>,
+  name: string,
+): boolean {
+  const isAmong = (...names: string[]) => names.some((known) => known.trim() === name.trim());
+  return name.trim() !== '' && isAmong(alias, displayName) && !isAmong(company, profileName);
+}
+
 export function contactMatches(contact: Named, query: string): boolean {
   const text = `${contactName(contact)} ${contact.displayName} ${contact.phone}`;
   return text.toLowerCase().includes(query.trim().toLowerCase());

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { type IdentityContact, normalizeCustomerPhone, planCustomerMerges } from './customer-identity.ts';
+import {
+  type IdentityContact,
+  normalizeCustomerPhone,
+  planCustomerMerges,
+  typedPhone,
+} from './customer-identity.ts';
 
 test.each([
   ['+86 138-0013-8000', '+8613800138000'],
@@ -11,6 +16,17 @@ test.each([
   [8613800138000, null],
 ])('the phone %s is %s', (raw, phone) => {
   expect(normalizeCustomerPhone(raw)).toBe(phone);
+});
+
+test.each([
+  [' +49 151 12345678 ', '+4915112345678'],
+  ['+49 (0)171 123 45 67', '+491711234567'],
+  ['+44（0）20-7946-0958', '+442079460958'],
+  ['+39 (0)2 1234 5678', '+390212345678'],
+  ['+1 (202) 555-0100', '+12025550100'],
+  ['0171 1234567', null],
+])('a card’s %s is %s', (text, phone) => {
+  expect(typedPhone(text)).toBe(phone);
 });
 
 test('contacts of one phone become one customer, whatever their names', () => {

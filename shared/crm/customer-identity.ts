@@ -53,6 +53,15 @@ export function normalizeCustomerPhone(raw: unknown): string | null {
   return isE164PhoneNumber(phone) ? phone : null;
 }
 
+/**
+ * The same for a number as somebody types it off a card. "+49 (0)171 …" tells what is dialled at home; only Italy dials its
+ * 0 from abroad, too.
+ */
+export function typedPhone(text: string): string | null {
+  const phone = text.trim();
+  return normalizeCustomerPhone(phone.startsWith('+39') ? phone : phone.replace(/[(（]0[)）]/, ''));
+}
+
 export function customerSource(origin: string): CustomerSource {
   switch (origin) {
     case 'imported':

@@ -21,6 +21,9 @@ export const partySchema = z.strictObject({
 });
 export type DocumentParty = z.infer<typeof partySchema>;
 
+export const isSameParty = (one: DocumentParty, other: DocumentParty): boolean =>
+  one.name === other.name && one.address === other.address && one.contact === other.contact;
+
 /** A price that the customer is offered from a quantity on. */
 export const documentSaleTierSchema = z.strictObject({
   minQty: quantity,

@@ -105,6 +105,8 @@ export interface DocumentFilter {
   from?: string;
   to?: string;
   deleted?: boolean;
+  /** Those alone that customers hold and can't accept any more. */
+  expired?: true;
 }
 
 /** A product as it can be chosen for a line: nothing of what it costs. */

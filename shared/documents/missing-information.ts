@@ -6,7 +6,7 @@ import { isSoldAtFactory } from './printed-destination.ts';
 // What a document should say and doesn't yet. Drafts print it, invoices and contracts can't be sent with it.
 
 export interface DocumentIssue {
-  key: 'seller' | 'leadTime' | 'destination' | 'loadingPort' | 'payment' | 'settlement';
+  key: 'seller' | 'buyer' | 'leadTime' | 'destination' | 'loadingPort' | 'payment' | 'settlement';
   message: string;
   /** The missing items in Chinese, and the same ones in English. */
   missing: string[];
@@ -22,7 +22,11 @@ const sellerItems = [
 const isBlank = (text: string) => !text.trim();
 
 /** Also of a document that is still being written. */
-type Checked = { type: DocumentType; lines: readonly Pick<DocumentLine, 'incoterm'>[] } & Pick<
+type Checked = {
+  type: DocumentType;
+  lines: readonly Pick<DocumentLine, 'incoterm'>[];
+  buyer: Pick<DocumentPayload['buyer'], 'name'>;
+} & Pick<
   DocumentPayload,
   | 'seller'
   | 'leadTime'
@@ -36,7 +40,7 @@ type Checked = { type: DocumentType; lines: readonly Pick<DocumentLine, 'incoter
 >;
 
 export function documentMissingInfo(payload: Checked): DocumentIssue[] {
-  const { type, seller, lines } = payload;
+  const { type, seller, buyer, lines } = payload;
   const goesAbroad = lines.some(({ incoterm }) =>
     ['destinationPort', 'door'].includes(deliveryForTerm(incoterm)),
   );
@@ -50,6 +54,12 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
       message: '单据抬头缺公司信息',
       missing: missingOfSeller.map(({ missing }) => missing),
       english: missingOfSeller.map(({ english }) => english),
+    },
+    isBlank(buyer.name) && {
+      key: 'buyer',
+      message: '未填买方名称',
+      missing: ['买方名称'],
+      english: ['buyer name'],
     },
     isBlank(payload.leadTime) &&
       isBlank(payload.shipment) && {

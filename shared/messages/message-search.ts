@@ -1,22 +1,27 @@
 import type { Message } from '../types.ts';
 
 interface MessageHit {
-  label: '原文' | '译文';
+  label: '原文' | '译文' | '文件名';
   excerpt: string;
   /** Whether the text goes on before and behind the excerpt: one that begins with "200" may come from "1,200". */
   isCut: { before: boolean; behind: boolean };
 }
 
-type Searched = Pick<Message, 'body' | 'revokedAt' | 'translations'>;
+type Searched = Pick<Message, 'body' | 'revokedAt' | 'translations'> & Partial<Pick<Message, 'media'>>;
 
-/** Where a message holds the text: in its own words first, else in a translation. */
+/** Where a message holds the text: in its own words first, else in a translation or the name of its file. */
 export function messageSearchExcerpt(message: Searched, search: string): MessageHit | undefined {
   const wanted = search.trim().toLowerCase();
   if (!wanted || message.revokedAt) return undefined;
   const translated = message.translations
     .filter(({ status }) => status === 'translated')
     .map(({ translatedText }) => ({ label: '译文' as const, text: translatedText ?? '' }));
-  for (const { label, text } of [{ label: '原文' as const, text: message.body }, ...translated]) {
+  const texts = [
+    { label: '原文' as const, text: message.body },
+    ...translated,
+    { label: '文件名' as const, text: message.media?.fileName ?? '' },
+  ];
+  for (const { label, text } of texts) {
     const place = text.toLowerCase().indexOf(wanted);
     if (place === -1) continue;
     const start = Math.max(0, place - 25);

@@ -9,3 +9,11 @@ export function ownWords({ messageType, body }: Pick<Message, 'messageType' | 'b
   const isStandIn = placeholder.test(body) || (messageType !== 'text' && fileName.test(body.trim()));
   return isStandIn ? '' : body;
 }
+
+/** Whether there is something to be read: a text, or words beside a picture or file. */
+export function isWritten(
+  message: Pick<Message, 'messageType' | 'body'> & Partial<Pick<Message, 'media'>>,
+): boolean {
+  const { messageType, body, media } = message;
+  return messageType === 'text' || (body !== media?.fileName && ownWords(message) !== '');
+}

@@ -39,11 +39,6 @@ export function destinationPortOf(requests: readonly RouteRequest[]): string | u
   return ports.length === 1 ? ports[0] : undefined;
 }
 
-/** Where goods stand that their buyer fetches. */
-export function factoryOf(requests: readonly (Pick<RouteRequest, 'freight'> | undefined)[]): string {
-  return cutText(distinctPlaces(requests.map((request) => request?.freight?.origin)).join(' / '), 200);
-}
-
 /** Each place once, as it was written first. */
 function distinctPlaces(places: readonly (string | undefined)[]): string[] {
   const known = new Map<string, string>();

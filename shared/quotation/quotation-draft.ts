@@ -87,6 +87,14 @@ export interface QuotationDraft extends QuotationDraftInput {
   revision: number;
   /** Of the last quotation that was made of it. Drafts of earlier versions don't say whether there is one. */
   quotationNumber?: string | null;
+  /** What the draft was then: whatever was typed since is unfinished again. */
+  quotedRevision?: number;
   createdAt: string;
   updatedAt: string;
+}
+
+/** Whether all of it stands in a quotation by now. */
+export function isQuoted(draft: Pick<QuotationDraft, 'revision' | 'quotationNumber' | 'quotedRevision'>) {
+  const { revision, quotationNumber, quotedRevision = revision } = draft;
+  return Boolean(quotationNumber) && quotedRevision === revision;
 }

@@ -6,7 +6,7 @@ import { buildAccount } from './accounts.ts';
 
 export const randomPhone = () => `+49${randomInt(1e9, 1e10)}`;
 
-/** A contact with a phone of its own, on an account of its own unless one is given. */
+/** A contact with a phone of its own, who goes by the name that they gave themselves, on an account of its own unless one is given. */
 export async function buildContact(
   database: Database,
   given: Partial<ChannelContact> = {},
@@ -16,6 +16,7 @@ export async function buildContact(
     accountId: given.accountId ?? (await buildAccount(database)).id,
     providerContactId: `${phone.slice(1)}@s.whatsapp.net`,
     displayName: 'Maria',
+    profileName: given.displayName ?? 'Maria',
     phone,
     source: 'whatsapp_web',
     ...given,

@@ -60,7 +60,7 @@ test('by keyboard a chat is found and answered; an unread mark is taken back by 
   await page.getByRole('button', { name: '新建聊天' }).click();
   await page.getByRole('button', { name: '添加新联系人' }).click();
   await page.getByLabel('新增客户名称').fill('Nora Lind');
-  await page.getByLabel('新增客户号码').fill('+46101380000');
+  await page.getByLabel('新增客户号码').fill('+46 (0)10 138 00 00');
   await page.keyboard.press('Enter');
   await page.getByRole('region', { name: 'Nora Lind 的聊天' }).waitFor();
   const row = page.locator('li', { hasText: 'Nora Lind' });
@@ -376,12 +376,14 @@ test('among thousands of messages and chats only what is seen is drawn, and a pl
   expect(await crowded.locator('main *').count()).toBeLessThan(1500);
 
   await crowded.getByRole('button', { name: '搜聊天记录' }).click();
-  await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Diego Morales 77');
-  const hit = crowded.getByRole('button', { name: /Diego Morales 77$/ });
+  await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Diego Morales');
+  await crowded.getByRole('button', { name: /Diego Morales 10000$/ }).waitFor();
+  await crowded.getByRole('textbox', { name: '统一搜索' }).fill('Diego Morales 4321');
+  const hit = crowded.getByRole('button', { name: /Diego Morales 4321$/ });
   await hit.waitFor();
   await expect.poll(() => newest.boundingBox()).toEqual(end);
   await hit.click();
-  const found = received(crowded).getByText('Diego Morales 77', { exact: true });
+  const found = received(crowded).getByText('Diego Morales 4321', { exact: true });
   await found.click({ trial: true });
   const place = await found.boundingBox();
   await crowded.getByRole('button', { name: '设置' }).click();

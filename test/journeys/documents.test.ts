@@ -5,6 +5,7 @@ import { dateAfter } from '../../shared/calendar-day.ts';
 import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import { documentDay } from '../../shared/documents/validity.ts';
+import type { Product } from '../../shared/products/product.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { randomPhone } from '../builders/contacts.ts';
@@ -249,4 +250,46 @@ test('a quotation is renewed for the customer’s present number once their form
       conversationId: present.id,
       payload: { buyer: { contact: number.phone } },
     });
+});
+
+test('what is no longer true is named before a paper leaves, each with the way to mend it', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(address);
+  const { number, payload } = await quote(page, 'S-5');
+  const ask = () => press(page, '发送摘要 + PDF');
+  const send = () => press(page, '确认发送摘要 + PDF');
+  const notes = page.getByRole('status', { name: '发送前请核对' });
+  await ask();
+
+  // Another window changes the defaults while the question stands open: it is asked again instead of answered.
+  await fillDocumentDefaults(page, { seller: { ...payload.seller, name: 'Acme Trading' } });
+  await send();
+  await notes.getByText('卖方名称：Acme Export → Acme Trading').waitFor();
+  expect((await list(page))[0]).toMatchObject({ status: 'draft' });
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await press(page, '改为单据默认');
+  await titled(page, `${number}_R2`);
+  await page.getByRole('button', { name: '确认发送摘要 + PDF' }).waitFor();
+  expect((await list(page))[0]).toMatchObject({ revision: 2, payload: { seller: { name: 'Acme Trading' } } });
+  await press(page, '关闭');
+
+  const others = page.getByRole('region', { name: '其他', exact: true });
+  await others.getByRole('article', { name: number, exact: true }).getByText('查看详情').click();
+  await ask();
+  await press(page, '查看 V2');
+  await titled(page, `${number}_R2`);
+
+  const products = await api<Product[]>(page, 'GET', 'products');
+  const { id, createdAt, updatedAt, ...product } = products.find(({ model }) => model === 'S-5') as Product;
+  await api(page, 'PUT', `products/${id}`, { ...product, exwPrice: 70 });
+  await ask();
+  await notes.getByText(/S-5 单价 60，低于当前保本价 61\.9\d* CNY/).waitFor();
+  await press(page, '重新报价');
+  await page.getByText('已带入原报价参数与单据条款').waitFor();
+  await press(page, '收起并继续聊天');
+  // The user may know better.
+  await ask();
+  await notes.waitFor();
+  await send();
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
 });

@@ -3,7 +3,9 @@ import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { randomPhone } from '../builders/contacts.ts';
 import { addProduct, api, fillDocumentDefaults, press, setFees, startFrom } from '../builders/page-steps.ts';
+import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const documents = '?view=quotes&tab=documents';
@@ -122,7 +124,9 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   });
   await press(page, '确认低于底线保存');
   await press(page, '关闭');
-  await page.getByText('1 款产品 · 100 件').waitFor();
+  await page.getByRole('region', { name: '草稿', exact: true }).getByRole('article').waitFor();
+  // Its draft is no unfinished work any more.
+  await expect.poll(() => page.getByText('1 款产品 · 100 件').count()).toBe(0);
   const made = await api<TradeDocument[]>(page, 'GET', 'documents');
   expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);
 });
@@ -144,7 +148,16 @@ test('a price for delivery on board names its port, up to the invoice that the c
   await press(page, '预览客户报价');
   await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
   expect(await page.getByLabel('装运港').inputValue()).toBe('Ningbo');
+  // Who fetches the goods is told a place that somebody names for them.
+  const term = page.getByRole('combobox', { name: /术语/ });
+  await term.selectOption('EXW');
+  expect(await page.getByLabel('工厂交货地点（EXW）').inputValue()).toBe('');
+  await press(page, '保存修改');
+  await page.getByText('未填目的港 / 交付地点').waitFor();
+  await term.selectOption('FOB');
+  expect(await page.getByLabel('装运港').inputValue()).toBe('Ningbo');
   await press(page, '关闭');
+  await press(page, '放弃本次修改');
 
   const list = () => api<TradeDocument[]>(page, 'GET', 'documents');
   const [quotation] = await list();
@@ -160,4 +173,44 @@ test('a price for delivery on board names its port, up to the invoice that the c
     quoteId: quotation?.quoteId,
     payload: { loadingPort: 'Ningbo', lines: [{ incoterm: 'FOB' }] },
   });
+});
+
+test('a name that only the salesperson may read is no buyer, and the one that they type stays', async () => {
+  const { open, runtime } = await openWorkbench();
+  const { repository } = runtime;
+  const [{ accountId = '' } = {}] = await storedChats(repository);
+  const phone = randomPhone();
+  const named = {
+    accountId,
+    phone,
+    displayName: '巴西 Ana 砍价狠',
+    source: 'demo' as const,
+  };
+  const contact = await repository.upsertContact(named);
+  await repository.ensureConversationForContact(contact.id, `${phone.slice(1)}@s.whatsapp.net`);
+
+  const page = await open(documents);
+  await fillDocumentDefaults(page);
+  await addProduct(page, 'N-1');
+  const startQuotation = async () => {
+    await press(page, '新建单据');
+    await press(page, '报价单');
+    await page.getByLabel('报价客户').selectOption({ label: `${contact.displayName} · ${phone}` });
+  };
+  await startQuotation();
+  await page.getByText('单据买方：待补').waitFor();
+  await page.getByText('指定第三方买方 / 买方抬头').click();
+  await page.getByLabel('指定买方名称').fill('Souza Ltda');
+  await page.getByText('单据买方：Souza Ltda').waitFor();
+  await page.getByLabel('选择 N-1').check();
+  await page.getByLabel('送到哪里').selectOption('factory');
+  await page.getByLabel('报价币种').selectOption('CNY');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
+
+  await press(page, '关闭');
+  await startQuotation();
+  await page.getByText('单据买方：Souza Ltda').waitFor();
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, symlinkSync, utimesSync } from 'node:fs';
+import { mkdirSync, readdirSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { newDataRoot } from '../../test/builders/api-process.ts';
@@ -84,6 +84,16 @@ test('a package holds the user’s data with its empty folders, and nothing that
   ]);
   expect(readdirSync(directory)).toEqual([name, `${name}.json`]);
   expect(readdirSync(dataRoot)).toEqual(['.data']);
+});
+
+test('what is packed already goes in as it is, all else smaller', async () => {
+  const text = 'a'.repeat(100_000);
+  const [photo, settings] = [`.data/whatsapp/media/${attachment}.JPG`, '.data/config/pricing.json'];
+  const { safety } = openDataRoot({ ...smallestData, [photo]: text, [settings]: text });
+  const { path } = await safety.create();
+  expect(statSync(path).size).toBeGreaterThan(text.length);
+  expect(statSync(path).size).toBeLessThan(1.5 * text.length);
+  expect(await unpacked(path)).toMatchObject({ [photo]: text, [settings]: text });
 });
 
 test('folders that a setting has moved come back to their usual place; other settings stay as they are', async () => {

@@ -8,6 +8,8 @@ import type { SourceFile } from './package-contents.ts';
 const FOLDER_MODE = 0o40_755;
 const AHEAD = 16;
 const FILE_MODE = 0o100_600;
+/** Packed already: another try takes most of a backup's time, and saves nothing. */
+const packedFile = /\.(?:jpe?g|png|webp|mp4|ogg|pdf|zip)$/i;
 
 /** Writes a new ZIP file: the folders, the files and, last, the manifest. `onShare` hears how far it has come. */
 export async function writePackage(
@@ -28,7 +30,8 @@ export async function writePackage(
   const open = readAhead(files, (path) => createReadStream(path, { signal: stop.signal }).on('error', fail));
   for (const name of manifest.directories) zip.addEmptyDirectory(name, { mode: FOLDER_MODE, mtime });
   for (const [index, { name, size }] of files.entries()) {
-    zip.addReadStreamLazy(name, { size, mode: FILE_MODE, mtime }, (add) => {
+    const options = { size, mode: FILE_MODE, mtime, compress: !packedFile.test(name) };
+    zip.addReadStreamLazy(name, options, (add) => {
       onShare((manifest.directories.length + index) / entries);
       add(null, open(index));
     });

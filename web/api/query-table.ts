@@ -1,4 +1,3 @@
-import type { Currency } from '../../shared/currencies.ts';
 import type { ConvertedType } from '../../shared/documents/document-types.ts';
 import type { HistorySyncSummary } from '../../shared/history/history-records.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
@@ -297,11 +296,6 @@ export const queries = {
   freightSettings: query('freight-settings', apiClient.freightSettings, { groups: ['pricing'] }),
   laneRates: query('lane-rates', apiClient.laneRates, { ...priced, groups: ['pricing'] }),
   dataSources: query('data-sources', apiClient.dataSources, { groups: ['pricing'] }),
-  /** Of every currency against one. */
-  exchangeRates: queryOf('exchange-rates', (base: Currency) => apiClient.exchangeRates(base), {
-    ...priced,
-    groups: ['pricing'],
-  }),
 
   /** Of one conversation, or of all. */
   quotationDrafts: queryOf(
@@ -317,15 +311,25 @@ export const queries = {
   /** Those that a filter lets through, the newest first. */
   documents: queryOf('documents', apiClient.listedDocuments, documentRules),
   /** What the notice of expiring quotations says. */
-  dueQuotations: query('due-quotations', apiClient.dueQuotations, { groups: ['documents'] }),
+  dueQuotations: query('due-quotations', apiClient.dueQuotations, { groups: ['documents', 'customerWork'] }),
   document: queryOf('document', apiClient.getDocument, documentRules),
   deletedDocument: queryOf('deleted-document', apiClient.deletedDocument),
   /** All revisions of the same document. */
   documentVersions: queryOf('document-versions', apiClient.documentVersions, documentRules),
+  /** What is no longer true in one that may be sent. */
+  outdatedFacts: queryOf('outdated-facts', apiClient.outdatedFacts, {
+    ...priced,
+    groups: ['documents', 'products', 'pricing'],
+  }),
   /** A document as one of another type would say it. */
   documentConversion: queryOf('document-conversion', ({ id, type }: { id: string; type: ConvertedType }) =>
     apiClient.documentConversion(id, type),
   ),
+  /** Whom a new document for a conversation names as the buyer. */
+  documentBuyer: queryOf('document-buyer', apiClient.documentBuyer, {
+    events: { 'contact.*': 'again' },
+    groups: ['customerWork', 'documents'],
+  }),
   documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
   /** What a line may be made of: without costs. */
   documentProducts: query('document-products', apiClient.documentProducts, {

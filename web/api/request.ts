@@ -124,13 +124,20 @@ declare const schema: unique symbol;
 /** What a route takes, by the schema that the server reads it with. */
 export type InputOf<Schema extends z.ZodType> = z.input<Schema> & { readonly [schema]?: Schema };
 
+/** The same for what no form had read before: a choice, a key, or a record whose server refuses to write over a later one. */
+export type FreshInputOf<Schema extends z.ZodType> = z.input<Schema>;
+
 /**
  * The body names its schema, `withJson<typeof pairingSchema>('POST', { phone })`, or is an `InputOf` that was handed in. To
  * change what is there already that has to be merged: a form would send back what it had read.
  */
 export function withJson<Schema extends z.ZodType = never>(
-  method: 'POST' | 'PUT' | 'PATCH',
+  method: 'POST',
   body: z.input<Schema>,
+): RequestOptions;
+export function withJson<Schema extends z.ZodType = never>(
+  method: 'PUT' | 'PATCH',
+  body: z.input<Schema> & { readonly [schema]?: never },
 ): RequestOptions;
 export function withJson<Schema extends z.ZodType>(method: 'POST', body: InputOf<Schema>): RequestOptions;
 export function withJson<Schema extends z.ZodType>(

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
+import { typedPhone } from '../../shared/crm/customer-identity.ts';
 import type { Account, ProvisionedContact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { Button } from '../ui/button.tsx';
@@ -27,7 +28,10 @@ export function AddContactForm({ accounts, defaultAccountId, onClose, onCreated 
     <Modal
       title="手动添加 WhatsApp 联系人"
       onClose={onClose}
-      onSubmit={() => accountId && create.mutate({ accountId, displayName, phone, createCrmContact })}
+      onSubmit={() => {
+        const input = { displayName, phone: typedPhone(phone) ?? phone, createCrmContact };
+        if (accountId) create.mutate({ accountId, ...input });
+      }}
       actions={
         <>
           <Button onClick={onClose}>取消</Button>

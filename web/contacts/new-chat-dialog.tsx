@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { ArrowRight, UserPlus } from 'lucide-react';
 import { useState } from 'react';
 import { contactMatches, contactName } from '../../shared/contacts/contact-list.ts';
+import { typedPhone } from '../../shared/crm/customer-identity.ts';
 import type { Account, Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { useAccounts } from '../api/queries.ts';
@@ -91,7 +92,7 @@ export function NewChatDialog({ accountId, onClose }: NewChatDialogProps) {
       <Modal
         {...dialog}
         onSubmit={() => {
-          const input = { accountId, displayName: displayName.trim(), phone: phone.trim() };
+          const input = { accountId, displayName: displayName.trim(), phone: typedPhone(phone) ?? phone };
           if (canCreate) create.mutate(input);
         }}
         actions={

@@ -12,6 +12,7 @@ interface AutoChatCandidate {
   accountName: string;
   accountProvider: Provider;
   contactName: string;
+  profileName: string;
   contactPhone: string;
   inboundMessageId: string;
   inboundBody: string;
@@ -36,7 +37,7 @@ async function listAutoChatCandidates(
 ): Promise<AutoChatCandidate[]> {
   const { rows } = await handle.query<AutoChatCandidate>(
     `SELECT c.id AS "conversationId", a.id AS "accountId", a.name AS "accountName",
-       a.provider AS "accountProvider", p.display_name AS "contactName",
+       a.provider AS "accountProvider", p.display_name AS "contactName", p.profile_name AS "profileName",
        COALESCE(p.phone, '') AS "contactPhone", m.id AS "inboundMessageId", m.body AS "inboundBody",
        m.occurred_at AS "inboundAt"
      FROM conversations c

@@ -38,6 +38,7 @@ interface ContactRow {
   provider_contact_id: string;
   display_name: string;
   alias: string;
+  profile_name: string;
   phone: string | null;
   company: string;
   customer_id: string | null;
@@ -57,6 +58,7 @@ export function mapContact(row: ContactRow): Contact {
     providerContactId: row.provider_contact_id,
     displayName: row.display_name,
     alias: row.alias,
+    profileName: row.profile_name,
     phone: row.phone ?? '',
     company: row.company,
     customerId: row.customer_id,
@@ -145,6 +147,8 @@ export interface ChannelContact {
   /** Left out for a number of which no channel was asked. */
   providerContactId?: string | undefined;
   displayName?: string | undefined;
+  /** Only what the contact calls itself. */
+  profileName?: string | undefined;
   phone: string;
   /** Null clears the picture; without the field it stays. */
   avatarUrl?: string | null | undefined;
@@ -162,7 +166,9 @@ async function upsertContact(database: Database, input: ChannelContact): Promise
 
 async function storeContact(transaction: DatabaseTransaction, input: ChannelContact): Promise<string> {
   const { accountId, providerContactId: address, phone, avatarUrl, source, origin = 'whatsapp_sync' } = input;
-  const name = cutText(input.displayName?.trim() ?? '', 255);
+  const [name = '', profileName = ''] = [input.displayName, input.profileName].map((given = '') =>
+    cutText(given.trim(), 255),
+  );
   const time = dbTime(now());
   const seen = { last_seen_at: time, updated_at: time };
   // What the channel makes of a number says better than the user whose it is.
@@ -171,6 +177,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,
       display_name: name || undefined,
+      profile_name: profileName || undefined,
       avatar_url: avatarUrl,
       provider_contact_id: isBetterKnown(address, known) ? address : undefined,
       // Only the channel's own contact list takes a contact over.
@@ -189,10 +196,10 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   if (isTyped) await takeNumber(transaction, accountId, newId, phone);
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
   await transaction.query(
-    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, phone, avatar_url, source, origin,
-       last_seen_at, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $9)`,
-    [newId, accountId, address ?? phone, name || phone, phone, avatarUrl, source, origin, time],
+    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, profile_name, phone, avatar_url, source,
+       origin, last_seen_at, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $10, $10)`,
+    [newId, accountId, address ?? phone, name || phone, profileName, phone, avatarUrl, source, origin, time],
   );
   return newId;
 }

@@ -3,7 +3,7 @@ import { createDatabase, type Database, type DatabaseTransaction } from '../engi
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import { migrate } from '../migrations/migrate.ts';
 import { createTables } from '../migrations/table-changes.ts';
-import { latestSchemaVersion } from '../migrations/versions.ts';
+import { latestSchemaVersion, versionsFor } from '../migrations/versions.ts';
 import { type CatalogueTable, communicationTables } from '../schema/table-catalogue.ts';
 import { type Row, updateHashes } from './canonical-values.ts';
 import { orphanChecks } from './orphan-checks.ts';
@@ -62,7 +62,7 @@ export async function migratePostgresToMysql(
 
 async function requireCurrentSchema(source: Source): Promise<void> {
   const { rows } = await source.query('SELECT version FROM schema_migrations ORDER BY version');
-  const current = Array.from({ length: latestSchemaVersion }, (_, index) => index + 1);
+  const current = versionsFor('postgres').map(({ version }) => version);
   if (rows.map((row) => row.version).join() !== current.join()) {
     throw new Error(
       `The PostgreSQL source must be at schema version ${latestSchemaVersion}; run migrate first`,

@@ -160,16 +160,18 @@ async function nextRevision(
   return Math.max(Number(rows[0]?.revision ?? 0), Number(roots[0]?.given ?? 0)) + 1;
 }
 
-/** A new revision with its source's details, unless others are given. */
+/** A new revision with its source's details and in its chat, unless others are given. */
 async function revise(
   database: Database,
   owner: string,
   source: Pick<TradeDocument, 'id'>,
   payload: DocumentPayload,
   details?: DocumentDetails,
+  chat?: Pick<TradeDocument, 'contactId' | 'conversationId'>,
 ): Promise<TradeDocument> {
   const stored = await raw(database, owner, source.id);
-  const { type, number, rootId, quoteId, contactId, conversationId, status } = stored.document;
+  const { type, number, rootId, quoteId, status } = stored.document;
+  const { contactId, conversationId } = chat ?? stored.document;
   if (status === 'void') throw new DomainError('DOCUMENT_VOID', 409, '已作废单据不能修订，请复制为新单据');
   const id = randomUUID();
   await retryTransaction(database, async (transaction) => {

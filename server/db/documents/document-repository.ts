@@ -6,6 +6,7 @@ import { documentSends } from './document-sends.ts';
 import { documentSettings } from './document-settings.ts';
 import { listedDocuments } from './listed-documents.ts';
 import { documentSendRequests } from './live-sends.ts';
+import { namedBuyers } from './named-buyers.ts';
 import { refusedDocuments } from './refused-documents.ts';
 import { documentRecovery } from './send-recovery.ts';
 
@@ -23,5 +24,6 @@ export function documentRepository(database: Database) {
     documentSends,
     documentRecovery,
     refusedDocuments,
+    namedBuyers,
   );
 }

@@ -36,6 +36,11 @@ export interface DocumentDetails {
   documentSendAttempt?: SendAttempt;
   documentSendVerifiedNotSent?: true;
   documentSendVerifications?: SendVerification[];
+  /**
+   * Where the buyer's name is from: what was known of the customer, a correction, which counts for their next documents too, or
+   * somebody else who was named for this sale. Earlier programs didn't note it.
+   */
+  buyerFrom?: 'customer' | 'correction' | 'designation';
   /** Which request of a client made it, so that a repeated one makes no second document. */
   conversionRequest?: ConversionRequest;
   [other: string]: unknown;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
 import { defaultDocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -9,6 +10,7 @@ import {
   buildDocumentPayload,
 } from '../../../test/builders/documents.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { customerSales } from '../crm/customer-sales-repository.ts';
 
 const database = await testDatabase();
 
@@ -97,6 +99,37 @@ test('a list tells of documents what they say, and which quotations are due', as
   await documents.void(owner, expired.id);
   const { count, key } = await documents.dueQuotations(owner, '2026-07-15');
   expect([count, key === due.key]).toEqual([1, false]);
+});
+
+test('of quotations that were lost or replaced nobody has to think when they expire', async () => {
+  const { owner, context, documents, create } = await buildDocumentCustomer(database);
+  const offer = (model: string) =>
+    create('QUOTATION', { validUntil: '2026-07-14', lines: [buildDocumentLine({ model })] });
+  const [open, lost, replaced] = [await offer('A'), await offer('B'), await offer('C')];
+  await database.query(`UPDATE workbench_documents SET status = 'sent' WHERE owner_user_id = $1`, [owner]);
+  await documents.revise(owner, replaced, { ...replaced.payload, validUntil: '2026-08-10' });
+  const { rows } = await database.query<{ id: string }>(
+    'SELECT customer_id AS id FROM contacts WHERE id = $1',
+    [context.contactId],
+  );
+  const outcome = { kind: 'outcome', outcome: 'lost', occurredAt: '2026-07-10T08:00:00.000Z' };
+  await customerSales.createSalesRecord(
+    database,
+    owner,
+    rows[0]?.id ?? '',
+    salesCreateSchema.parse({
+      requestId: randomUUID(),
+      accountId: context.accountId,
+      conversationId: context.conversationId,
+      quoteId: lost.id,
+      ...outcome,
+    }),
+  );
+  expect(await documents.expiredQuotations(owner, '2026-07-15')).toEqual(new Set([open.id]));
+  expect(await documents.dueQuotations(owner, '2026-07-15')).toMatchObject({
+    count: 1,
+    first: { id: open.id },
+  });
 });
 
 test('a repeated conversion makes no second document, and a copy inherits nothing of a send', async () => {

@@ -8,7 +8,7 @@ import { requireOwner } from '../records.ts';
 import type { DocumentRowPart } from './document-facts.ts';
 
 /** What is asked of many documents at once. It reads their columns alone. */
-export const listedDocuments = { dueQuotations };
+export const listedDocuments = { dueQuotations, expiredQuotations };
 
 interface ListedRow extends Omit<ListedDocument, 'payload'> {
   currency: ListedDocument['payload']['currency'];
@@ -41,26 +41,54 @@ export async function selectListed(
   }));
 }
 
+interface StandingQuotation extends Pick<ListedDocument, 'id' | 'rootId' | 'revision' | 'number' | 'status'> {
+  validUntil: string;
+}
+
+/** Those whose validity matters to anybody, the newest first: in their last version, and neither won nor lost. */
+async function standingQuotations(handle: DatabaseTransaction, owner: string): Promise<StandingQuotation[]> {
+  requireOwner(owner);
+  const { rows } = await handle.query<StandingQuotation>(
+    `SELECT id, root_id AS "rootId", revision, number, status, valid_until AS "validUntil"
+     FROM workbench_documents
+     WHERE owner_user_id = $1 AND type = 'QUOTATION' AND status <> 'void' AND deleted_at IS NULL
+     ORDER BY created_at DESC, id`,
+    [owner],
+  );
+  const { rows: ended } = await handle.query<{ id: string }>(
+    `SELECT record.quote_id AS id FROM customer_sales_records record
+     JOIN customer_sales_revisions revision ON revision.record_id = record.id
+     WHERE record.owner_user_id = $1 AND record.quote_id IS NOT NULL
+       AND revision.outcome IN ('won', 'lost') AND revision.action <> 'retract'
+       AND NOT EXISTS (
+         SELECT 1 FROM customer_sales_revisions later
+         WHERE later.record_id = revision.record_id AND later.version > revision.version)`,
+    [owner],
+  );
+  const isOver = new Set(ended.map(({ id }) => id));
+  return latestRevisions(rows).filter(({ id }) => !isOver.has(id));
+}
+
+/** The ids of what customers hold and can't accept any more. */
+async function expiredQuotations(
+  handle: DatabaseTransaction,
+  owner: string,
+  today: string,
+): Promise<ReadonlySet<string>> {
+  const expired = (await standingQuotations(handle, owner)).filter(
+    ({ status, validUntil }) =>
+      status === 'sent' && documentValidity({ payload: { validUntil } }, today).expired,
+  );
+  return new Set(expired.map(({ id }) => id));
+}
+
 /** Those to tell of above the page, on a day. */
 async function dueQuotations(
   handle: DatabaseTransaction,
   owner: string,
   today: string,
 ): Promise<DueQuotations> {
-  requireOwner(owner);
-  const { rows } = await handle.query<{
-    id: string;
-    rootId: string;
-    revision: number;
-    number: string;
-    validUntil: string;
-  }>(
-    `SELECT id, root_id AS "rootId", revision, number, valid_until AS "validUntil" FROM workbench_documents
-     WHERE owner_user_id = $1 AND type = 'QUOTATION' AND status <> 'void' AND deleted_at IS NULL
-     ORDER BY created_at DESC, id`,
-    [owner],
-  );
-  const due = latestRevisions(rows).filter(({ validUntil }) => {
+  const due = (await standingQuotations(handle, owner)).filter(({ validUntil }) => {
     const { expired, expiring } = documentValidity({ payload: { validUntil } }, today);
     return expired || expiring;
   });

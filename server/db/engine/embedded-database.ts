@@ -52,6 +52,8 @@ const startParams = [
   ...['-c', 'wal_sync_method=fsync'],
   // One statement runs at a time. With the memory that a server gives to each of many, a long chat is sorted on the disk.
   ...['-c', 'work_mem=16MB'],
+  // All of them are filled with zeros at each start; ten years of business are read as fast with these.
+  ...['-c', 'shared_buffers=32MB'],
 ];
 
 /**

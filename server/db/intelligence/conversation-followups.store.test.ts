@@ -42,6 +42,7 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
   expect(second.followups).toEqual([
     { ...sample, ...news, updatedAt: expect.any(String) },
     expect.objectContaining({ sourceKey: 'complaint', status: 'pending', ...news }),
+    { ...delivery, status: 'dismissed', evidenceMessageIds: [], updatedAt: expect.any(String) },
     completed,
     dismissed,
   ]);
@@ -51,10 +52,11 @@ test('a new analysis refreshes open suggestions and leaves alone what the user d
     { ...delivery, ...news, updatedAt: expect.any(String) },
     completed,
     dismissed,
+    expect.objectContaining({ sourceKey: 'sample', status: 'dismissed' }),
+    expect.objectContaining({ sourceKey: 'complaint', status: 'dismissed' }),
   ]);
-
-  expect((await buildAnalysis(database, conversation, '')).followups).toEqual([completed, dismissed]);
   // A page that still shows a step may end it for a day.
+  await buildAnalysis(database, conversation, '');
   const late = await repository.updateConversationFollowupStatus(ownerUserId, sample?.id ?? '', 'completed');
   expect(late).toMatchObject({ title: 'Ask again', status: 'completed' });
   await database.query('UPDATE conversation_followups SET withdrawn_at = $1 WHERE withdrawn_at IS NOT NULL', [

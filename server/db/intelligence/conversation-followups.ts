@@ -15,8 +15,8 @@ import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now, parseJsonArray, type Stored } from '../records.ts';
 
 /**
- * The steps that analyses suggest, and what the user made of them. One that the next analysis withdraws is dismissed, too, but
- * told to nobody: each new message of the customer renews all that is open.
+ * The steps that analyses suggest, and what the user made of them. One that the next analysis withdraws is dismissed, too, and
+ * goes after a day: each new message of the customer renews all that is open.
  */
 export const conversationFollowups = {
   listConversationFollowups,
@@ -24,15 +24,13 @@ export const conversationFollowups = {
   restoreConversationFollowupsByTraitKey,
 };
 
-const shownInChat = 'f.conversation_id = $1 AND f.withdrawn_at IS NULL';
-
 /** Those that are open, by time, and then those that the user has decided on. */
 function listConversationFollowups(
   handle: DatabaseTransaction,
   owner: string,
   conversationId: string,
 ): Promise<ConversationFollowUp[]> {
-  return select(handle, `${shownInChat} AND a.owner_user_id = $2`, [conversationId, owner]);
+  return select(handle, 'f.conversation_id = $1 AND a.owner_user_id = $2', [conversationId, owner]);
 }
 
 async function select(
@@ -67,8 +65,8 @@ export type SuggestedFollowUp = Pick<
 const WITHDRAWN_KEPT_MS = 24 * 3_600_000;
 
 /**
- * Open suggestions follow the newest analysis; what the user completed or dismissed stays as it is. Gives all that the chat
- * shows then.
+ * Open suggestions follow the newest analysis; what the user completed or dismissed stays as it is. Gives all that there is
+ * of the chat then.
  */
 export async function refreshFollowups(
   handle: DatabaseTransaction,
@@ -119,7 +117,7 @@ export async function refreshFollowups(
       [conversationId, sourceKey, analysisId, title, reason, priority, dueAt, evidence, time],
     );
   }
-  return select(handle, shownInChat, [conversationId]);
+  return select(handle, 'f.conversation_id = $1', [conversationId]);
 }
 
 /** Sets the status and, when one is given, the due time; the customer's history tells of both. */

@@ -6,7 +6,7 @@ import { insertOldRecords, migrateTo } from '../../../test/builders/old-records.
 import { emptyDatabase, serverAddress } from '../../../test/engines/test-database.ts';
 import { createDatabase, type Database } from '../engine/database.ts';
 import { migrate } from './migrate.ts';
-import { latestSchemaVersion, versionsFor } from './versions.ts';
+import { versionsFor } from './versions.ts';
 
 describe('the schema on MySQL', () => {
   test('it has the versions of the PostgreSQL schema', () => {
@@ -120,7 +120,7 @@ describe('the schema on MySQL', () => {
     });
     await runs.finished;
     expect(await rowsOf(database, 'SELECT version FROM communication_schema_migrations')).toHaveLength(
-      latestSchemaVersion,
+      versionsFor('mysql').length,
     );
   });
 });

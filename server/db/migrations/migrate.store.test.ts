@@ -13,9 +13,9 @@ import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { toBoolean } from '../records.ts';
 import { migrate, refuseOutdated } from './migrate.ts';
-import { latestSchemaVersion } from './versions.ts';
+import { versionsFor } from './versions.ts';
 
-const everyVersion = Array.from({ length: latestSchemaVersion }, (_, index) => index + 1);
+const everyVersion = versionsFor('embedded').map(({ version }) => version);
 
 describe.skipIf(inject('engine') === 'mariadb')('the schema on the PostgreSQL engines', () => {
   test('an empty database receives every version, and a current one costs one read of the ledger', async () => {
@@ -77,9 +77,9 @@ test('a server that may not change the schema says which command does', async ()
   const database = await emptyDatabase();
   const needed = (count: number) =>
     `lacks ${count} schema versions: run the command server/scripts/migrate.ts`;
-  await expect(refuseOutdated(database)).rejects.toThrow(needed(latestSchemaVersion));
+  await expect(refuseOutdated(database)).rejects.toThrow(needed(everyVersion.length));
   await migrateTo(database, 43);
-  await expect(refuseOutdated(database)).rejects.toThrow(needed(latestSchemaVersion - 43));
+  await expect(refuseOutdated(database)).rejects.toThrow(needed(everyVersion.length - 43));
   await migrate(database);
   await refuseOutdated(database);
 });

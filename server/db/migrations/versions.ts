@@ -13,6 +13,7 @@ import { crmContactOwners } from './versions/53-crm-contact-owners.ts';
 import { customerIndexes } from './versions/54-customer-indexes.ts';
 import { revisionsGiven } from './versions/55-revisions-given.ts';
 import { correctedNumbers } from './versions/56-corrected-numbers.ts';
+import { profileNames } from './versions/63-profile-names.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -31,6 +32,7 @@ const newVersions: readonly SchemaVersion[] = [
   customerIndexes,
   revisionsGiven,
   correctedNumbers,
+  profileNames,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

@@ -160,6 +160,7 @@ async function createChat(
     accountId,
     providerContactId: address,
     displayName,
+    profileName: displayName,
     phone,
     source: 'demo',
   });

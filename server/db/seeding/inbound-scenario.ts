@@ -36,6 +36,7 @@ export async function seedInboundScenario(
   const address = `${customer.phone.slice(1)}@s.whatsapp.net`;
   const contact = await repository.upsertContact({
     ...customer,
+    profileName: customer.displayName,
     accountId,
     providerContactId: address,
     source: 'meta',

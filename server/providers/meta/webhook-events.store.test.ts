@@ -174,34 +174,42 @@ test('one message that cannot be stored keeps no other from the chat, and is tri
   expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: 'read' });
 });
 
-test('a delivery that a crash left half done is finished, though Meta was told that we have it', async () => {
-  // The first process stores the message and gets no further.
-  const dying = Object.assign(new Repository(database), {
-    markMetaWebhookEventProcessed: () => new Promise<void>(() => {}),
-  });
-  const { graph, graphPort, app, deliver, kept, messages } = await start({ repository: dying });
-  const delivery = { messages: [text('w1'), text('w2')] };
-  deliver(delivery).catch(() => {});
-  await expect.poll(messages).toHaveLength(2);
+test.each([
+  ['at once', true],
+  ['once another server has had its time for it', false],
+])(
+  'a delivery that a crash left half done is finished %s, though Meta was told that we have it',
+  async (_when, isAlone) => {
+    // The first process stores the message and gets no further.
+    const dying = Object.assign(new Repository(database), {
+      markMetaWebhookEventProcessed: () => new Promise<void>(() => {}),
+    });
+    const { graph, graphPort, app, deliver, kept, messages } = await start({ repository: dying });
+    const delivery = { messages: [text('w1'), text('w2')] };
+    deliver(delivery).catch(() => {});
+    await expect.poll(messages).toHaveLength(2);
 
-  const clock = new ManualClock();
-  const { meta, events } = buildMetaChannel(database, graphPort, { clock });
-  onTestFinished(() => meta.shutdown());
-  await database.query(
-    `DELETE FROM messages WHERE provider_message_id = 'w2' AND account_id IN
+    const clock = new ManualClock();
+    const { meta, events } = buildMetaChannel(database, graphPort, { clock });
+    onTestFinished(() => meta.shutdown());
+    await database.query(
+      `DELETE FROM messages WHERE provider_message_id = 'w2' AND account_id IN
     (SELECT account_id FROM meta_account_credentials WHERE app_config_id = $1)`,
-    [app.id],
-  );
-  expect(await meta.recoverPendingWebhookEvents()).toEqual({ processed: 0, failed: 0 });
-  const url = (await serve(webhookServer(meta))) + app.webhookPath;
-  expect(await graph.deliver(url, graph.report(delivery))).toEqual(received);
-  expect(await kept()).toMatchObject([{ status: 'processing', attempts: 1 }]);
-
-  await clock.pass(5 * 60_000);
-  await expect.poll(kept).toMatchObject([{ status: 'processed', attempts: 2 }]);
-  expect(await messages()).toHaveLength(2);
-  expect(events.filter(({ type }) => type === 'message.live')).toHaveLength(1);
-});
+      [app.id],
+    );
+    const processed = isAlone ? 1 : 0;
+    expect(await meta.recoverPendingWebhookEvents({ isAlone })).toEqual({ processed, failed: 0 });
+    const url = (await serve(webhookServer(meta))) + app.webhookPath;
+    expect(await graph.deliver(url, graph.report(delivery))).toEqual(received);
+    if (!isAlone) {
+      expect(await kept()).toMatchObject([{ status: 'processing', attempts: 1 }]);
+      await clock.pass(5 * 60_000);
+    }
+    await expect.poll(kept).toMatchObject([{ status: 'processed', attempts: 2 }]);
+    expect(await messages()).toHaveLength(2);
+    expect(events.filter(({ type }) => type === 'message.live')).toHaveLength(1);
+  },
+);
 
 test('two servers that get the same deliveries at once store each message once', async () => {
   const { graph, graphPort, app, url, kept, messages, events } = await start();

@@ -52,12 +52,16 @@ export async function handleWebhook(
   }
 }
 
-/** Takes up what was stored but not done. To be called at the start, before anything else arrives. */
+/**
+ * Takes up what was stored but not done. To be called at the start, before anything else arrives: without another server on
+ * the database, nobody works on any of it.
+ */
 export async function recoverPendingWebhookEvents(
   channel: MetaChannel,
+  { isAlone = false } = {},
 ): Promise<{ processed: number; failed: number }> {
   const { repository, encryption } = channel.needs;
-  const limits = claimLimits(channel);
+  const limits = { ...claimLimits(channel), ...(isAlone && { staleBefore: new Date('9999-01-01') }) };
   const counts = { processed: 0, failed: 0 };
   const waiting = await repository.listRecoverableMetaWebhookEvents({ ...limits, limit: RECOVERY_LIMIT });
   for (const { id } of waiting) {

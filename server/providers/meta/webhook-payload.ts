@@ -109,7 +109,7 @@ async function storeMessage(
   { needs }: MetaChannel,
   account: Account,
   message: MetaMessage,
-  displayName: string | undefined,
+  profileName: string | undefined,
 ): Promise<void> {
   const { id, from, timestamp } = message;
   const phone = `+${from}`;
@@ -119,7 +119,7 @@ async function storeMessage(
   await receiveMessage(
     needs,
     account,
-    { providerContactId: from, displayName, phone },
+    { providerContactId: from, profileName, phone },
     {
       ...content,
       providerMessageId: id,

@@ -57,6 +57,7 @@ export async function storeContact(session: Session, given: KnownContact): Promi
     accountId: session.id,
     providerContactId: jid,
     displayName: contact.name || ownName(known, contact),
+    profileName: profileName(contact),
     phone,
     source: 'whatsapp_web',
     // What a known contact calls itself says nothing of where it came from.
@@ -76,17 +77,20 @@ function merged(given: KnownContact, known: KnownContact | undefined): KnownCont
     name: given.name?.trim() || known?.name,
     notify: given.notify ?? known?.notify,
     verifiedName: given.verifiedName ?? known?.verifiedName,
+    chatName: given.chatName ?? known?.chatName,
     imgUrl: given.imgUrl ?? known?.imgUrl,
   };
 }
 
+type ToldNames = Pick<KnownContact, 'notify' | 'verifiedName' | 'chatName'>;
+
+/** What a contact calls itself. */
+const profileName = ({ notify, verifiedName }: ToldNames) => notify?.trim() || verifiedName?.trim();
+
 /** What a contact calls itself counts only as long as it has no other name. */
-export function ownName(
-  known: Contact | null,
-  { notify, verifiedName }: Pick<KnownContact, 'notify' | 'verifiedName'>,
-): string | undefined {
+export function ownName(known: Contact | null, told: ToldNames): string | undefined {
   const isNamed = known && known.displayName.trim() !== '' && known.displayName !== known.phone;
-  return isNamed ? undefined : notify?.trim() || verifiedName?.trim();
+  return isNamed ? undefined : profileName(told) || told.chatName?.trim();
 }
 
 /** Asks WhatsApp for changes to the contacts; a second request joins the first. */

@@ -1,7 +1,9 @@
 import type { BaileysEventMap, BinaryNode, ConnectionState } from 'baileys';
 import { tellChatTime } from '../../db/chat-time.ts';
+import { askForAbsent } from './absent-messages.ts';
 import { rememberPhoneMapping } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
+import { watchDeliveries } from './deliveries.ts';
 import { noteHistoryAnswer } from './history-requests.ts';
 import { receiveHistory } from './history-sets.ts';
 import { receiveMessages } from './inbound.ts';
@@ -32,6 +34,7 @@ export function subscribe(
     });
   };
 
+  watchDeliveries(session, socket);
   rememberStanzas(socket);
   for (const answer of ['CB:success', 'CB:ack,class:message']) {
     socket.ws.on(answer, ({ attrs }: BinaryNode) => tellChatTime(Number(attrs.t) * 1000));
@@ -41,6 +44,9 @@ export function subscribe(
     shared.updates
       .run(id, () => handleUpdate(update))
       .catch((error) => session.report('connection.update', error));
+  });
+  ev.on('connection.update', ({ connection }) => {
+    if (connection === 'open') run('messages.upsert', () => askForAbsent(session, socket));
   });
   ev.on('contacts.upsert', takeContacts);
   ev.on('contacts.update', takeContacts);

@@ -164,7 +164,7 @@ async function storeChat(
 ): Promise<string | null> {
   const { repository } = session.needs;
   const jid = shouldIgnoreJid(id) ? null : await resolvePhoneJid(session, pnJid, id);
-  const contact = jid && (await storeContact(session, { id: jid, notify: name }));
+  const contact = jid && (await storeContact(session, { id: jid, chatName: name }));
   if (!contact) return null;
   const conversation = await repository.upsertConversation({
     accountId: session.id,

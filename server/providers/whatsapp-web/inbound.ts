@@ -4,13 +4,17 @@ import { languageOfMessage } from '../../../shared/translation/detect-language.t
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
 import { noteWrittenAt } from '../../db/chat-time.ts';
 import { addToCrm } from '../receive-message.ts';
+import { forgetAbsent, withKnownSender } from './absent-messages.ts';
 import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
 import { ownName, queuePictures, writeContacts } from './contacts.ts';
+import { keepSecret, openCorrection } from './corrections.ts';
 import { dropCopy, type KeptMessage, keepCopy, messageCopyId } from './kept-copies.ts';
 import { queueDownload } from './media.ts';
-import { deliveryStatus, mediaFromMessage, occurredAt, textFromMessage } from './message-content.ts';
+import { deliveryStatus, mediaFromMessage, occurredAt } from './message-content.ts';
+import { textFromMessage, withdrawnId } from './message-text.ts';
 import { noteDelivery } from './outgoing.ts';
 import type { Session } from './sessions.ts';
+import { noteWithdrawn } from './withdrawals.ts';
 
 export const unfinishedText = '入站消息处理未完成，请检查本地存储；可读取的恢复任务将自动重试';
 
@@ -28,18 +32,21 @@ interface StoredMessage {
   historical: boolean;
 }
 
-/** Whether we show such a message at all: no groups, no reactions, no protocol. */
-export function isShown({ key, message }: WAMessage): boolean {
+/** Whether such a message changes what we show: no groups, no reactions, hardly any protocol. */
+export function isShown(item: WAMessage): boolean {
+  const { key, message } = item;
   return (
     Boolean(key.id && key.remoteJid) &&
     !shouldIgnoreJid(key.remoteJid ?? '') &&
-    textFromMessage(message) !== null
+    (textFromMessage(message) !== null || withdrawnId(item) !== undefined)
   );
 }
 
 /** Takes what WhatsApp delivers. It is confirmed already, so all of it is kept before the first is handled. */
 export function receiveMessages(session: Session, items: WAMessage[], historical: boolean): Promise<void> {
-  const messages = items.filter(isShown).map((item) => ({ item, historical }));
+  const messages = items
+    .filter(isShown)
+    .map((item) => ({ item: withKnownSender(session, item), historical }));
   const kept = Promise.all(
     messages.map(async (message) => {
       const copyId = messageCopyId(message.item);
@@ -69,6 +76,9 @@ export async function handleKeptMessages(
     if (!isDone) continue;
     if (stored) all.push(stored);
     session.unkeptMessages.delete(message);
+    await forgetAbsent(session, message.item).catch(() => {});
+    // Without it, a correction says that it is to be read on the phone.
+    await keepSecret(session, message.item).catch(() => {});
     const copyId = messageCopyId(message.item);
     session.keptMessages.delete(copyId);
     // A copy that stays is handled again one day, and finds its message stored.
@@ -125,11 +135,17 @@ async function handleMessage(
 
 async function storeMessage(
   session: Session,
-  { item, historical }: KeptMessage,
+  { item: received, historical }: KeptMessage,
   jid: string,
   chats: OpenChats,
 ): Promise<StoredMessage | null> {
   const { repository, publish, translateIncoming } = session.needs;
+  const withdrawn = withdrawnId(received);
+  if (withdrawn) {
+    await noteWithdrawn(session, withdrawn);
+    return null;
+  }
+  const item = await openCorrection(session, received);
   const content = textFromMessage(item.message);
   const id = item.key.id ?? '';
   if (!content || !id) return null;
@@ -191,13 +207,16 @@ async function openChat(
 ): Promise<Chat> {
   const { repository } = session.needs;
   const phone = phoneFromJid(jid) ?? '';
+  // On a message of our own it is our name.
+  const notify = key.fromMe ? undefined : (pushName ?? undefined);
   const contact = await writeContacts(session, async () => {
     const known = await repository.getContactByAccountPhone(session.id, phone);
     return repository.upsertContact({
       accountId: session.id,
       providerContactId: jid,
-      // On a message of our own it is our name.
-      displayName: key.fromMe ? undefined : ownName(known, { notify: pushName ?? undefined }),
+      displayName: ownName(known, { notify }),
+      // An old message may hold an old name.
+      profileName: historical && known?.profileName ? undefined : notify,
       phone,
       source: 'whatsapp_web',
       origin: known?.origin ?? (historical || key.fromMe ? 'whatsapp_sync' : 'inbound_message'),

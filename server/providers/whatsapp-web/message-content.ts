@@ -1,27 +1,11 @@
-import { getContentType, normalizeMessageContent, type proto, toNumber, type WAMessage } from 'baileys';
+import { toNumber, type WAMessage } from 'baileys';
 import { cutText } from '../../../shared/text.ts';
 import type { MessageMedia, MessageStatus } from '../../../shared/types.ts';
+import { type Content, contentOf } from './message-text.ts';
 
-// WhatsApp's messages in our words.
+// What WhatsApp says around a message's text, in our words.
 
 export type Attachment = Pick<MessageMedia, 'fileName' | 'mimeType' | 'sizeBytes'>;
-
-type Content = proto.IMessage | null | undefined;
-
-/** The text by which the message is shown, and its kind; null for everything that is not shown. */
-export function textFromMessage(message: Content): { body: string; messageType: string } | null {
-  const content = normalizeMessageContent(message ?? undefined);
-  if (!content || !getContentType(content)) return null;
-  const text = content.conversation || content.extendedTextMessage?.text;
-  if (text) return { body: text, messageType: 'text' };
-  const { imageMessage: image, videoMessage: video, documentMessage: file, audioMessage: audio } = content;
-  if (image) return { body: image.caption ?? '[图片]', messageType: 'image' };
-  if (video) return { body: video.caption ?? '[视频]', messageType: 'video' };
-  if (file) return { body: file.fileName ?? file.caption ?? '[文件]', messageType: 'file' };
-  if (audio) return { body: '[语音消息]', messageType: 'audio' };
-  const choice = content.buttonsResponseMessage?.selectedDisplayText || content.listResponseMessage?.title;
-  return choice ? { body: choice, messageType: 'text' } : null;
-}
 
 const usualTypes = {
   image: 'image/jpeg',
@@ -48,7 +32,7 @@ const attachmentKinds = [
 
 /** The attachment that the message shows, alone: its sender may have packed others beside it. */
 export function attachmentOf(message: Content) {
-  const content = normalizeMessageContent(message ?? undefined);
+  const content = contentOf(message);
   for (const [field, kind] of attachmentKinds) {
     const file = content?.[field];
     if (file) return { kind, file, message: { [field]: file } };

@@ -151,7 +151,7 @@ describe('messages of a linked number', async () => {
     await reply('One moment');
     await write('NEXT');
     server.isHolding = false;
-    server.deliverWaiting();
+    server.backlog.handOutAll();
     await soon(async () => (await find('NEXT'))?.body).toBe('NEXT');
     expect(server.unread).toEqual([]);
   });
@@ -182,7 +182,7 @@ describe('messages of a linked number', async () => {
     await sending;
     leaving.mockRestore();
     server.isHolding = false;
-    server.deliverWaiting();
+    server.backlog.handOutAll();
     await soon(async () => (await find('SECOND'))?.body).toBe('Are you there?');
     expect(server.unread).toEqual([]);
   });

@@ -1,18 +1,13 @@
 import {
   type AuthenticationCreds,
   type BinaryNode,
-  cleanMessage,
   DEFAULT_CONNECTION_CONFIG,
-  decodeMessageNode,
-  encodeWAMessage,
   getAllBinaryNodeChildren,
-  proto,
   type SignalKeyStore,
   type SignalKeyStoreWithTransaction,
   type SocketConfig,
-  unpadRandomMax16,
-  type WAMessage,
 } from 'baileys';
+import { messageOf, nothing } from './delivered-message.ts';
 import { isShown } from './inbound.ts';
 import { messageCopyId, sealCopy, writeCopy } from './kept-copies.ts';
 import { endSocket, type WhatsAppSocket } from './library.ts';
@@ -65,6 +60,7 @@ export function keepingEncryption(
           });
         } catch (error) {
           if (opened) breakOff(session);
+          // By itself the library would ask the sender for it again.
           else if (delivery && (await hasComeBefore(session, delivery.stanza, creds))) return nothing;
           throw error;
         }
@@ -125,23 +121,10 @@ function copyOf(session: Session, stanza: BinaryNode, opened: Uint8Array, creds:
   }
 }
 
-/** What the library gets to read of a message that we have: by itself it would ask the sender for it again. */
-const nothing = encodeWAMessage({});
-
 async function hasComeBefore(session: Session, stanza: BinaryNode, creds: AuthenticationCreds) {
   const { repository } = session.needs;
   const item = messageOf(stanza, nothing, creds);
   // A copy goes when its message is stored.
   const copy = await repository.getSessionValue(session.id, 'inbound-replay', messageCopyId(item));
   return copy !== null || (await repository.findMessageByIdempotency(session.id, item.key.id)) !== null;
-}
-
-/** The message as the library will hand it over. */
-function messageOf(stanza: BinaryNode, opened: Uint8Array, { me }: AuthenticationCreds): WAMessage {
-  const ids = [me?.id ?? '', me?.lid ?? ''] as const;
-  const { fullMessage } = decodeMessageNode(stanza, ...ids);
-  const content = proto.Message.decode(unpadRandomMax16(opened));
-  const message = { ...fullMessage, message: content.deviceSentMessage?.message ?? content } as WAMessage;
-  cleanMessage(message, ...ids);
-  return message;
 }

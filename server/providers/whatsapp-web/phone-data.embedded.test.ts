@@ -68,6 +68,8 @@ describe('what a phone hands over', async () => {
     expect(events.some(({ type }) => type === 'message.live')).toBe(false);
     const [chat] = await storedChats(repository, id);
     expect(chat).toMatchObject({ contactName: 'Ana Souza', unreadCount: 0 });
+    // The phone may show a chat under the name in its address book.
+    expect(await repository.contactOfAnyOwner(chat?.contactId ?? '')).toMatchObject({ profileName: '' });
   });
 
   test('all of it still, when a message of a group can’t be opened later', async () => {
@@ -123,6 +125,7 @@ describe('what a phone hands over', async () => {
     });
     expect(await repository.getContactByAccountPhone(id, '+5511987654321')).toMatchObject({
       displayName: 'Ana Souza',
+      profileName: 'aninha',
     });
     const changed = { from: ANA, id: 'PICTURE', type: 'picture' };
     server.device.send(node('notification', changed, [node('set')]));

@@ -1,3 +1,4 @@
+import type { WAMessage } from 'baileys';
 import type { Logger } from 'pino';
 import { Agent, type Dispatcher } from 'undici';
 import type { HistoryPhoneRequest, HistorySyncSummary } from '../../../shared/history/history-records.ts';
@@ -37,6 +38,7 @@ interface WhatsAppWebSettings {
 interface AttachmentFiles {
   /** Keeps a copy if `note` has stored its key, and says whether. */
   keep(bytes: Buffer, fileName: string, note: (storageKey: string) => Promise<boolean>): Promise<boolean>;
+  remove(storageKey: string): Promise<void>;
 }
 
 export interface Picture {
@@ -139,6 +141,8 @@ export interface KnownContact {
   /** What the contact calls itself. */
   notify?: string | undefined;
   verifiedName?: string | undefined;
+  /** What the phone shows above the chat, which may be the name from its address book. */
+  chatName?: string | undefined;
   /** "changed" for a new picture. */
   imgUrl?: string | null | undefined;
 }
@@ -189,6 +193,10 @@ export class Session {
   readonly keptMessages = new Set<string>();
   /** Those of which not even a copy could be stored. */
   readonly unkeptMessages = new Set<KeptMessage>();
+  /** Messages whose content only the phone has, by the channel's id. */
+  readonly absentMessages = new Map<string, WAMessage>();
+  /** The kept secrets that open corrections, the oldest first; absent until one was needed. */
+  secretIds: Set<string> | undefined;
   readonly failedHistory = new Set<string>();
   /** Answers to requests that were called off. They are not looked at until there is a new request. */
   readonly staleHistory = new Set<string>();

@@ -208,11 +208,20 @@ test('gathers who the customer is, what was offered and what is on offer', async
     prohibited: [],
     exwPrice: 7,
     tierPrices: [{ quantity: '100 件', unitPrice: 'USD 2.50' }],
-    images: [local, 'https://shop.example.com/a.jpg'],
+    images: [
+      local,
+      'https://www.acme.example/a.jpg',
+      'https://acme.example.supplier.example/a.jpg',
+      'http:supplier',
+    ],
   });
   await createProduct(database, owner, { ...product, status: 'active' });
   await createProduct(database, owner, { ...product, model: 'DRAFT' });
+  const text = async () => (await ask('GET', `${panel}/catalogue`)).body.text;
+  expect(await text()).toBe('A1 · Bag\n100 件: USD 2.50');
+  const { identity } = (await ask('GET', '/workbench/settings')).body;
+  await ask('PATCH', '/workbench/settings/identity', { ...identity, website: 'https://acme.example/en' });
   const { body: catalogue } = await ask('GET', `${panel}/catalogue`);
-  expect(catalogue.text).toBe('A1 · Bag\n100 件: USD 2.50\nhttps://shop.example.com/a.jpg');
+  expect(catalogue.text).toBe('A1 · Bag\n100 件: USD 2.50\nhttps://www.acme.example/a.jpg');
   expect(Object.keys(catalogue.products[0])).toEqual(['model', 'name', 'category', 'images', 'tierPrices']);
 });

@@ -8,11 +8,13 @@ import {
 import { idSchema } from '../../../shared/ids.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { documentSource } from '../../services/documents/customer-buyer.ts';
 import {
   conversion,
   convertDocument,
   copyDocument,
   type DocumentConversionNeeds,
+  readdressDocument,
   renewDocument,
   reviseDocument,
 } from '../../services/documents/document-conversion.ts';
@@ -27,9 +29,9 @@ export function documentConversionRoutes(needs: DocumentConversionNeeds): Router
     '/:id/convert-preview',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const source = await documents.get(owner, idSchema.parse(request.params.id));
+      const { document } = await documentSource(needs, owner, idSchema.parse(request.params.id));
       const { type } = conversionPreviewSchema.parse(request.body);
-      response.json({ type, payload: await conversion(needs, owner, source, type) });
+      response.json({ type, payload: await conversion(needs, owner, document, type) });
     }),
   );
   router.post(
@@ -62,6 +64,13 @@ export function documentConversionRoutes(needs: DocumentConversionNeeds): Router
       const id = idSchema.parse(request.params.id);
       renewalSchema.parse(request.body);
       response.status(201).json(await renewDocument(needs, ownerOf(request), id));
+    }),
+  );
+  router.post(
+    '/:id/readdress',
+    asyncRoute(async (request, response) => {
+      const id = idSchema.parse(request.params.id);
+      response.status(201).json(await readdressDocument(needs, ownerOf(request), id));
     }),
   );
   router.post(

@@ -14,6 +14,8 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
+import { customerBuyer, documentSource } from '../../services/documents/customer-buyer.ts';
+import { type OutdatedFactsNeeds, outdatedFacts } from '../../services/documents/outdated-facts.ts';
 import { quotationReopen } from '../../services/quotation/quotation-reopen.ts';
 
 const dayText = z.string().regex(/^\d{4}-\d\d-\d\d$/);
@@ -28,16 +30,21 @@ const filterSchema = z.strictObject({
     .enum(['true', 'false'])
     .transform((value) => value === 'true')
     .exactOptional(),
+  /** Only quotations that customers hold and can't accept any more. */
+  expired: z.literal('true').exactOptional(),
   /** Asks only for what a list shows. */
   view: z.literal('list').exactOptional(),
 });
 
+const buyerSchema = z.strictObject({ conversationId: idSchema });
+
 /** What is stored of documents, and what new ones start with. */
-export function documentRoutes(needs: {
-  documents: DocumentRepository;
-  workbench: Pick<WorkbenchRepository, 'listProducts'>;
-  now: () => number;
-}): Router {
+export function documentRoutes(
+  needs: OutdatedFactsNeeds & {
+    documents: DocumentRepository;
+    workbench: Pick<WorkbenchRepository, 'listProducts'>;
+  },
+): Router {
   const { documents, workbench, now } = needs;
   const router = Router();
   router.get(
@@ -71,15 +78,29 @@ export function documentRoutes(needs: {
   router.get(
     '/',
     asyncRoute(async (request, response) => {
-      const { view, ...filter } = filterSchema.parse(request.query);
-      const read = view ? documents.listed : documents.list;
-      response.json(await read(ownerOf(request), filter));
+      const { view, expired, ...filter } = filterSchema.parse(request.query);
+      const owner = ownerOf(request);
+      const found = await (view ? documents.listed : documents.list)(owner, filter);
+      if (!expired) return response.json(found);
+      const ids = await documents.expiredQuotations(owner, documentDay(new Date(now())));
+      response.json(found.filter(({ id }) => ids.has(id)));
     }),
   );
   router.get(
     '/due',
     asyncRoute(async (request, response) => {
       response.json(await documents.dueQuotations(ownerOf(request), documentDay(new Date(now()))));
+    }),
+  );
+  /** Whom a new document for a chat names. */
+  router.get(
+    '/buyer',
+    asyncRoute(async (request, response) => {
+      const owner = ownerOf(request);
+      const { conversationId } = buyerSchema.parse(request.query);
+      const conversation = await needs.repository.getConversation(owner, conversationId);
+      if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '请选择自己的客户会话');
+      response.json((await customerBuyer(needs, owner, conversation)).buyer);
     }),
   );
   router.get(
@@ -108,10 +129,16 @@ export function documentRoutes(needs: {
     }),
   );
   router.get(
+    '/:id/outdated',
+    asyncRoute(async (request, response) => {
+      response.json(await outdatedFacts(needs, ownerOf(request), idSchema.parse(request.params.id)));
+    }),
+  );
+  router.get(
     '/:id/quotation-input',
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
-      const { document, details } = await documents.raw(owner, idSchema.parse(request.params.id));
+      const { document, details } = await documentSource(needs, owner, idSchema.parse(request.params.id));
       if (document.type === 'PL' || document.status === 'void') {
         throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
       }

@@ -21,6 +21,7 @@ import { asyncRoute, routeParam } from '../../http/route.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import type { WhatsAppWebProvider } from '../../providers/whatsapp-web-provider.ts';
 import type { MediaStorageService } from '../../services/messages/media-storage.ts';
+import { withoutPhotoData } from '../../services/messages/photo-data/without-photo-data.ts';
 import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
 import { ownedConversation } from './owned-conversation.ts';
 
@@ -61,7 +62,8 @@ export function mediaRoutes(
       const { provider } = await ownedAccount(needs, request, upload.accountId);
       validateMediaUpload(upload, buffer.length, provider);
       if (upload.aiDraftRunId) await drafts.validRun(ownerOf(request), conversationId, upload.aiDraftRunId);
-      response.status(201).json(await channels.sendMedia({ ...upload, conversationId, buffer }));
+      const photo = withoutPhotoData(buffer);
+      response.status(201).json(await channels.sendMedia({ ...upload, conversationId, buffer: photo }));
     }),
   );
   router.get(

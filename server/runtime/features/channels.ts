@@ -39,8 +39,10 @@ async function showConnecting({ repository }: Foundation, returning: Account[]):
 }
 
 /** Handles what Meta had delivered when the last run ended. */
-async function recoverWebhooks({ meta, logger }: Foundation): Promise<void> {
-  const { processed, failed } = await meta.recoverPendingWebhookEvents();
+async function recoverWebhooks({ meta, logger, database }: Foundation): Promise<void> {
+  const { processed, failed } = await meta.recoverPendingWebhookEvents({
+    isAlone: database.kind === 'embedded',
+  });
   if (failed === 0) return;
   logger.warn({ processed, failed }, 'some Meta webhook events remain failed after startup recovery');
 }

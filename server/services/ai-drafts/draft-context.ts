@@ -8,7 +8,7 @@ import { cutText } from '../../../shared/text.ts';
 import type { DraftMessage } from '../../db/ai-drafts/draft-messages.ts';
 import type { DraftQuotation } from '../../db/ai-drafts/draft-quotations.ts';
 import type { SummaryBlock } from '../../db/ai-drafts/draft-summaries.ts';
-import { draftSafeText, safeText } from '../ai-models/text-safety.ts';
+import { draftSafeText, isPublicFact, publicFactText, safeText } from '../ai-models/text-safety.ts';
 import type { DraftEvidence, DraftProduct } from './review.ts';
 
 /** What a model may read, and nothing else: each field is named here. */
@@ -19,13 +19,7 @@ export interface ProductFact extends DraftProduct {
   id: string;
 }
 
-const costName = /cost|profit|commission|成本|利润|佣金/i;
-const safeCut = (text: string, limit: number) => cutText(draftSafeText(text), limit);
-
-/** The name may be what gives a figure away: "底价" and "USD 2" are a lowest price only together. */
-function isPublicSpec([name, value]: [string, string]): boolean {
-  return !costName.test(name) && draftSafeText(name) !== '' && !containsPrivateKnowledge(`${name}: ${value}`);
-}
+const safeCut = (text: string, limit: number) => cutText(publicFactText(text), limit);
 
 /** The first two products that a text is about, by model, name or the name of a specification. */
 export function matchingProducts(products: readonly Product[], text: string): ProductFact[] {
@@ -39,7 +33,7 @@ export function matchingProducts(products: readonly Product[], text: string): Pr
 }
 
 function productFact(product: Product): ProductFact {
-  const specs = Object.entries(product.specs).filter(isPublicSpec);
+  const specs = Object.entries(product.specs).filter(([name, value]) => isPublicFact(name, value));
   return {
     id: product.id,
     model: product.model,

@@ -47,8 +47,8 @@ export async function customerRedactor(
   rule: NameRule,
 ): Promise<Redact> {
   const contact = await repository.getContact(owner, contactId);
-  const identities = [contact?.alias, contact?.displayName, contact?.phone, contactName, contactPhone];
-  return identityRedactor(identities, rule);
+  const identities = [contact?.alias, contact?.displayName, contact?.profileName, contact?.phone];
+  return identityRedactor([...identities, contactName, contactPhone], rule);
 }
 
 function hiding(patterns: readonly RegExp[]): Redact {

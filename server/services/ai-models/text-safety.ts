@@ -13,6 +13,49 @@ export function draftSafeText(text: string): string {
     .join('\n');
 }
 
+const words = (some: string) => `(?:${some})(?![\\p{L}\\p{N}])[\\s./&-]*`;
+const whoMakesIt =
+  'manufacturers?|makers?|producers?|factory|suppliers?|vendors?|sellers?|exporters?|company|contacts?|(?:tele)?phone|tel|' +
+  'mobile|fax|e-?mail|whatsapp|wechat|skype|address|add|made by|manufactured by';
+const besideThat = 'name|person|us|numbers?|nos?|info|information|details|of|the|or|and';
+
+/** The name of a fact that leads to whoever makes or sells the product, and nothing more: a switch may have silver contacts. */
+const supplierName = new RegExp(
+  `^\\s*(?:${words(besideThat)})*(?:${words(whoMakesIt)})(?:${words(`${whoMakesIt}|${besideThat}`)})*$|` +
+    '厂家|厂商|厂名|厂址|制造商|生产商|生产企业|供应商|供货商|联系人|联系方式|公司名称|微信|邮箱|传真|' +
+    '^\\s*(?:(?:公司|工厂|联系|固定|手机)?(?:电话|地址|号码)|手机号?|公司|工厂)\\s*$',
+  'iu',
+);
+const supplierPrice =
+  /进价|出厂价|拿货价|最低价|(?:ex-?factory|factory|purchase|buying|lowest|minimum)\s+price/i;
+/** In a text these words may praise the product. */
+const costName = /cost|commission|佣金/i;
+
+/**
+ * Whether customers may learn this of a product. Its name may be what gives a figure away: "底价" and "USD 2" are a lowest
+ * price only together.
+ */
+export function isPublicFact(name: string, value: string): boolean {
+  const isSafe = draftSafeText(name) !== '' && draftSafeText(`${name}: ${value}`) !== '';
+  const isPrivate = [supplierName, supplierPrice, costName].some((names) => names.test(name));
+  return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
+}
+
+/** A text about a product without the sentences that name its maker or what was paid for it: suppliers sign theirs. */
+export function withoutSupplier(text: string): string {
+  return text
+    .split(/(?<=[\n。;；|]|\.\s)/)
+    .filter((fact) => {
+      const [, name = ''] = /^([^:：]{1,60})[:：]/.exec(fact) ?? [];
+      return !supplierPrice.test(fact) && !supplierName.test(name);
+    })
+    .join('')
+    .trimEnd();
+}
+
+/** What customers may learn of a text about a product. */
+export const publicFactText = (text: string): string => draftSafeText(withoutSupplier(text));
+
 const labelledSecret = new RegExp(
   '(?:api[_\\- ]?key|access[_\\- ]?token|password|secret|私钥|密钥|口令|密码|bearer\\s+\\S+)\\s*[:：=]?\\s*\\S|' +
     'sk-[\\w-]{12}|-----BEGIN [A-Z ]*PRIVATE KEY-----',

@@ -27,6 +27,7 @@ export interface CandidateNeeds extends DraftNeeds, ComposeNeeds {
     Repository,
     | 'accountOfAnyOwner'
     | 'audit'
+    | 'contactOfAnyOwner'
     | 'conversationOfAnyOwner'
     | 'getAccount'
     | 'getAiProfile'
@@ -55,11 +56,13 @@ export async function handleInbound(needs: CandidateNeeds, message: Message): Pr
   if (!conversation) return null;
   const account = await needs.repository.accountOfAnyOwner(conversation.accountId);
   if (!account?.ownerUserId) return null;
+  const contact = await needs.repository.contactOfAnyOwner(conversation.contactId);
   const candidate: AutoChatCandidate = {
     conversationId: conversation.id,
     accountId: account.id,
     accountName: account.name,
     contactName: conversation.contactName,
+    profileName: contact?.profileName ?? '',
     contactPhone: conversation.contactPhone,
     inboundMessageId: message.id,
     inboundBody: message.body,

@@ -59,7 +59,7 @@ export async function buildReplyRequest(
     ...list('Never write any of these phrases in your reply:', library?.forbiddenPhrases ?? []),
   ];
   const user = {
-    customer: { name: candidate.contactName, phone: candidate.contactPhone },
+    customer: { name: candidate.profileName ?? '', phone: candidate.contactPhone },
     latestCustomerMessage: candidate.inboundBody,
     recentConversation: await conversationOf(needs, task),
     crmContext: crmContextPayload(crm),

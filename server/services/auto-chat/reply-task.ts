@@ -8,6 +8,8 @@ export interface AutoChatCandidate {
   accountId: string;
   accountName: string;
   contactName: string;
+  /** The name that the customer may be addressed by; nothing while none but the owner's own is known. */
+  profileName?: string;
   contactPhone: string;
   inboundMessageId: string;
   inboundBody: string;

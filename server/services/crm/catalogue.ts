@@ -27,16 +27,25 @@ export async function loadCatalogue(
   if (active.length === 0) {
     throw new DomainError('CATALOGUE_EMPTY', 422, '暂无可推广产品，请先在产品库将产品状态设为上架');
   }
-  const { business } = await workbench.getSettings(owner);
+  const { business, identity } = await workbench.getSettings(owner);
   const lookups = lookupsOf(owner);
   const catalogue: CatalogueProduct[] = [];
   for (const product of active) {
-    const { model, name, category, images, tierPrices } = product;
+    const { model, name, category, tierPrices } = product;
+    const images = product.images.filter((image) => isOwnPicture(image, identity.website));
     const prices = tierPrices.length > 0 ? tierPrices : await salePrices(lookups, business, product);
     catalogue.push({ model, name, category, images, tierPrices: prices });
   }
   return catalogue;
 }
+
+/** Pictures that were found on a supplier's page lead there. Those that lie here have no address that a customer could open. */
+function isOwnPicture(address: string, website: string): boolean {
+  const own = siteOf(website);
+  return !/^\s*https?:/i.test(address) || (own !== undefined && siteOf(address) === own);
+}
+
+const siteOf = (address: string) => URL.parse(address)?.host.replace(/^www\./, '');
 
 /** What a quotation of this product, made as its sale tiers were, would tell of larger quantities. */
 async function salePrices(

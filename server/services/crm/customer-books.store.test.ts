@@ -39,3 +39,28 @@ test.skipIf(database.kind === 'embedded')(
     expect(await count()).toBe(3);
   },
 );
+
+// On a database server others may have written meanwhile.
+test.runIf(database.kind === 'embedded')(
+  'reads nobody anew after a pause in which nothing was written',
+  async () => {
+    let time = Date.now();
+    const asked = vi.spyOn(database, 'query');
+    const workflow = new CrmWorkflowStore({ path: undefined });
+    const books = new CustomerBooks({ database, workflow, now: () => time });
+    const { id: accountId, ownerUserId } = await buildAccount(database);
+    await buildContact(database, { accountId });
+    const statementsOf = async (scope: { accountId: string | null }) => {
+      asked.mockClear();
+      expect((await books.open({ owner: ownerUserId ?? '', ...scope })).customers).toHaveLength(1);
+      return asked.mock.calls.length;
+    };
+    const [all, one] = [{ accountId: null }, { accountId }];
+    await statementsOf(all);
+    await statementsOf(one);
+    const usual = await statementsOf(one);
+    time += 20 * 60_000;
+    expect(await statementsOf(one)).toBe(usual);
+    expect(await statementsOf(all)).toBe(usual);
+  },
+);

@@ -127,12 +127,14 @@ export class CustomerBooks {
 
   #keep(scope: CustomerScope): KeptBook {
     const openedAt = this.#needs.now();
-    for (const [key, { book, openedAt: last }] of this.#books) {
-      if (openedAt - last < IDLE_MS) continue;
-      book.close();
-      this.#books.delete(key);
-    }
     const key = keyOf(scope);
+    // Whoever comes back after a pause finds the customers as they were left, and those of one account are begun with all.
+    const wanted = [key, keyOf({ ...scope, accountId: null })];
+    for (const [other, { book, openedAt: last }] of this.#books) {
+      if (openedAt - last < IDLE_MS || wanted.includes(other)) continue;
+      book.close();
+      this.#books.delete(other);
+    }
     const kept = this.#books.get(key) ?? this.#begin(scope, openedAt);
     kept.openedAt = openedAt;
     this.#books.set(key, kept);

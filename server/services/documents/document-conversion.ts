@@ -1,7 +1,12 @@
 import { createHash } from 'node:crypto';
 import { dateAfter } from '../../../shared/calendar-day.ts';
+import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
-import { type DocumentPayload, normalizeDocument } from '../../../shared/documents/document-payload.ts';
+import {
+  type DocumentPayload,
+  isSameParty,
+  normalizeDocument,
+} from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
   isConvertible,
@@ -15,12 +20,14 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
+import { openContactChat, type ProvisionNeeds } from '../contacts/provision-contact.ts';
+import { documentSource, withOpenBuyer } from './customer-buyer.ts';
 import { confirmReview, type PricingReviewNeeds, reviewPricing } from './pricing-review.ts';
 import { validPayload } from './valid-payload.ts';
 
 // New documents out of stored ones, which stay as they are.
 
-export interface DocumentConversionNeeds extends PricingReviewNeeds {
+export interface DocumentConversionNeeds extends PricingReviewNeeds, ProvisionNeeds {
   documents: DocumentRepository;
   documentToday: () => string;
 }
@@ -90,7 +97,7 @@ export async function convertDocument(
   { requestId, ...input }: ConversionInput,
 ): Promise<{ document: TradeDocument; isNew: boolean }> {
   const { documents } = needs;
-  const source = await documents.raw(owner, id);
+  const source = await documentSource(needs, owner, id);
   const { type, payload, confirmation } = input;
   const conversionRequest = requestId && { key: requestId, hash: digestOf({ type, payload, confirmation }) };
   const earlier = conversionRequest && (await documents.findConversion(owner, id, type, conversionRequest));
@@ -113,7 +120,11 @@ async function review(
 ) {
   const reviewed = await reviewPricing(needs, owner, source, edited);
   const details = confirmReview(reviewed, confirmation, new Date(needs.now()));
-  return { payload: reviewed.payload, details };
+  const { payload } = reviewed;
+  const isCorrected = !isSameParty(payload.buyer, source.document.payload.buyer);
+  // Whoever was named for this sale alone stays that.
+  if (isCorrected && details.buyerFrom !== 'designation') details.buyerFrom = 'correction';
+  return { payload, details };
 }
 
 const originOf = ({ document, accountId }: StoredDocument) => ({
@@ -131,9 +142,11 @@ export async function reviseDocument(
   id: string,
   edited: { payload: DocumentPayload; confirmation?: EditConfirmation },
 ): Promise<TradeDocument> {
-  const source = await needs.documents.raw(owner, id);
+  const stored = await needs.documents.raw(owner, id);
+  const source = await withOpenBuyer(needs, owner, stored);
   const { document } = source;
   const payload = validPayload(document.type, edited.payload);
+  if (isSameParty(payload.buyer, stored.document.payload.buyer)) payload.buyer = document.payload.buyer;
   const reviewed = await review(needs, owner, source, payload, edited.confirmation);
   return needs.documents.revise(owner, document, reviewed.payload, reviewed.details);
 }
@@ -144,8 +157,8 @@ export async function renewDocument(
   owner: string,
   id: string,
 ): Promise<TradeDocument> {
-  const document = await needs.documents.get(owner, id);
-  return needs.documents.revise(owner, document, await datedToday(needs, owner, document));
+  const { document, details } = await documentSource(needs, owner, id);
+  return needs.documents.revise(owner, document, await datedToday(needs, owner, document), details);
 }
 
 /** A document of its own, whatever became of its source. */
@@ -154,7 +167,7 @@ export async function copyDocument(
   owner: string,
   id: string,
 ): Promise<TradeDocument> {
-  const source = await needs.documents.raw(owner, id);
+  const source = await documentSource(needs, owner, id);
   const { document, details } = source;
   const payload = await datedToday(needs, owner, document);
   return needs.documents.create(owner, document.type, payload, originOf(source), details);
@@ -166,4 +179,25 @@ async function datedToday(
   { type, payload }: TradeDocument,
 ): Promise<DocumentPayload> {
   return validPayload(type, datedFrom(payload, documentToday(), await documents.settings(owner)));
+}
+
+/** The next revision, in the chat with the number that the customer has now. */
+export async function readdressDocument(
+  needs: DocumentConversionNeeds,
+  owner: string,
+  id: string,
+): Promise<TradeDocument> {
+  const { documents, repository } = needs;
+  const { document, details } = await documentSource(needs, owner, id);
+  const contact = await repository.getContact(owner, document.contactId);
+  if (!contact) throw new DomainError('CONTACT_NOT_FOUND', 404, '联系人已删除或无权访问');
+  const former = await repository.getConversation(owner, document.conversationId);
+  const chat = await openContactChat(needs, contact);
+  const { buyer } = document.payload;
+  // Whoever else was named as the buyer stays, and so does what is no number.
+  const isFormer = isAddressOf(former?.providerConversationId ?? '', buyer.contact);
+  const present = isFormer ? { ...buyer, contact: chat.contactPhone } : buyer;
+  const { id: conversationId, contactId } = chat;
+  const payload = { ...document.payload, buyer: present };
+  return documents.revise(owner, document, payload, details, { contactId, conversationId });
 }

@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
+import { DomainError } from '../../../shared/domain-error.ts';
 import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
 import { startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
@@ -112,6 +113,22 @@ test('one for a customer whose old number is somebody else’s now stays a draft
   await repository.upsertContact({ accountId, phone, source: 'demo', origin: 'manual' });
   await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_ADDRESS_MISSING' });
   expect(await documents.get(owner, id)).toMatchObject({ status: 'draft' });
+});
+
+test('one to a number that is not on WhatsApp stays here with the reason, and leaves once it is', async () => {
+  let isKnown = false;
+  const { owner, create, send, messages, documents, queue } = await buildSending((step) => {
+    if (step === 'checked' && !isKnown) throw new DomainError('WHATSAPP_NUMBER_UNKNOWN', 422, '没有注册');
+  });
+  const { id } = await create();
+  for (const _ of ['first', 'again']) {
+    await expect(send(id)).rejects.toMatchObject({ code: 'WHATSAPP_NUMBER_UNKNOWN', message: '没有注册' });
+    expect(await documents.get(owner, id)).toMatchObject({ status: 'failed', canRetry: true });
+  }
+  expect(await messages()).toEqual([]);
+  expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
+  isKnown = true;
+  expect(await send(id)).toMatchObject({ status: 'sent' });
 });
 
 test('one that may have arrived is not sent again, and a late receipt settles it once', async () => {

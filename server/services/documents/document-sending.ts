@@ -12,7 +12,7 @@ import { assertQuotationCurrent, assertVerifiable } from '../../db/documents/doc
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import { requireAddress } from '../../providers/send-once.ts';
-import { wasRefused } from '../../providers/send-outcome.ts';
+import { noAddress, wasRefused } from '../../providers/send-outcome.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import type { SendProtection } from '../sending/send-protection.ts';
 import { renderDocumentPdf } from './pdf/document-pdf.ts';
@@ -88,8 +88,8 @@ export async function sendDocument(
   }
 }
 
-/** Refusals of a document whose turn in the queue came too late: nothing has been handed on. */
-const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED']);
+/** Refusals with which nothing has been handed on: its turn came too late, or the customer isn't there. */
+const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED', ...noAddress]);
 
 async function deliver(
   needs: DocumentSendingNeeds,

@@ -161,19 +161,23 @@ test('on another term a document never names the place where the old one deliver
   const ocean = { originPort: 'Ningbo', destinationPort: 'Hamburg', useManual: true, manualAmount: 100 };
   const atSea = { incoterm: 'CIF', ocean, insuranceRatePercent: 1 };
   const onBoard = { freight: { destination: 'Ningbo' }, freightPerUnit: 1, insuranceRatePercent: 1 };
-  const onTerm = async (request: object, incoterm: string) => {
+  const onTerm = async (request: object, incoterm: string, places: Partial<DocumentPayload> = {}) => {
     const { body } = await create([await confirmedLine(pump, request)]);
     const { id, payload } = body;
     const lines = payload.lines.map((line: DocumentLine) => ({ ...line, incoterm }));
     const confirmation = { priceConfirmed: true, belowFloorConfirmed: true };
     const path = `/workbench/documents/${id}/revise`;
-    return (await ask('POST', path, { payload: { ...payload, lines }, confirmation })).body;
+    return (await ask('POST', path, { payload: { ...payload, lines, ...places }, confirmation })).body;
   };
   const elsewhere = { code: 'QUOTE_RECALCULATE', error: expect.stringContaining('交货地点不同') };
   expect(await onTerm(onBoard, 'CIF')).toMatchObject(elsewhere);
   expect(await onTerm(atSea, 'FOB')).toMatchObject(elsewhere);
   expect(await onTerm(atSea, 'CFR')).toMatchObject({ payload: { destination: 'Hamburg' } });
-  expect(await onTerm(atSea, 'EXW')).toMatchObject({
-    payload: { loadingPort: '', destination: 'Wenzhou Road 8, Yongkang' },
-  });
+  // Where the supplier is stays with the owner: only a place that was typed for the customer is named.
+  expect(await onTerm(atSea, 'EXW')).toMatchObject({ payload: { loadingPort: '', destination: '' } });
+  for (const destination of ['Our warehouse, Yiwu', 'Hamburg']) {
+    const typed = { loadingPort: '', destination };
+    expect(await onTerm(atSea, 'EXW', typed)).toMatchObject({ payload: typed });
+  }
+  expect(await onTerm(atSea, 'CFR', { destination: 'Bremen' })).toMatchObject({ code: 'QUOTE_RECALCULATE' });
 });

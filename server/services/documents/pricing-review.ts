@@ -11,7 +11,6 @@ import { isSoldAtFactory } from '../../../shared/documents/printed-destination.t
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
-import { factoryOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -77,8 +76,9 @@ export async function reviewPricing(
     });
   }
   if (isSoldAtFactory(payload.lines) && !isSoldAtFactory(before.lines)) {
+    // Where goods were to be brought is not where they stand, and a supplier's address is not ours to give away.
+    if (!isMoved(before, edited)) payload.destination = '';
     payload.loadingPort = '';
-    payload.destination = factoryOf(rows.map(({ decision }) => decision.calculation));
   }
   if (payload.lines.some(({ incoterm }, index) => incoterm !== before.lines[index]?.incoterm)) {
     payload.freightStatement = documentFreightStatement(
@@ -112,10 +112,7 @@ function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
     const message = '计量单位不可直接改名换算；请在产品维护中核对每箱件数、成本与单位后重新报价，原单据保留';
     throw new DomainError('QUOTE_UNIT_CHANGED', 422, message);
   }
-  const isMoved = (['destination', 'loadingPort'] as const).some(
-    (end) => portKey(before[end]) !== portKey(after[end]),
-  );
-  if (isMoved && !isSoldAtFactory([...before.lines, ...after.lines])) {
+  if (isMoved(before, after) && !isSoldAtFactory(after.lines)) {
     throw recalculate('目的地或装运港已变化，请回到报价工作台重新确认路线与费用；已编辑的条款会保留');
   }
   if (pairs.some(({ line, former }) => line.quantity !== former.quantity)) {
@@ -126,6 +123,12 @@ function refuseNewRoute(before: DocumentPayload, after: DocumentPayload): void {
     pairs.every(({ line, former }) => line.productId === former.productId);
   if (!isSameGoods) throw recalculate('商品行已变化，请在报价工作台重新核算');
   if (before.currency !== after.currency) throw recalculate('币种已变化，请在报价工作台重新核算');
+}
+
+function isMoved(before: DocumentPayload, after: DocumentPayload): boolean {
+  return (['destination', 'loadingPort'] as const).some(
+    (end) => portKey(before[end]) !== portKey(after[end]),
+  );
 }
 
 function withStoredFacts(before: DocumentPayload, edited: DocumentPayload): DocumentPayload {

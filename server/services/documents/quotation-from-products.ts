@@ -2,18 +2,18 @@ import type { DocumentPayload } from '../../../shared/documents/document-payload
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { destinationPortOf, factoryOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
+import { destinationPortOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
 import type { DocumentExchangeRate } from '../../../shared/pricing/owner-quote.ts';
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import { quoteRouteIssue } from '../../../shared/pricing/quote-route.ts';
 import type { QuotationLineRequest, QuotationRequest } from '../../../shared/quotation/quotation-request.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
-import type { Repository } from '../../db/repository.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteExchangeService } from '../pricing/quote-exchange-service.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import type { ProductImageStore } from '../products/product-image-store.ts';
 import { rebateBlock } from '../quotation/generated-rebates.ts';
+import type { BuyerNeeds } from './customer-buyer.ts';
 import { documentFreightStatement } from './freight-statement.ts';
 import { lineQuantityPrices } from './line-quantity-prices.ts';
 import type { PricingDecision } from './pricing-decisions.ts';
@@ -22,7 +22,7 @@ import { quotationWithoutLines } from './quotation-terms.ts';
 import { validPayload } from './valid-payload.ts';
 
 export interface QuotationNeeds {
-  repository: Pick<Repository, 'getConversation'>;
+  repository: BuyerNeeds['repository'];
   workbench: WorkbenchRepository;
   documents: DocumentRepository;
   receipts: QuoteExchangeService;
@@ -47,7 +47,7 @@ export async function createQuotation(
   const conversation = await repository.getConversation(owner, input.conversationId);
   if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '请选择自己的客户会话');
   const settings = await workbench.getSettings(owner);
-  const payload = await quotationWithoutLines(needs, owner, input, settings, conversation);
+  const { payload, buyerFrom } = await quotationWithoutLines(needs, owner, input, settings, conversation);
   const { currency, language } = payload;
 
   const products = await Promise.all(
@@ -105,7 +105,7 @@ export async function createQuotation(
   // An address that was typed stays.
   if (!destination) {
     payload.destination = isSoldAtFactory(payload.lines)
-      ? factoryOf(decisions.map(({ calculation }) => calculation))
+      ? ''
       : (destinationPortOf(calculations) ?? payload.destination);
   }
   const { contactId, accountId, id: conversationId } = conversation;
@@ -122,6 +122,7 @@ export async function createQuotation(
       })),
       pricingDecisions: decisions,
       generatedRebateTerms: rebates,
+      buyerFrom,
     },
   );
 }

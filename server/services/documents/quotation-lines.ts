@@ -13,6 +13,7 @@ import { productImageId } from '../../../shared/products/product-media.ts';
 import type { QuotationLineRequest } from '../../../shared/quotation/quotation-request.ts';
 import { roundFixed } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
+import { withoutSupplier } from '../ai-models/text-safety.ts';
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { ConversionResolver, QuoteLookups } from '../pricing/quote-lookups.ts';
 import { refusingAs } from '../pricing/refusing-as.ts';
@@ -115,7 +116,7 @@ function specificationsOf(
   { packagingDescription, leadTime }: LandedQuoteRequest['concession'] = {},
 ): string {
   const text = [
-    specifications,
+    withoutSupplier(specifications),
     packagingDescription && `Packaging: ${packagingDescription}`,
     leadTime && `Lead time: ${leadTime}`,
   ]

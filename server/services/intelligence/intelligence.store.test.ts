@@ -76,7 +76,7 @@ test('a verdict on a trait changes the analysis and withdraws its step, until it
   expect(statuses(restored.followups)).toEqual({ 准备并发送报价: 'pending', 确认数量与规格: 'pending' });
   await ask('PUT', `${path}/feedback`, reject);
   const { body } = await ask('POST', `${path}/analyze`);
-  expect(statuses(body.followups)).toEqual({ 确认数量与规格: 'pending' });
+  expect(statuses(body.followups)).toEqual({ 确认数量与规格: 'pending', 准备并发送报价: 'dismissed' });
   expect((await ask('DELETE', `${path}/feedback/other`)).body.code).toBe('TRAIT_FEEDBACK_NOT_FOUND');
 });
 

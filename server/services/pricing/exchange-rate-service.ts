@@ -42,6 +42,11 @@ export class ExchangeRateService {
   /** All that there is to convert with, refreshed if that is due. */
   async knownRates(owner: string, isForced = false): Promise<ExchangeRate[]> {
     await this.#refresh(owner, isForced);
+    return this.storedRates(owner);
+  }
+
+  /** Without asking anybody, for whoever can't wait for a service that may hang. */
+  async storedRates(owner: string): Promise<ExchangeRate[]> {
     return (await this.#store.listExchangeRates(owner)).flatMap(usableRate);
   }
 

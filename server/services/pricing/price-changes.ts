@@ -16,8 +16,12 @@ export class PriceChanges {
   constructor({ database, tell }: { database: Database; tell: (owner: string) => void }) {
     this.#tell = tell;
     this.#endFollowing = database.onCommit?.((writes) => {
-      const values = new Set(writes.flatMap((write) => (tables.has(write.table) ? write.values : [])));
-      for (const owner of this.#owners) if (values.has(owner)) this.note(owner);
+      for (const { table, values } of writes) {
+        if (table !== '' && !tables.has(table)) continue;
+        const named = values.filter((value) => this.#owners.has(value));
+        // A statement that names none of them may be about each.
+        for (const owner of named.length > 0 ? named : this.#owners) this.note(owner);
+      }
     });
   }
 

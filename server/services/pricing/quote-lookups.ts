@@ -53,10 +53,19 @@ export class QuoteLookups implements ConversionResolver {
     return this.#needs.freight.settings(this.#owner).config?.updatedAt;
   }
 
-  async conversion(base: Currency, quote: Currency): Promise<ExchangeConversion> {
+  conversion(base: Currency, quote: Currency): Promise<ExchangeConversion> {
+    return this.#convert(base, quote, 'knownRates');
+  }
+
+  /** The same at the rates that are stored, whatever their age: nobody waits for a service outside. */
+  get stored(): ConversionResolver {
+    return { conversion: (base, quote) => this.#convert(base, quote, 'storedRates') };
+  }
+
+  async #convert(base: Currency, quote: Currency, source: 'knownRates' | 'storedRates') {
     const now = () => new Date(this.#needs.now());
     if (base === quote) return { ...identityRate(base, now()), warning: null };
-    const rates = await this.#once('rates', () => this.#needs.exchange.knownRates(this.#owner));
+    const rates = await this.#once(source, () => this.#needs.exchange[source](this.#owner));
     return conversionBetween(rates, base, quote, now());
   }
 

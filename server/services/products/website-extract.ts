@@ -1,6 +1,7 @@
 import { type CheerioAPI, load } from 'cheerio';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { ProductInput } from '../../../shared/products/product.ts';
+import { isPublicFact, publicFactText } from '../ai-models/text-safety.ts';
 
 const MAX_SCRIPTS = 20;
 const MAX_SCRIPT = 256_000;
@@ -37,7 +38,10 @@ export interface FoundOnPage {
   warning: string;
 }
 
-/** The product that a page is about. Its prices are for others: the owner fills in costs and prices by hand. */
+/**
+ * The product that a page is about, without whose it is. Its prices are for others: the owner fills in costs and prices by
+ * hand.
+ */
 export function extractProductWebsite(html: string, address: string): FoundOnPage {
   const $ = load(html);
   const title = clean($('title').first().text(), 200);
@@ -71,7 +75,7 @@ export function extractProductWebsite(html: string, address: string): FoundOnPag
     product: {
       model: clean(data?.sku ?? data?.mpn ?? $('[itemprop=sku]').first().text(), 120),
       name,
-      specifications: clean(description, 5000),
+      specifications: clean(publicFactText(clean(description)), 5000),
       specs,
       images: pictureAddresses($, [data?.image, meta('og:image')], address),
     },
@@ -119,7 +123,8 @@ function specifications($: CheerioAPI): Record<string, string> {
       .toArray()
       .map((cell) => clean($(cell).text()));
     const isPrice = /price|价格|售价|金额|成本/i.test(key);
-    if (key && value && key.length <= 120 && value.length <= 2000 && !isPrice) specs.set(key, value);
+    const isShort = key.length <= 120 && value.length <= 2000;
+    if (key && value && isShort && !isPrice && isPublicFact(key, value)) specs.set(key, value);
   }
   return Object.fromEntries(specs);
 }

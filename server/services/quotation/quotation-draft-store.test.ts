@@ -72,6 +72,22 @@ test('an owner has 500 drafts, and may go on with each of them', async () => {
   expect(await drafts.save('anna', draftInput(), { id, revision: 1 })).toMatchObject({ revision: 2 });
 });
 
+test('the oldest draft whose quotation is made gives its place to a new one, unless it was changed since', async () => {
+  const drafts = new QuotationDraftStore({ path: undefined, now: () => Date.now() });
+  const [changed, older, newer] = await Promise.all(
+    Array.from({ length: 500 }, () => drafts.save('anna', draftInput())),
+  );
+  const ids = [changed, older, newer].map((draft) => draft?.id ?? '');
+  for (const id of ids) await drafts.noteQuotation('anna', id, 'QT-1');
+  await drafts.save('anna', draftInput(), { id: ids[0] ?? '', revision: 1 });
+  const kept = () => ids.filter((id) => drafts.list('anna').some((draft) => draft.id === id));
+  await drafts.save('anna', draftInput());
+  expect(kept()).toEqual([ids[0], ids[2]]);
+  await drafts.save('anna', draftInput());
+  expect(kept()).toEqual([ids[0]]);
+  await expect(drafts.save('anna', draftInput())).rejects.toMatchObject({ code: 'QUOTATION_DRAFT_LIMIT' });
+});
+
 test('drafts go with the conversations of a removed account, and none comes back', async () => {
   const drafts = new QuotationDraftStore({ path: undefined, now: () => Date.now() });
   const conversationId = randomUUID();

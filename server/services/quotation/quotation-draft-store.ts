@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { QuotationDraft, QuotationDraftInput } from '../../../shared/quotation/quotation-draft.ts';
+import {
+  isQuoted,
+  type QuotationDraft,
+  type QuotationDraftInput,
+} from '../../../shared/quotation/quotation-draft.ts';
 import { OwnerJsonFile } from '../../../tools/files/owner-json-file.ts';
 import type { QuotationDrafts } from '../accounts/account-removal.ts';
 
@@ -55,20 +59,23 @@ export class QuotationDraftStore implements QuotationDrafts {
       if (!('id' in wanted)) {
         // The answer to the first request was lost: the page goes on from what that one stored.
         if (drafts.some((draft) => draft.id === id)) return drafts;
-        if (drafts.length >= MOST_DRAFTS) {
-          const message = '最多保存 500 份报价草稿，请先删除不再需要的草稿';
-          throw new DomainError('QUOTATION_DRAFT_LIMIT', 422, message);
-        }
         const draft = { ...input, id, revision: 1, quotationNumber: null, createdAt: now, updatedAt: now };
-        return [...drafts, draft];
+        return [...withRoomForOne(drafts), draft];
       }
-      const { revision, createdAt, quotationNumber } = foundIn(drafts, id);
+      const { revision, createdAt, quotationNumber, quotedRevision } = foundIn(drafts, id);
       if (revision !== wanted.revision) {
         const message = '这份草稿已在其他窗口修改，请重新打开后再保存';
         throw new DomainError('QUOTATION_DRAFT_CONFLICT', 409, message);
       }
-      const kept = quotationNumber === undefined ? { createdAt } : { createdAt, quotationNumber };
-      const draft = { ...input, ...kept, id, revision: revision + 1, updatedAt: now };
+      const draft: QuotationDraft = {
+        ...input,
+        ...(quotationNumber !== undefined && { quotationNumber }),
+        ...(quotedRevision !== undefined && { quotedRevision }),
+        id,
+        revision: revision + 1,
+        createdAt,
+        updatedAt: now,
+      };
       return [...drafts.filter((other) => other.id !== id), draft];
     });
     return this.get(owner, id);
@@ -78,7 +85,10 @@ export class QuotationDraftStore implements QuotationDrafts {
   noteQuotation(owner: string, id: string, quotationNumber: string): Promise<void> {
     return this.#file.change(owner, (drafts = []) => {
       const quoted = foundIn(drafts, id);
-      return drafts.map((draft) => (draft === quoted ? { ...draft, quotationNumber } : draft));
+      const { revision: quotedRevision } = quoted;
+      return drafts.map((draft) =>
+        draft === quoted ? { ...draft, quotationNumber, quotedRevision } : draft,
+      );
     });
   }
 
@@ -102,6 +112,15 @@ export class QuotationDraftStore implements QuotationDrafts {
     if (!this.list(owner).some(isGone)) return;
     await this.#file.change(owner, (drafts = []) => drafts.filter((draft) => !isGone(draft)));
   }
+}
+
+/** The oldest whose quotation is made goes first; what is unfinished is never given up. */
+function withRoomForOne(drafts: QuotationDraft[]): QuotationDraft[] {
+  if (drafts.length < MOST_DRAFTS) return drafts;
+  const oldest = drafts.find(isQuoted);
+  if (oldest) return drafts.filter((draft) => draft !== oldest);
+  const message = '最多保存 500 份报价草稿，请先删除不再需要的草稿';
+  throw new DomainError('QUOTATION_DRAFT_LIMIT', 422, message);
 }
 
 function isRecord(value: unknown): boolean {

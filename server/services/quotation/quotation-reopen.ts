@@ -17,6 +17,7 @@ import {
   type PricingWorkbenchState,
 } from '../../../shared/quotation/pricing-state.ts';
 import {
+  type QuotationTerms,
   quotationDraftInputSchema,
   quotationTermsSchema,
 } from '../../../shared/quotation/quotation-draft.ts';
@@ -57,6 +58,7 @@ export function quotationReopen(
     ...delivery,
     documentTerms: {
       ...termsOf(payload),
+      ...buyerOf(payload, details),
       buyerSourceConversationId: conversationId,
       ...(documentValidity(source, today).expired && { validUntil: dateAfter(today, validityDays) }),
       ...(rebates.length > 0 && {
@@ -82,7 +84,14 @@ export function quotationReopen(
 }
 
 function termsOf(payload: TradeDocument['payload']): object {
-  return Object.fromEntries(Object.entries(payload).filter(([field]) => field in quotationTermsSchema.shape));
+  const { buyer: _, ...others } = payload;
+  return Object.fromEntries(Object.entries(others).filter(([field]) => field in quotationTermsSchema.shape));
+}
+
+/** What was known of the customer then is looked up again. */
+function buyerOf({ buyer }: TradeDocument['payload'], { buyerFrom }: DocumentDetails): QuotationTerms {
+  if (buyerFrom === 'designation') return { buyer, buyerMode: 'designated' };
+  return buyerFrom === 'customer' ? {} : { buyer };
 }
 
 /** Where the goods go by now, and all that travels together. */
@@ -153,7 +162,7 @@ function withTypedTotals(inputs: LandedQuoteRequest, packing: Reopened['packing'
 }
 
 /** What the owner entered, with the amounts of the whole shipment. Older documents kept only the line's shares. */
-function shipmentInputs(stored: StoredDecision): LandedQuoteRequest | undefined {
+export function shipmentInputs(stored: StoredDecision): LandedQuoteRequest | undefined {
   const entered = landedQuoteRequestSchema.safeParse(stored.inputCalculation);
   if (entered.success) return entered.data;
   const { data } = landedQuoteRequestSchema.safeParse(stored.calculation);

@@ -1,4 +1,5 @@
 import { documentDay } from '../../../shared/documents/validity.ts';
+import { hiddenCorrection } from '../../../shared/messages/correction.ts';
 import type { ReceptionJob } from '../../../shared/reception/reception-records.ts';
 import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import type { Message } from '../../../shared/types.ts';
@@ -97,6 +98,7 @@ const isUnreadable = ({ messageType }: Message) => messageType !== 'text';
 
 /** Why no model is asked at all. */
 function personReason(batch: readonly Message[]): string | undefined {
+  if (batch.some(({ body }) => body === hiddenCorrection)) return '客户修改了一条消息，请在手机上查看';
   const hasText = batch.some((message) => !isUnreadable(message) && message.body.trim() !== '');
   if (batch.some(isUnreadable) && !hasText) return '收到图片、语音或文件，需要业务员查看';
   if (batch.some(({ body }) => requiresReceptionHuman(body))) return '涉及付款账户、退款或投诉，请人工处理';

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import { hiddenCorrection } from '../../../shared/messages/correction.ts';
 import type { BusinessAuthorization } from '../../../shared/reception/business-records.ts';
 import type { ReceptionInput } from '../../../shared/reception/settings-schema.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
@@ -154,19 +155,21 @@ test('who asks for the picture of a product gets it without a model', async () =
   expect(graph.messages).toMatchObject([{ type: 'image', image: { caption: 'L-1 · Red, 8 cm' } }]);
 });
 
-test('what only a person can answer is acknowledged, and the chat is theirs', async () => {
+test.each([
+  ['涉及付款账户、退款或投诉，请人工处理', ['I want a refund']],
+  ['客户修改了一条消息，请在手机上查看', ['500 pcs of L-1, please', hiddenCorrection]],
+])('what only a person can answer is acknowledged, and the chat is theirs: %s', async (reason, said) => {
   const { write, until, sent, state, jobs } = await open({ deliveryMode: 'automatic' });
-  await write('I want a refund');
-  expect(await until('handoff')).toMatchObject({
-    reason: '已告知客户，等待人工：涉及付款账户、退款或投诉，请人工处理',
-  });
+  for (const body of said) await write(body);
+  expect(await until('handoff')).toMatchObject({ reason: `已告知客户，等待人工：${reason}` });
   expect(models.calls()).toEqual([]);
   expect(await sent()).toHaveLength(1);
   await expect.poll(state).toMatchObject({ paused: true, needsHuman: true });
   // Until somebody resumes it, nothing is answered.
+  const { length } = await jobs();
   await write('Hello?');
   await new Promise(setImmediate);
-  expect(await jobs()).toHaveLength(1);
+  expect(await jobs()).toHaveLength(length);
 });
 
 test('the day has an end, and then a person takes over', async () => {

@@ -1,7 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
-import { SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
+import { noAddress, SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
 import { acknowledge, failClosed, park, startAccounting } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
 import type { QueueState } from './queue-state.ts';
@@ -60,13 +60,7 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
 /** Finds out what a failure means for the message. Only proof that nothing left lets it be sent again. */
 async function settleFailure(queue: QueueState, job: SendJob, error: unknown): Promise<void> {
   const refusal = error instanceof DomainError ? error : undefined;
-  if (refusal && isCalledOff(job, refusal)) {
-    job.state = 'failed';
-    queue.remove(job);
-    await queue.save().catch((failure) => queue.logFailure('send_queue_write_failed', failure));
-    queue.answer(job, refusal);
-    return;
-  }
+  if (refusal && isCalledOff(job, refusal)) return callOff(queue, job, refusal);
   if (error instanceof SentButNotRecorded) acknowledge(queue, job, error.receipt);
   if (job.receipt) {
     queue.answer(job, new SentButNotRecorded(job.receipt));
@@ -74,6 +68,9 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
   }
   const stored = await storedMessage(queue, job).catch(() => null);
   if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
+
+  // A document waits on its own page: in the chat there is nothing to decide.
+  if (refusal && !stored && job.document && noAddress.has(refusal.code)) return callOff(queue, job, refusal);
 
   const isRefusal = refusal !== undefined && refusal.httpStatus < 500 && refusal.code !== 'SEND_UNKNOWN';
   if (stored?.status === 'failed' || (isRefusal && !stored?.providerMessageId)) {
@@ -84,6 +81,13 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
     const { code = 'SEND_UNKNOWN', httpStatus = 502 } = refusal ?? {};
     await failClosed(queue, job, new DomainError(code, httpStatus, unknownText));
   }
+}
+
+async function callOff(queue: QueueState, job: SendJob, refusal: DomainError): Promise<void> {
+  job.state = 'failed';
+  queue.remove(job);
+  await queue.save().catch((failure) => queue.logFailure('send_queue_write_failed', failure));
+  queue.answer(job, refusal);
 }
 
 /** A quotation has expired, or AI reception called its own reply off: there is nothing for the user to decide. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { isWritten } from '../../../shared/messages/own-words.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
@@ -41,7 +42,7 @@ export class TranslationService {
   /** Translates what a customer has just written, if the account's owner wants that and has a model. */
   async processIncoming(message: Message): Promise<Translation | null> {
     const { repository } = this.#needs;
-    if (message.imported || message.direction !== 'inbound' || message.messageType !== 'text') return null;
+    if (message.imported || message.direction !== 'inbound' || !isWritten(message)) return null;
     const owner = await repository.getMessageOwnerUserId(message.id);
     if (!owner) return null;
     return this.#incoming.run(message.conversationId, async () => {

@@ -40,7 +40,6 @@ export class LinkedDevice {
   #isIntroduced = false;
   #work: Promise<unknown> = Promise.resolve();
   #noisePublic = '';
-  #isLoggedIn = false;
   readonly #codeRequest = Promise.withResolvers<BinaryNode>();
   #codeKeys: { ephemeral: ReturnType<typeof Curve.generateKeyPair>; companion: Buffer } | undefined;
 
@@ -121,10 +120,6 @@ export class LinkedDevice {
     this.#line.cut();
   }
 
-  get isLoggedIn(): boolean {
-    return this.#isLoggedIn;
-  }
-
   send(message: BinaryNode): void {
     if (this.#transport) this.#write(this.#transport.seal(encodeBinaryNode(message)));
   }
@@ -163,13 +158,16 @@ export class LinkedDevice {
       if (stanza.tag === 'iq' && stanza.attrs.type !== 'result') await this.#answer(stanza);
       if (stanza.tag === 'message') await this.#accept(stanza);
       if (stanza.tag === 'receipt') await this.#takeReceipt(stanza);
+      if (stanza.tag === 'ack') this.#server.takeAck(stanza.attrs);
+      const more = getBinaryNodeChild(stanza, 'offline_batch');
+      if (more) this.#server.backlog.ask(Number(more.attrs.count));
     }
   }
 
   async #takeReceipt(receipt: BinaryNode): Promise<void> {
     const { id = '', type } = receipt.attrs;
-    this.#server.confirm(id);
     if (type === 'retry') await this.#server.sendAgain(id, receipt);
+    else this.#server.confirm(id);
   }
 
   #greet(wantsLink: boolean): void {
@@ -250,9 +248,7 @@ export class LinkedDevice {
       reply(node('count', { value: String(keys.length) }));
     } else if (request?.tag === 'digest') {
       reply(node('digest'));
-      this.#isLoggedIn = true;
-      const count = String(server.deliverWaiting());
-      if (!server.isBehind) this.send(node('ib', { from: USER }, [node('offline', { count })]));
+      server.backlog.begin((waiting) => this.send(waiting));
     } else if (request?.tag === 'media_conn') {
       const host = node('host', { hostname: 'web.whatsapp.com', maxContentLengthBytes: '99999999' });
       reply(node('media_conn', { auth: 'test', ttl: '300' }, [host]));

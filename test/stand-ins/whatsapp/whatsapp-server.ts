@@ -16,6 +16,7 @@ import {
 import { WebSocketServer } from 'ws';
 import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
 import { answerFromAfar } from '../from-afar.ts';
+import { Backlog } from './backlog.ts';
 import { LinkedDevice, node } from './linked-device.ts';
 import { Phone } from './phone.ts';
 
@@ -65,7 +66,7 @@ export class WhatsAppServer {
   /** The key that a process must trust to talk to this server. */
   readonly rootKey: string;
   readonly #phones = new Map<string, Phone>();
-  readonly #waiting = new Map<string, BinaryNode>();
+  readonly backlog = new Backlog(this);
   readonly #sealed = new Map<
     string,
     { from: string; message: proto.IMessage; attrs: Record<string, string> }
@@ -98,6 +99,7 @@ export class WhatsAppServer {
         cut: () => socket.terminate(),
       });
       this.#device = device;
+      this.backlog.pause();
       socket.on('message', (data: Buffer) => device.read(Buffer.from(data)));
     });
     this.#proxy.on('connect', (_request, client: Socket) => {
@@ -139,6 +141,17 @@ export class WhatsAppServer {
     this.#deliver(from, id, node('plaintext', {}, proto.Message.encode(message).finish()), attrs);
   }
 
+  /** A contact's status update, for which the system has no key. */
+  statusUpdate(participant: string, id: string, tag: 'message' | 'status' = 'message'): void {
+    const attrs = { from: 'status@broadcast', participant, id, type: 'media', t: this.time };
+    this.backlog.add(node(tag, attrs, [node('enc', { type: 'skmsg', v: '2' }, randomBytes(120))]));
+  }
+
+  /** A message whose content only the user's phone gets, like the first one of who clicked an advertisement. */
+  absentMessage(from: string, id: string, attrs: Record<string, string> = {}): void {
+    this.#deliver(from, id, node('unavailable'), attrs);
+  }
+
   /** The same as a customer's phone really sends it: the system can read it once, and never again. */
   async sealedMessage(
     from: string,
@@ -154,6 +167,8 @@ export class WhatsAppServer {
 
   /** The system asks for a message again that it could not read. */
   async sendAgain(id: string, request: BinaryNode): Promise<void> {
+    if (this.backlog.refuse(id)) return;
+    this.confirm(id);
     this.unread.push(id);
     const { from = '', message = {}, attrs } = this.#sealed.get(id) ?? {};
     const sealed = await this.phoneOf(from)?.writeAgain(this.#deviceAddress, request, message);
@@ -172,22 +187,19 @@ export class WhatsAppServer {
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = this.time;
     const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
-    this.#waiting.set(id, stanza);
-    if (this.#device?.isLoggedIn && !this.isHolding) this.#device.send(stanza);
+    this.backlog.add(stanza);
   }
 
   confirm(id: string): void {
     this.confirmed.add(id);
-    this.#waiting.delete(id);
+    this.backlog.confirm(id);
   }
 
-  /** Sends what came while the device was away, and gives its number. */
-  deliverWaiting(): number {
-    if (this.isHolding) return 0;
-    for (const stanza of this.#waiting.values()) {
-      this.device.send({ ...stanza, attrs: { ...stanza.attrs, offline: '1' } });
-    }
-    return this.#waiting.size;
+  /** The system has confirmed something, or refused it. */
+  takeAck({ id = '', class: tag, error }: BinaryNode['attrs']): void {
+    // Of what it asks for again there is a new copy on its way.
+    if (this.backlog.tagOf(id) !== tag || this.unread.includes(id)) return;
+    if (!error || !this.backlog.refuse(id)) this.confirm(id);
   }
 
   /** Encrypts a file as a customer's phone does and offers it; gives what the message says of it. */

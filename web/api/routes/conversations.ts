@@ -13,7 +13,7 @@ import type {
 import type { traitFeedbackSchema } from '../../../shared/intelligence/intelligence-inputs.ts';
 import type { Conversation, ConversationView, Message } from '../../../shared/types.ts';
 import type { Choice, Merged } from '../../editing/merge-changes.ts';
-import { type InputOf, request, withJson } from '../request.ts';
+import { type FreshInputOf, request, withJson } from '../request.ts';
 
 const intelligenceOf = (conversationId: string) => `/v1/conversations/${conversationId}/intelligence`;
 
@@ -47,7 +47,7 @@ export const conversationRoutes = {
     ),
   analyzeConversation: (id: string) =>
     request<AnalysisResult>(`${intelligenceOf(id)}/analyze`, { method: 'POST' }),
-  saveTraitFeedback: (id: string, input: InputOf<typeof traitFeedbackSchema>) =>
+  saveTraitFeedback: (id: string, input: FreshInputOf<typeof traitFeedbackSchema>) =>
     request<ConversationIntelligence>(
       `${intelligenceOf(id)}/feedback`,
       withJson<typeof traitFeedbackSchema>('PUT', input),

@@ -38,7 +38,7 @@ import type {
   ConversationFollowUp,
   FollowUpStatus,
 } from '../../../shared/intelligence/conversation-analysis.ts';
-import { type InputOf, request, withJson } from '../request.ts';
+import { type FreshInputOf, type InputOf, request, withJson } from '../request.ts';
 
 const customers = '/v1/crm/customers';
 const overview = '/v1/crm/overview';
@@ -96,7 +96,7 @@ export const customerRoutes = {
   seenReminder: (id: string, version: string) =>
     request('/v1/crm/reminders/seen', withJson<typeof seenReminderSchema>('POST', { id, version })),
   reminderRules: () => request<Partial<ReminderRules>>('/v1/crm/reminder-rules'),
-  saveReminderRules: (input: InputOf<typeof reminderRulesSchema>) =>
+  saveReminderRules: (input: FreshInputOf<typeof reminderRulesSchema>) =>
     request<ReminderRules>('/v1/crm/reminder-rules', withJson<typeof reminderRulesSchema>('PUT', input)),
   updateFollowup: (id: string, status: FollowUpStatus) =>
     request<ConversationFollowUp>(

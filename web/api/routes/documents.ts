@@ -11,7 +11,7 @@ import type {
   pricingReviewSchema,
   revisionSchema,
 } from '../../../shared/documents/document-inputs.ts';
-import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { DocumentParty, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type {
   ConvertedType,
   DocumentFilter,
@@ -21,6 +21,7 @@ import type {
   ListedDocument,
   TradeDocument,
 } from '../../../shared/documents/document-types.ts';
+import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
 import type { Merged } from '../../editing/merge-changes.ts';
 import { apiRoot, request, withJson } from '../request.ts';
@@ -40,7 +41,12 @@ export const documentRoutes = {
     return family.find((document) => document.id === id) ?? documentRoutes.getDocument(id);
   },
   documentVersions: (id: string) => request<TradeDocument[]>(`${documents}/${id}/versions`),
+  outdatedFacts: (id: string) => request<OutdatedFacts>(`${documents}/${id}/outdated`),
   documentProducts: () => request<DocumentProduct[]>(`${documents}/products`),
+
+  /** Whom a new document for the chat names. */
+  documentBuyer: (conversationId: string) =>
+    request<DocumentParty>(`${documents}/buyer?${new URLSearchParams({ conversationId })}`),
 
   documentDefaults: () => request<DocumentSettings>(`${documents}/defaults`),
   /** With the settings that the user started from only what has changed is written, and refused if others changed it. */
@@ -89,6 +95,9 @@ export const documentRoutes = {
   copyDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/copy`, { method: 'POST' }),
   renewDocument: (id: string) =>
     request<TradeDocument>(`${documents}/${id}/renew`, { method: 'POST', body: '{}' }),
+  /** A new revision, in the chat with the number that the customer has now. */
+  readdressDocument: (id: string) =>
+    request<TradeDocument>(`${documents}/${id}/readdress`, { method: 'POST' }),
   voidDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/void`, { method: 'POST' }),
   deleteDocument: (id: string) => request<TradeDocument>(`${documents}/${id}`, { method: 'DELETE' }),
   restoreDocument: (id: string) => request<TradeDocument>(`${documents}/${id}/restore`, { method: 'POST' }),

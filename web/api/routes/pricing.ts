@@ -58,7 +58,7 @@ import type {
   WorkbenchSettings,
 } from '../../../shared/settings/workbench-settings.ts';
 import type { Merged } from '../../editing/merge-changes.ts';
-import { type InputOf, request, withJson } from '../request.ts';
+import { type FreshInputOf, type InputOf, request, withJson } from '../request.ts';
 
 const workbench = '/v1/workbench';
 
@@ -116,7 +116,7 @@ export const pricingRoutes = {
     request<LaneRate[]>(`${workbench}/lane-rates/import`, withJson('POST', list)),
 
   dataSources: () => request<DataSourceStatus>(`${workbench}/data-sources`),
-  saveDataSources: (keys: InputOf<typeof sourceKeysSchema>) =>
+  saveDataSources: (keys: FreshInputOf<typeof sourceKeysSchema>) =>
     request<DataSourceStatus>(`${workbench}/data-sources`, withJson<typeof sourceKeysSchema>('PUT', keys)),
   testDataSource: (kind: SourceKind, keys?: SourceKeys) =>
     request<DataSourceTest>(
@@ -139,7 +139,7 @@ export const pricingRoutes = {
   exchangeRates: (base: Currency = 'USD', refresh = false) =>
     request<ExchangeRateSnapshot>(`/v1/exchange-rates?base=${base}${refresh ? '&refresh=true' : ''}`),
   /** One `base` is worth `rate` of `quote`; null gives the fetched rate its place again. */
-  overrideExchangeRate: (input: InputOf<typeof exchangeRateOverrideSchema>) =>
+  overrideExchangeRate: (input: FreshInputOf<typeof exchangeRateOverrideSchema>) =>
     request<{ saved: true }>(
       '/v1/exchange-rates/override',
       withJson<typeof exchangeRateOverrideSchema>('PUT', input),

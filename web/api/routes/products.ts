@@ -10,7 +10,7 @@ import type {
 import type { StoredProductImage } from '../../../shared/products/product-media.ts';
 import type { ProductImport } from '../../../shared/products/product-source.ts';
 import { webBasePath } from '../../../shared/web-paths.ts';
-import { type InputOf, request, withFile, withJson } from '../request.ts';
+import { type FreshInputOf, type InputOf, request, withFile, withJson } from '../request.ts';
 
 const workbench = '/v1/workbench';
 
@@ -21,7 +21,7 @@ export const productRoutes = {
   /** Refused when somebody has changed it since it was read. */
   updateProduct: (
     { id, updatedAt }: Pick<Product, 'id' | 'updatedAt'>,
-    input: InputOf<typeof productInputSchema>,
+    input: FreshInputOf<typeof productInputSchema>,
   ) =>
     request<Product>(`${workbench}/products/${id}`, {
       ...withJson<typeof productInputSchema>('PUT', input),

@@ -58,12 +58,13 @@ function moveFocus(event: KeyboardEvent): void {
   next.querySelector('button')?.focus();
 }
 
+/** The latest ones, in their order. */
 function findHits(messages: readonly Message[], query: string) {
   const hits = [];
-  for (const message of messages) {
+  for (const message of messages.toReversed()) {
     const hit = messageSearchExcerpt(message, query);
     if (hit) hits.push({ id: message.id, occurredAt: message.occurredAt, ...hit });
     if (hits.length === HIT_LIMIT) break;
   }
-  return hits;
+  return hits.reverse();
 }

@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { correctionOpening } from '../../../shared/messages/correction.ts';
 import type { RetainedSend } from '../../../shared/sending/send-queue-status.ts';
 import type { Message } from '../../../shared/types.ts';
 import { formatLocalClock, formatLocalDateTime } from '../../format/dates.ts';
@@ -110,6 +111,7 @@ export function MessageRow({
         <time dateTime={occurredAt} title={formatLocalDateTime(occurredAt)}>
           {formatLocalClock(occurredAt)}
         </time>
+        {body.startsWith(correctionOpening) && <span>更正此前的话</span>}
         {isOutgoing && !revokedAt && <MessageState message={message} held={held} />}
         {note}
       </p>

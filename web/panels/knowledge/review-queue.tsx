@@ -19,6 +19,9 @@ import { KnowledgeLines } from './knowledge-entry-detail.tsx';
 import { KnowledgeSources } from './knowledge-sources.tsx';
 import { parseTags } from './parse-tags.ts';
 
+/** So many are sorted with one request, and drawn at a time. */
+const PART = 100;
+
 const answers: Record<KnowledgeBatch['action'], string> = {
   tags: '标签已补充',
   merge: '选中条目已合并，仍在待整理',
@@ -32,12 +35,18 @@ export function KnowledgeReviewQueue() {
   const pending = entries.filter(({ review }) => review.status === 'pending');
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const [tags, setTags] = useState('');
+  const [limit, setLimit] = useState(PART);
   const [isDeleting, setDeleting] = useState(false);
   // What another window has sorted meanwhile is neither counted nor sent.
   const ids = pending.map(({ id }) => id).filter((id) => chosen.includes(id));
   const sort = useMutation({
-    mutationFn: (action: KnowledgeBatch['action']) =>
-      apiClient.batchKnowledge({ ids, action, tags: parseTags(tags) }),
+    async mutationFn(action: KnowledgeBatch['action']) {
+      if (action === 'merge' && ids.length > PART) throw new Error('一次最多合并 12 条结论，请减少选择');
+      for (let start = 0; start < ids.length; start += PART) {
+        const part = ids.slice(start, start + PART);
+        await apiClient.batchKnowledge({ ids: part, action, tags: parseTags(tags) });
+      }
+    },
     onSuccess() {
       setChosen([]);
       setDeleting(false);
@@ -83,7 +92,7 @@ export function KnowledgeReviewQueue() {
         </div>
       )}
       <div>
-        {pending.map((entry) => (
+        {pending.slice(0, limit).map((entry) => (
           <PendingEntry
             key={entry.id}
             entry={entry}
@@ -94,6 +103,9 @@ export function KnowledgeReviewQueue() {
           />
         ))}
       </div>
+      {pending.length > limit && (
+        <Button onClick={() => setLimit(limit + PART)}>显示更多 · 还有 {pending.length - limit} 条</Button>
+      )}
       {sort.isSuccess && <StatusLine tone="good">{answers[sort.variables]}</StatusLine>}
       {sort.error && <AlertLine>{sort.error.message}</AlertLine>}
       {isDeleting && ids.length > 0 && (

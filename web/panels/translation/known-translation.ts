@@ -1,3 +1,4 @@
+import { isWritten } from '../../../shared/messages/own-words.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message, Translation } from '../../../shared/types.ts';
 
@@ -9,8 +10,9 @@ export interface TranslationTarget {
   model: string | undefined;
 }
 
-export function needsTranslation({ revokedAt, messageType, body }: Message, targetLanguage: string): boolean {
-  const isText = !revokedAt && messageType === 'text' && /\p{Letter}/u.test(body);
+export function needsTranslation(message: Message, targetLanguage: string): boolean {
+  const { revokedAt, body } = message;
+  const isText = !revokedAt && isWritten(message) && /\p{Letter}/u.test(body);
   return isText && detectLanguage(body) !== targetLanguage.split('-')[0]?.toLowerCase();
 }
 
@@ -19,11 +21,11 @@ export function needsTranslation({ revokedAt, messageType, body }: Message, targ
  * the one of the current model. Without a model whatever was translated stays readable.
  */
 export function knownTranslation(
-  { translations, direction, messageType }: Message,
+  message: Message,
   { targetLanguage, providerId, model }: TranslationTarget,
 ): Translation | undefined {
-  const isIncomingText = direction === 'inbound' && messageType === 'text';
-  const fitting = translations
+  const isIncomingText = message.direction === 'inbound' && isWritten(message);
+  const fitting = message.translations
     .filter((translation) => translation.targetLanguage === targetLanguage)
     .filter(({ trigger }) => isIncomingText || trigger === 'manual')
     .filter(({ editedByUser, profileId }) => editedByUser || !model || profileId === providerId)

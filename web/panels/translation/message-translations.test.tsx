@@ -121,11 +121,13 @@ test('only text in another language needs a translation', () => {
   const needing = (given: Partial<Message>, language = 'zh-CN') => needsTranslation(message(given), language);
   expect(needing({})).toBe(true);
   expect(needing({}, 'en-US')).toBe(false);
+  expect(needing({ messageType: 'file', body: '5000 pieces, not 500' })).toBe(true);
   for (const given of [
     { body: '你好' },
     { body: '12,5 ✓' },
     { revokedAt: 'now' },
-    { messageType: 'image' },
+    { messageType: 'file', body: 'list.pdf' },
+    { messageType: 'file', body: 'list', media: { fileName: 'list' } },
   ]) {
     expect([given, needing(given as Partial<Message>)]).toEqual([given, false]);
   }

@@ -8,6 +8,7 @@ import { Button, ExternalLink } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import styles from './chat-document-card.module.css';
 import { DocumentDeleteRestore } from './document-delete-restore.tsx';
+import { buyerLabel } from './document-groups.ts';
 import { DocumentStatusBadge } from './document-status.tsx';
 import type { OpenDocument } from './use-document-window.tsx';
 
@@ -43,9 +44,9 @@ export function ChatDocumentCard({ document, onOpen, related, onRelated }: ChatD
         <h3 className="heading">
           <LatinText text={`${number} · V${revision}`} />
         </h3>
-        <p className="row" title={payload.buyer.name}>
+        <p className="row" title={buyerLabel(payload)}>
           <span className="clip">
-            <LatinText text={payload.buyer.name} />
+            <LatinText text={buyerLabel(payload)} />
           </span>
           <span className="no-wrap">
             <LatinText text={`· ${terms}`} />

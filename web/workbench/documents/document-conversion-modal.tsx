@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Suspense, useState } from 'react';
-import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import { type DocumentPayload, isSameParty } from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
   documentTypeNames,
@@ -15,6 +15,7 @@ import { Modal } from '../../ui/modal.tsx';
 import { AlertLine, Remark, StatusLine } from '../../ui/notes.tsx';
 import { onDemand } from '../../ui/on-demand.tsx';
 import { SkeletonList } from '../../ui/placeholders.tsx';
+import type { SourceEdits } from '../quotation/editor/requote-edits.ts';
 import styles from './document-editor.module.css';
 import { DocumentEditor, type EditingState } from './document-editor.tsx';
 import { DocumentStatusBadge } from './document-status.tsx';
@@ -57,7 +58,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   const [requote, setRequote] = useState<{
     document: TradeDocument;
     isRenewal?: boolean;
-    edits?: DocumentPayload;
+    edits?: SourceEdits;
   }>();
   /** Waits until the user gives up what they typed. */
   const [held, setHeld] = useState<{ next: () => void }>();
@@ -140,7 +141,10 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             onState={setEditing}
             onView={(next) => leaveFor(() => show(next))}
             onRequote={(next, isRenewal) => leaveFor(() => setRequote({ document: next, isRenewal }))}
-            onRecalculate={(edits) => setRequote({ document: editing?.document ?? document, edits })}
+            onRecalculate={(edited) => {
+              const stored = editing?.document ?? document;
+              setRequote({ document: stored, edits: editsOf(edited, stored.payload) });
+            }}
             onClose={() => leaveFor(onClose)}
             onDeleted={onClose}
           />
@@ -202,4 +206,9 @@ function ConversionFailure({ document, error, isLoading, onRetry, onBack }: Conv
       <p className="note">诊断代码：{code ?? 'CONVERSION_PREVIEW_FAILED'}</p>
     </div>
   );
+}
+
+/** A buyer that nobody changed is named anew. */
+function editsOf({ buyer, ...edits }: DocumentPayload, stored: DocumentPayload): SourceEdits {
+  return isSameParty(buyer, stored.buyer) ? edits : { ...edits, buyer };
 }

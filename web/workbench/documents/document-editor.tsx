@@ -68,6 +68,14 @@ export function DocumentEditor(props: DocumentEditorProps) {
     if (confirm(`作废 ${stored.number}？已发送的消息不会撤回。`)) editing.cancel.mutate();
   }
 
+  /** The question goes on with the new version. */
+  function takePresent(present: Partial<DocumentPayload>) {
+    save.mutate(
+      { edited: { ...stored.payload, ...present } },
+      { onSuccess: () => editing.ask({ step: 'send' }) },
+    );
+  }
+
   return (
     <div className={styles.editor}>
       <div className={styles.body}>
@@ -163,10 +171,14 @@ export function DocumentEditor(props: DocumentEditorProps) {
           <SendConfirmation
             document={stored}
             obstacle={obstacle}
+            isBusy={isBusy}
             isSending={send.isPending}
             onBack={() => editing.ask(undefined)}
             // Once the buttons below can be pressed again, one of which gets the focus.
             onSend={() => send.mutate(undefined, { onSettled: () => editing.ask(undefined) })}
+            onView={onView}
+            onRequote={() => onRequote(stored, false)}
+            onTake={takePresent}
           />
         )}
       </div>

@@ -25,4 +25,14 @@ test('documents stand where it shows what to do with them, whatever failed first
     ['其他', 'failed -1', 'void 9'],
   ]);
   expect(documentGroups(documents, true)).toEqual([{ name: '已删除', documents }]);
+
+  const versions = (['draft', 'draft', 'void'] as const).map((status, index) => ({
+    ...document(status, 9),
+    rootId: 'one',
+    revision: index + 1,
+  }));
+  const [first, second] = versions as [TradeDocument, TradeDocument];
+  // Also where a filter hides the later one.
+  expect(documentGroups([first], false, versions)).toEqual([{ name: '其他', documents: [first] }]);
+  expect(documentGroups([second], false, versions)).toEqual([{ name: '草稿', documents: [second] }]);
 });

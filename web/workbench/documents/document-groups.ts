@@ -1,4 +1,5 @@
 import type { ListedDocument } from '../../../shared/documents/document-types.ts';
+import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import { documentDay, documentValidity } from '../../../shared/documents/validity.ts';
 
 const groupNames = ['草稿', '已发送', '即将到期', '已过期', '其他'] as const;
@@ -8,13 +9,22 @@ interface DocumentGroup {
   documents: ListedDocument[];
 }
 
-/** By what has to be done with them; empty groups are left out. */
+/** By what has to be done with them; empty groups are left out. A filter may hide later versions, which `all` has. */
 export function documentGroups(
   documents: readonly ListedDocument[],
   isDeletedView: boolean,
+  all: readonly ListedDocument[] = [],
 ): DocumentGroup[] {
   const today = documentDay();
-  const grouped = Map.groupBy(documents, (document) => (isDeletedView ? '已删除' : groupOf(document, today)));
+  const versions = [...documents, ...all].filter(({ status }) => status !== 'void');
+  const latest = new Map(latestRevisions(versions).map(({ rootId, revision }) => [rootId, revision]));
+  const nameOf = (document: ListedDocument) => {
+    if (isDeletedView) return '已删除';
+    // Nobody waits for a draft that has a newer version.
+    const isReplaced = document.status === 'draft' && document.revision < (latest.get(document.rootId) ?? 0);
+    return isReplaced ? '其他' : groupOf(document, today);
+  };
+  const grouped = Map.groupBy(documents, nameOf);
   return ['已删除', ...groupNames].flatMap((name) => {
     const members = grouped.get(name);
     return members ? [{ name, documents: members }] : [];
@@ -32,5 +42,11 @@ function groupOf(document: ListedDocument, today: string): string {
 
 /** The customers of the documents, the newest first, each by the oldest name that a document has for them. */
 export function documentCustomers(documents: readonly ListedDocument[]): [contactId: string, name: string][] {
-  return [...new Map(documents.map(({ contactId, payload }) => [contactId, payload.buyer.name]))];
+  const named = documents.filter(({ payload }) => payload.buyer.name);
+  return [
+    ...new Map([...documents, ...named].map(({ contactId, payload }) => [contactId, buyerLabel(payload)])),
+  ];
 }
+
+/** Documents may lack a name that the buyer may read. */
+export const buyerLabel = ({ buyer }: ListedDocument['payload']): string => buyer.name || '买方待补';

@@ -7,7 +7,6 @@ import {
   type ListedDocument,
 } from '../../../shared/documents/document-types.ts';
 import { quoteDocuments } from '../../../shared/documents/quotation-family.ts';
-import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
 import { queries } from '../../api/query-table.ts';
 import { clearHealthFilter, useHealthFilter } from '../../data-health/use-health-filter.ts';
 import { DocumentDefaults } from '../../settings/documents/document-defaults.tsx';
@@ -48,15 +47,19 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
     setQuotation(undefined);
   }
 
-  const list = useQuery(queries.documents({ ...filter, ...(conversationId && { conversationId }) }));
+  const list = useQuery(
+    queries.documents({
+      ...filter,
+      ...(conversationId && { conversationId }),
+      ...(isExpiredOnly && { expired: true }),
+    }),
+  );
   const { data: all = [] } = useQuery(queries.documents(isOfAll ? {} : undefined));
   // What stands in the list comes first, then the choice of thousands of customers and what each quotation led to.
   const others = useDeferredValue(all, []);
   const chats = useMemo(() => Map.groupBy(others, ({ conversationId }) => conversationId), [others]);
   const customers = useMemo(() => documentCustomers(others), [others]);
-  const today = documentDay();
-  const found = quotation && list.data ? quoteDocuments(list.data, quotation) : list.data;
-  const shown = isExpiredOnly ? found?.filter((document) => expiredSentQuote(document, today)) : found;
+  const shown = quotation && list.data ? quoteDocuments(list.data, quotation) : list.data;
   const choose = (changes: Record<keyof DocumentFilter, string> | Partial<Record<string, string>>) =>
     setFilter(({ ...last }) => withoutEmpty({ ...last, ...changes }));
 
@@ -156,7 +159,7 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
       {list.error && <LoadError message={list.error.message} busy={list.isFetching} onRetry={list.refetch} />}
       {list.isPending && <SkeletonList rows={4} />}
       {shown?.length === 0 && <EmptyState icon={<ReceiptText />} title="还没有符合筛选条件的单据" />}
-      {documentGroups(shown ?? [], filter.deleted ?? false).map(({ name, documents }) => (
+      {documentGroups(shown ?? [], filter.deleted ?? false, all).map(({ name, documents }) => (
         <DocumentGroup
           key={name}
           name={name}

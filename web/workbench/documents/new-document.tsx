@@ -21,7 +21,7 @@ import { LoadError } from '../../ui/placeholders.tsx';
 import { Segments } from '../../ui/segments.tsx';
 import { Select } from '../../ui/select.tsx';
 import type { QuotationAims } from '../quotation/editor/new-quotation.tsx';
-import { documentCustomers } from './document-groups.ts';
+import { buyerLabel, documentCustomers } from './document-groups.ts';
 import { StoredDocument } from './use-document-window.tsx';
 
 const NewQuotation = onDemand(
@@ -177,7 +177,7 @@ function Source({ source, type, onChoose, onRenew }: SourceProps) {
     <ListRow>
       <RowText>
         <span className="clip strong">
-          <LatinText text={`${number} · ${payload.buyer.name}`} />
+          <LatinText text={`${number} · ${buyerLabel(payload)}`} />
         </span>
         <span className="note">
           <LatinText text={facts.join(' · ')} />

@@ -1,22 +1,61 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
 import { documentSummary } from '../../../shared/documents/document-summary.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { askInPlace } from '../../ui/bring-into-sight.ts';
+import { queries } from '../../api/query-table.ts';
+import { refreshDocuments } from '../../api/refresh.ts';
+import { askInPlace, bringIntoSight } from '../../ui/bring-into-sight.ts';
 import { Button, ExternalLink } from '../../ui/button.tsx';
+import { AlertLine } from '../../ui/notes.tsx';
 import styles from './document-editor.module.css';
+import { isOutdated, OutdatedNotes, type WaysToMend } from './outdated-notes.tsx';
 
-interface SendConfirmationProps {
+interface SendConfirmationProps extends WaysToMend {
   document: TradeDocument;
   /** Why it can't be sent now; empty when it can. */
   obstacle: string;
+  /** It is being sent, or changed. */
+  isBusy: boolean;
   isSending: boolean;
   onBack: () => void;
   onSend: () => void;
 }
 
 /** Exactly what the customer gets: the text, and the file behind the link. */
-export function SendConfirmation({ document, obstacle, isSending, onBack, onSend }: SendConfirmationProps) {
+export function SendConfirmation(props: SendConfirmationProps) {
+  const { document, obstacle, isBusy, isSending, onBack, onSend, ...ways } = props;
   const { id, number } = document;
+  const { data: found, refetch } = useQuery({
+    ...queries.outdatedFacts(id),
+    retry: false,
+    // Every question asks anew.
+    gcTime: 0,
+  });
+  const notes = found && isOutdated(found) ? found : undefined;
+  const answers = useRef<HTMLDivElement>(null);
+  // The notes come a moment later and push them down.
+  useEffect(() => {
+    if (notes) bringIntoSight(answers.current);
+  }, [notes]);
+  const answer = useMutation({ mutationFn: () => refetch() });
+  /** Into the chat with the customer's present number. */
+  const readdress = useMutation({
+    mutationFn: () => apiClient.readdressDocument(id),
+    onSuccess: ways.onView,
+    onSettled: refreshDocuments,
+  });
+  const isRunning = isBusy || answer.isPending || readdress.isPending;
+
+  /** The user answers to what they read: what has come up since is shown first. */
+  function confirm() {
+    answer.mutate(undefined, {
+      onSuccess({ data }) {
+        if (!data || !isOutdated(data) || data === notes) onSend();
+      },
+    });
+  }
+
   return (
     <section ref={askInPlace} className={styles.panel} aria-label="客户将看到以下内容">
       <h3 className="heading">客户将看到以下内容</h3>
@@ -24,16 +63,26 @@ export function SendConfirmation({ document, obstacle, isSending, onBack, onSend
       <p>
         <ExternalLink href={apiClient.documentPdfUrl(id)}>{number}.pdf · 查看完整附件</ExternalLink>
       </p>
-      <div className="row wrap">
-        <Button disabled={isSending} onClick={onBack}>
+      {notes && (
+        <OutdatedNotes
+          document={document}
+          outdated={notes}
+          busy={isRunning}
+          onReaddress={readdress.mutate}
+          {...ways}
+        />
+      )}
+      {readdress.error && <AlertLine>{readdress.error.message}</AlertLine>}
+      <div ref={answers} className="row wrap">
+        <Button disabled={isRunning} onClick={onBack}>
           返回检查
         </Button>
         <Button
           kind="primary"
-          busy={isSending}
-          disabled={obstacle !== ''}
+          busy={isSending || answer.isPending}
+          disabled={isRunning || obstacle !== ''}
           title={obstacle || undefined}
-          onClick={onSend}
+          onClick={confirm}
         >
           {isSending ? '发送中…' : '确认发送摘要 + PDF'}
         </Button>

@@ -9,6 +9,7 @@ import type { ConvertedType, DocumentType, TradeDocument } from '../../../shared
 import { type DocumentIssue, documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
@@ -160,7 +161,9 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
-    setPayload((last) => ({ ...last, ...changes }));
+    setPayload((last) =>
+      withPlaces({ ...last, ...changes }, last, isNew ? filledFrom.current : stored.payload),
+    );
     setIsDirty(true);
     setQuestion(undefined);
     setFault('');
@@ -240,4 +243,13 @@ function normalized(payload: DocumentPayload): DocumentPayload | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** Goods that their buyer fetches stand at none of the places where they were to be brought, until the term is changed back. */
+function withPlaces(next: DocumentPayload, last: DocumentPayload, stored: DocumentPayload): DocumentPayload {
+  const isFetched = isSoldAtFactory(next.lines);
+  if (isFetched === isSoldAtFactory(last.lines)) return next;
+  if (isFetched) return { ...next, loadingPort: '', destination: '' };
+  const { loadingPort, destination } = stored;
+  return { ...next, loadingPort, destination };
 }

@@ -1,15 +1,15 @@
 import type { ParsedMessage } from './parse-export.ts';
 
-// An exported text names the files that were sent: "<attached: photo.jpg>" or "photo.jpg (file attached)".
+// An exported text names the files that were sent, in the phone's language: "<attached: photo.jpg>" or "photo.jpg (file
+// attached)".
 
 /** The file that the message brought, by the name that the text gives. */
 export function attachmentName(body: string): string | undefined {
-  const start = body.search(/<attached:/i);
-  const end = start < 0 ? -1 : body.indexOf('>', start);
+  const mark = /<(?:attached|附件)[:：]/i.exec(body);
+  const start = mark ? mark.index + mark[0].length : body.length;
+  const end = body.indexOf('>', start);
   const name =
-    end < 0
-      ? /^(.+?)\((?:file attached|附件)\)/im.exec(body)?.[1]
-      : body.slice(start + '<attached:'.length, end);
+    end < 0 ? /^(.+?)\((?:file attached|(?:文件)?附件)\)/im.exec(body)?.[1] : body.slice(start, end);
   // Phones put a mark before the name, which keeps it readable between texts that run from right to left.
   return name?.replace(/^[\s\u200e\u200f]+/, '').trim() || undefined;
 }

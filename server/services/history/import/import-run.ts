@@ -13,12 +13,12 @@ import {
   type ImportedMessage,
   messageWithoutFile,
   oldestConversation,
-  storedTexts,
   storeImportedMessages,
 } from '../../../db/history/history-import-rows.ts';
 import type { Repository } from '../../../db/repository.ts';
 import type { MediaStorageService } from '../../messages/media-storage.ts';
 import { attachmentFinder, attachmentName } from './attachment-names.ts';
+import { KnownMessages } from './known-messages.ts';
 import { historyMessageId, type ParsedMessage } from './parse-export.ts';
 
 const MESSAGES_AT_ONCE = 250;
@@ -168,20 +168,26 @@ async function storeMessages(
   batch: HistoryImportBatch,
 ): Promise<SentFile[]> {
   const { messages } = chat;
-  const known = await knownMessages(database, chat.preview, conversation.id);
-  const knownId = ({ key, occurrence }: IdentifiedMessage) => known.get(key)?.[occurrence - 1];
+  // Only when the user wants no second one of those that are there.
+  const known =
+    chat.preview.duplicatePolicy === 'skip'
+      ? await KnownMessages.read(database, conversation.id, messages)
+      : undefined;
   const identify = messageIdentifier(chat, conversation.id);
   const fileOf = fileFinder(chat.attachments);
   const files: SentFile[] = [];
   for (let start = 0; start < messages.length && !chat.cancelled; start += MESSAGES_AT_ONCE) {
-    const slice = messages.slice(start, start + MESSAGES_AT_ONCE).map(identify);
-    const wanted = slice.filter((message) => !knownId(message));
+    const slice = messages.slice(start, start + MESSAGES_AT_ONCE).map((parsed) => {
+      const message = identify(parsed);
+      return { message, knownId: known?.take(message) };
+    });
+    const wanted = slice.flatMap(({ message, knownId }) => (knownId ? [] : [message]));
     const stored = await storeImportedMessages(database, conversation, wanted);
     batch.imported += stored;
     batch.duplicates += slice.length - stored;
-    for (const message of slice) {
+    for (const { message, knownId } of slice) {
       const file = fileOf(message);
-      if (file) files.push({ ...file, messageId: knownId(message) ?? message.providerMessageId });
+      if (file) files.push({ ...file, messageId: knownId ?? message.providerMessageId });
     }
     await save(batch);
     await setImmediate();
@@ -189,33 +195,10 @@ async function storeMessages(
   return files;
 }
 
-/** The ids of what the conversation holds already, by message, when the user wants no second one of those. */
-async function knownMessages(
-  database: Database,
-  preview: HistoryImportPreview,
-  conversationId: string,
-): Promise<Map<string, string[]>> {
-  const known = new Map<string, string[]>();
-  if (preview.duplicatePolicy !== 'skip') return known;
-  // People go by other names in WhatsApp than in the phone's address book: those of the file count.
-  const senders = { inbound: customerOf(preview), outbound: preview.selfName ?? preview.accountName };
-  for await (const page of storedTexts(database, conversationId)) {
-    for (const { id, direction, occurredAt, body } of page) {
-      const key = historyMessageId(conversationId, { occurredAt, sender: senders[direction], body });
-      const ids = known.get(key) ?? [];
-      ids.push(id);
-      known.set(key, ids);
-    }
-  }
-  return known;
-}
-
-type IdentifiedMessage = ImportedMessage & { key: string; occurrence: number };
-
 /** Gives each message the id under which it is stored once. Those that are alike differ by their order in the file. */
 function messageIdentifier({ sourceId, preview }: ChatImport, conversationId: string) {
   const occurrences = new Map<string, number>();
-  return (message: ParsedMessage): IdentifiedMessage => {
+  return (message: ParsedMessage): ImportedMessage => {
     const key = historyMessageId(conversationId, message);
     const occurrence = (occurrences.get(key) ?? 0) + 1;
     occurrences.set(key, occurrence);
@@ -223,8 +206,6 @@ function messageIdentifier({ sourceId, preview }: ChatImport, conversationId: st
     return {
       ...message,
       direction,
-      key,
-      occurrence,
       providerMessageId: `file:${sourceId}:${key}:${occurrence}`,
     };
   };

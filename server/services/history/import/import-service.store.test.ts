@@ -207,16 +207,24 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     line(2, 'Ana', 'photo.jpg (file attached)'),
     line(3, 'Li Wei', '<attached: offer.pdf>'),
     line(4, 'Li Wei', '<Media omitted>'),
+    line(5, 'Li Wei', '\u200e<附件：目录.pdf>'),
+    line(6, 'Ana', '订单.pdf (文件附件)'),
   ].join('\n');
   expect(await importChat(service, account, text)).toMatchObject({
     status: 'partial',
-    missingAttachments: ['photo.jpg', 'offer.pdf', '未包含的媒体'],
+    missingAttachments: ['photo.jpg', 'offer.pdf', '未包含的媒体', '目录.pdf', '订单.pdf'],
   });
-  const attachments = { 'Chat/photo.jpg': 'a photo', 'offer.pdf': 'an offer', 'other.pdf': 'unnamed' };
+  const attachments = {
+    'Chat/photo.jpg': 'a photo',
+    'offer.pdf': 'an offer',
+    'other.pdf': 'unnamed',
+    '目录.pdf': 'a catalogue',
+    '订单.pdf': 'an order',
+  };
   for (let run = 1; run <= 2; run++) {
     expect(await importChat(service, account, text, { attachments })).toMatchObject({
       imported: 0,
-      duplicates: 4,
+      duplicates: 6,
       missingAttachments: ['未包含的媒体'],
     });
   }
@@ -228,10 +236,12 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     ['file', 'photo.jpg', 7],
     ['file', 'offer.pdf', 8],
     ['text', undefined, undefined],
+    ['file', '目录.pdf', 11],
+    ['file', '订单.pdf', 8],
   ]);
   const stored = await repository.getMessageMediaStorage(ownerOf(account), messages[0]?.id ?? '');
   expect(await readFile(media.resolve(stored?.storageKey ?? ''), 'utf8')).toBe('a photo');
-  expect(await readdir(join(folder, 'media'))).toHaveLength(3);
+  expect(await readdir(join(folder, 'media'))).toHaveLength(5);
 });
 
 test('a ZIP brings its files also to messages that are skipped, though the text of that day was another one', async () => {
@@ -285,6 +295,33 @@ test.each([
     expect((await messagesOf(account)).map(({ body }) => body)).toEqual(bodies);
   },
 );
+
+test.each([
+  ['the minute', (second: number) => `15/10/2026, 08:0${Math.trunc(second / 60)} - `, 1],
+  ['the second', (second: number) => `[15/10/2026, 08:00:${String(second).padStart(2, '0')}] `, 2],
+])('an export whose times are told to %s doubles nothing', async (_exactly, stamp, missing) => {
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id });
+  const { id: target } = await buildConversation(database, contact);
+  const known = { id: target, accountId: account.id };
+  const at = (second: string) => ({ occurredAt: `2026-10-15T08:00:${second}Z` });
+  await buildMessage(database, known, { body: 'Ok', ...at('12.000') });
+  await buildMessage(database, known, { body: 'Ok', ...at('40.000') });
+  // Here it left with a second that the phone takes for over.
+  await buildMessage(database, known, { body: 'Good morning', direction: 'outbound', ...at('47.831') });
+
+  const text = [
+    `${stamp(12)}Ana: Ok`,
+    `${stamp(40)}Ana: Ok`,
+    `${stamp(48)}Li Wei: Good morning`,
+    `${stamp(55)}Ana: Ok`,
+    ...(missing > 1 ? [`${stamp(30)}Ana: Ok`] : []),
+  ].join('\n');
+  const choices = { target, policy: 'skip' } as const;
+  for (const imported of [missing, 0]) {
+    expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported });
+  }
+});
 
 test('refuses what is unclear, in the words that the user reads', async () => {
   const service = startService();

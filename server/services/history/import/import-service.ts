@@ -8,10 +8,10 @@ import type {
 } from '../../../../shared/history/history-records.ts';
 import { LocalRecords } from '../../../../tools/files/local-records.ts';
 import { TaskChains } from '../../../../tools/task-chains.ts';
-import { storedTexts } from '../../../db/history/history-import-rows.ts';
 import { missingAttachments } from './attachment-names.ts';
 import { serverTimeZone } from './export-time.ts';
 import { type ChatImport, type ImportNeeds, importChat } from './import-run.ts';
+import { KnownMessages } from './known-messages.ts';
 import { historyPreview, parseWhatsAppHistoryAsync } from './parse-export.ts';
 
 const PREVIEW_LIMIT = 8;
@@ -165,12 +165,8 @@ export class PhoneHistoryService {
   }
 
   async #countKnown({ messages }: ChatImport, conversationId: string): Promise<number> {
-    const keyOf = ({ occurredAt, body }: { occurredAt: string; body: string }) => `${occurredAt} ${body}`;
-    const known = new Set<string>();
-    for await (const page of storedTexts(this.#needs.database, conversationId)) {
-      for (const message of page) known.add(keyOf(message));
-    }
-    return messages.filter((message) => known.has(keyOf(message))).length;
+    const known = await KnownMessages.read(this.#needs.database, conversationId, messages);
+    return messages.filter((message) => known.has(message)).length;
   }
 
   /** Ends an import at its next step; what it has stored stays. */

@@ -1,4 +1,6 @@
 import type { RequirementRecord } from '../../../../shared/crm/requirement-state.ts';
+import { correctionOpening } from '../../../../shared/messages/correction.ts';
+import { isWritten } from '../../../../shared/messages/own-words.ts';
 import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
 import type { Message } from '../../../../shared/types.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
@@ -117,12 +119,16 @@ export function requiredQuantity(
   messages: readonly Pick<Message, 'direction' | 'messageType' | 'body'>[],
 ): Quantity | undefined {
   let required: Quantity | undefined;
-  for (const { direction, messageType, body } of messages) {
-    if (direction !== 'inbound' || messageType !== 'text') continue;
+  for (const message of messages) {
+    const { direction, body } = message;
+    if (direction !== 'inbound' || !isWritten(message)) continue;
     const named = [...body.matchAll(amount)].filter(
       ({ index }) => !corrected.test(body.slice(Math.max(0, index - 14), index)),
     );
-    if (named.length > 0) required = named.length === 1 ? quantityOf(named[0]) : undefined;
+    // A bare "50" that replaces "500 boxes" leaves it open, too.
+    const isOpen = named.length > 1 || (named.length === 0 && body.startsWith(correctionOpening));
+    if (isOpen) required = undefined;
+    else if (named.length === 1) required = quantityOf(named[0]);
   }
   return required;
 }
@@ -138,9 +144,7 @@ function confirmedQuantity(
   messages: readonly Message[],
 ): Quantity | undefined {
   const confirmed = confirmations.findLast(({ field }) => field === 'quantity');
-  const lastWords = messages.findLast(
-    ({ direction, messageType }) => direction === 'inbound' && messageType === 'text',
-  );
+  const lastWords = messages.findLast((message) => message.direction === 'inbound' && isWritten(message));
   if (!confirmed || (lastWords && Date.parse(confirmed.createdAt) < Date.parse(lastWords.createdAt))) {
     return undefined;
   }

@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import { documentDay } from '../../../../shared/documents/validity.ts';
 import { DomainError } from '../../../../shared/domain-error.ts';
 import { knowledgeLabel } from '../../../../shared/knowledge/knowledge.ts';
-import { containsPrivateKnowledge } from '../../../../shared/knowledge/private-content.ts';
 import type { Product } from '../../../../shared/products/product.ts';
 import { productImageId } from '../../../../shared/products/product-media.ts';
 import {
@@ -19,7 +18,7 @@ import type { SentQuotation } from '../../../db/reception/context-rows.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
 import type { Repository } from '../../../db/repository.ts';
 import type { WorkbenchRepository } from '../../../db/settings/workbench-repository.ts';
-import { receptionSafeText as safe } from '../../ai-models/text-safety.ts';
+import { isPublicFact, publicFactText, receptionSafeText as safe } from '../../ai-models/text-safety.ts';
 import type { ProductImageStore } from '../../products/product-image-store.ts';
 import type { CustomerLanguage } from '../../translation/customer-language.ts';
 import { clientMessageIdOf } from '../job-keys.ts';
@@ -244,8 +243,7 @@ function productView(product: Product, facts: PublicFacts, hasImage: boolean) {
       .map(({ content }) => content)
       .join('\n');
   const specs = Object.entries(product.specs).filter(
-    ([name, value]) =>
-      safe(name) && !containsPrivateKnowledge({ [name]: value }) && safe(`${name}: ${value}`),
+    ([name, value]) => isPublicFact(name, value) && safe(`${name}: ${value}`),
   );
   return {
     id: product.id,
@@ -254,12 +252,12 @@ function productView(product: Product, facts: PublicFacts, hasImage: boolean) {
     unit: canonicalReceptionUnit(product.unit),
     source: `product:${product.id}`,
     updatedAt: product.updatedAt,
-    specifications: safe(product.specifications),
+    specifications: safe(publicFactText(product.specifications)),
     specs: Object.fromEntries(specs.map(([name, value]) => [safe(name), safe(value)])),
     moq: told('moq'),
     leadTime: '',
     certifications: told('certification'),
-    packaging: safe(product.packaging),
+    packaging: safe(publicFactText(product.packaging)),
     tierPrices: [],
     hasImage,
   };
@@ -302,11 +300,11 @@ async function searchKnowledge(
 ) {
   const said = messages.slice(-SEARCHED_MESSAGES).map(({ body }) => body);
   const entries = await knowledge.search(owner, said.join(' '));
-  return entries.map(({ id, data }) => ({
-    id,
-    label: safe(knowledgeLabel(data)),
-    data: withSafeTexts(data),
-  }));
+  return entries.map(({ id, data }) => {
+    // It may name the customer in whose chat the owner learned this.
+    const { source: _, ...told } = data;
+    return { id, label: safe(knowledgeLabel(data)), data: withSafeTexts(told) };
+  });
 }
 
 function withSafeTexts(value: unknown): unknown {

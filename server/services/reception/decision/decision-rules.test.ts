@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { BusinessAuthorization } from '../../../../shared/reception/business-records.ts';
 import { receptionSafeText } from '../../ai-models/text-safety.ts';
 import { type AuthorizationContext, authorizeReceptionReply } from './authorized-answers.ts';
+import { claimsBareAmount } from './bare-amounts.ts';
 import { requiredQuantity } from './context-ledger.ts';
 import { receptionProductOrder, referencedProduct } from './conversation-reading.ts';
 import { asksForAttachment, requiresReceptionHuman } from './customer-texts.ts';
@@ -30,6 +31,8 @@ test.each([
 test.each([
   [['500 pcs', 'not 500 pcs, 800 pcs'], { value: 800, unit: 'piece' }],
   [['500pcs', 'Thanks'], { value: 500, unit: 'piece' }],
+  [['500 pcs', '✎ 50 pcs'], { value: 50, unit: 'piece' }],
+  [['500 pcs', '✎ 50'], undefined],
   [['1,200 公斤'], { value: 1200, unit: 'kg' }],
   // Thousands in Madrid, two and a half in London; and never 500.
   [['800 pcs', '2.500 pcs'], undefined],
@@ -63,6 +66,37 @@ test.each([
   ['We cannot confirm the delivery time yet.', false],
 ])('%s promises something: %s', (reply, promises) => {
   expect(containsCommercialAssertion(reply)).toBe(promises);
+});
+
+test.each([
+  'The lowest price we can give is 5.5555',
+  'For the A100 the price would be 12 per unit',
+  '5.5 is our lowest price',
+  'We can lower the price to 5',
+  'Our cost is 3.2.',
+  'The best we can do is 5',
+  'Our minimum is 5',
+  '最低可以做到5.5',
+  '单价可以到 12，您看可以吗',
+  'El precio más bajo es 5,5',
+])('an amount is a price without its currency, too: %s', (reply) => {
+  expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(true);
+});
+
+test.each([
+  'You need at least 500 pcs',
+  'The minimum order is 500',
+  'Our minimum is 500',
+  'The price is valid for 15 days',
+  'The price depends on the size: 20 or 30',
+  'To quote a price we need to know whether the voltage is 110 or 220.',
+  'We noted your target price of 5.5',
+  'You asked for the price of 500. A colleague will answer.',
+  'The A100 has 1.5 kW; the price is the same for 1 or 2 colours',
+  '最低起订量是500',
+  '500件的价格稍后给您，请问是 110 还是 220 伏？',
+])('other numbers beside a price are none: %s', (reply) => {
+  expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(false);
 });
 
 test('to repeat how much a customer wants is no offer', () => {

@@ -11,6 +11,7 @@ import {
 import { commercialAssertionText } from '../../commercial-claims/clauses.ts';
 import { ungroundedCommercialClaim } from '../../commercial-claims/evidence-check.ts';
 import type { ReceptionAuthorizationResult } from './authorized-answers.ts';
+import { claimsBareAmount } from './bare-amounts.ts';
 import type { ReceptionContext, ReceptionProductView } from './context.ts';
 import type { ReceptionDecision } from './model-decision.ts';
 
@@ -131,6 +132,7 @@ export function checkReceptionReply(
     !isAuthorized &&
     ((!facts.allowQuotedPrices && moneyClaims(reply).length > 0) ||
       containsCommercialAssertion(reply) ||
+      claimsBareAmount(commercialAssertionText(reply), toldFacts(context)) ||
       ungroundedReceptionClaim(reply, products, customerText()))
   ) {
     return '回复包含未获授权的价格或商业承诺';
@@ -141,6 +143,12 @@ export function checkReceptionReply(
   if (imageProductId && !context.imageAssets.has(imageProductId)) return '所选图片不可用';
   if (selectedProductId && !knowsProduct(selectedProductId)) return '所选产品无法核对';
   return undefined;
+}
+
+/** Where the owner says how little may be ordered. */
+function toldFacts({ products, facts }: ReceptionContext): string {
+  const texts = [...products.map(({ moq }) => moq), ...facts.publicFacts.map(({ content }) => content)];
+  return [...texts, facts.companyInfo].join('\n');
 }
 
 function knownSources({ products, quotes, facts, businessAuthorizations }: ReceptionContext): Set<string> {

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import { normalizeCustomerPhone } from '../../../../shared/crm/customer-identity.ts';
+import { typedPhone } from '../../../../shared/crm/customer-identity.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { useAccounts } from '../../../api/queries.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
@@ -26,7 +26,7 @@ export function NewCustomerForm({ accountId, onClose, onCreated }: NewCustomerFo
   const ownerId = chosenId ?? accounts[0]?.id;
   const save = useMutation({
     async mutationFn() {
-      const number = normalizeCustomerPhone(phone);
+      const number = typedPhone(phone);
       if (!number) throw new Error('请填写带 + 和国家码的号码，例如 +49 151 23456789');
       const input = { accountId: ownerId ?? '', phone: number };
       return apiClient.createCrmCustomer(name.trim() ? { ...input, name: name.trim() } : input);

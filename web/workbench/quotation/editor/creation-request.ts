@@ -1,3 +1,4 @@
+import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import { type DocumentIssue, documentMissingInfo } from '../../../../shared/documents/missing-information.ts';
 import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
 import { loadingPortOf } from '../../../../shared/pricing/named-places.ts';
@@ -12,7 +13,7 @@ export type ConfirmedPrices = ReadonlyMap<string, ConfirmedPrice>;
 export function missingInformation(
   work: Work,
   deal: Deal,
-  { defaults, company }: Known,
+  { defaults, company, buyer }: Known & { buyer: DocumentParty | undefined },
   prices: ConfirmedPrices,
 ): DocumentIssue[] {
   const { terms, deliveryPlace } = work;
@@ -21,6 +22,7 @@ export function missingInformation(
   return documentMissingInfo({
     type: 'QUOTATION',
     seller: terms.seller ?? { name: name || company, address, contact },
+    buyer: { name: buyer?.name ?? '' },
     leadTime: terms.leadTime ?? defaults?.leadTime ?? '',
     shipment: terms.shipment ?? defaults?.shipment ?? '',
     payment: deal.payment,

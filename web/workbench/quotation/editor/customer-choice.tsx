@@ -3,6 +3,7 @@ import { memo, useState } from 'react';
 import { contactName } from '../../../../shared/contacts/contact-list.ts';
 import type { ConversationChoice } from '../../../../shared/conversations/conversation-choice.ts';
 import { readOnlyNote } from '../../../../shared/conversations/read-only-chat.ts';
+import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queryClient } from '../../../api/query-client.ts';
 import { queries } from '../../../api/query-table.ts';
@@ -16,20 +17,31 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { presentChat } from './present-chat.ts';
-import { type ChangeWork, type Work, withCustomer, withDesignatedBuyer, withTerms } from './working-state.ts';
+import {
+  type ChangeWork,
+  type Known,
+  type Work,
+  withBuyer,
+  withCustomer,
+  withDesignatedBuyer,
+} from './working-state.ts';
 
 interface CustomerChoiceProps {
   conversations: readonly ConversationChoice[];
   conversationId: string | null;
   /** Opened for this customer: there is nothing to choose. */
   isFixed: boolean;
+  /** As the quotation will name them; nothing while that is read. */
+  buyer: DocumentParty | undefined;
+  defaults: Known['defaults'];
   terms: Work['terms'];
+  leftTerms: Work['leftTerms'];
   change: ChangeWork;
 }
 
 /** Whom the quotation goes to, and whom it names as the buyer. */
 export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoiceProps) {
-  const { conversations, conversationId, isFixed, terms, change } = props;
+  const { conversations, conversationId, isFixed, buyer, defaults, leftTerms, change } = props;
   const conversation = conversations.find(({ id }) => id === conversationId);
   const name = conversation?.contactName;
   const closed = conversation && readOnlyNote(conversation);
@@ -45,7 +57,7 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
           <Select
             aria-label="报价客户"
             value={conversationId ?? ''}
-            onChange={({ target }) => change((work) => withCustomer(work, target.value || null))}
+            onChange={({ target }) => change((work) => withCustomer(work, target.value || null, defaults))}
           >
             <option value="">请选择客户</option>
             {openable.map(({ id, contactName: customer, contactPhone }) => (
@@ -59,25 +71,31 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
       <StatusLine tone={conversation && !closed ? 'good' : undefined}>
         发送给：
         <LatinText text={name ?? '请选择客户'} /> · 单据买方：
-        <LatinText text={terms.buyer?.name || name || '待选择'} />
+        <LatinText text={conversation ? (buyer && (buyer.name || '待补')) || '…' : '待选择'} />
       </StatusLine>
       {closed && <StatusLine tone="attention">{closed}</StatusLine>}
+      {leftTerms && (
+        <StatusLine tone="attention">
+          原客户的{leftTerms.join('、')}未带入，现为默认内容，请在生成后的单据中核对。
+        </StatusLine>
+      )}
     </>
   );
 });
 
 /** What is seldom needed of the customer: somebody else who pays, or a contact that nobody has written with. */
 export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoiceProps) {
-  const { conversations, isFixed, terms, change } = props;
+  const { conversations, isFixed, buyer, terms, defaults, change } = props;
+  const isUnnamed = buyer?.name === '';
   return (
     <div>
-      <Fold title="指定第三方买方 / 买方抬头">
-        <DesignatedBuyer terms={terms} change={change} />
+      <Fold title="指定第三方买方 / 买方抬头" summary={isUnnamed && '待补'}>
+        <Buyer buyer={terms.buyer ?? (isUnnamed ? buyer : undefined)} terms={terms} change={change} />
       </Fold>
       {!isFixed && (
         <UntouchedContacts
           conversations={conversations}
-          onChoose={(id) => change((work) => withCustomer(work, id))}
+          onChoose={(id) => change((work) => withCustomer(work, id, defaults))}
         />
       )}
     </div>
@@ -87,8 +105,7 @@ export const CustomerOptions = memo(function CustomerOptions(props: CustomerChoi
 const buyerFields = { name: '买方名称', address: '买方地址', contact: '买方联系方式' } as const;
 const buyerLengths = { name: 200, address: 1000, contact: 300 };
 
-function DesignatedBuyer({ terms, change }: Pick<CustomerChoiceProps, 'terms' | 'change'>) {
-  const { buyer } = terms;
+function Buyer({ buyer, terms, change }: Pick<CustomerChoiceProps, 'buyer' | 'terms' | 'change'>) {
   return (
     <>
       <Check
@@ -106,7 +123,7 @@ function DesignatedBuyer({ terms, change }: Pick<CustomerChoiceProps, 'terms' | 
               maxLength={buyerLengths[field]}
               value={buyer[field]}
               onChange={({ target }) =>
-                change((work) => withTerms(work, { buyer: { ...buyer, [field]: target.value } }))
+                change((work) => withBuyer(work, { ...buyer, [field]: target.value }))
               }
             />
           </Field>

@@ -17,7 +17,9 @@ export function checkedDraft(input: QuotationDraftInput): QuotationDraftInput | 
  * typed for follows them: a draft that was only opened has not changed.
  */
 export function quotationDraftFingerprint(draft: QuotationDraftInput): string {
-  const { id, revision, quotationNumber, createdAt, updatedAt, ...input } = plain(draft) as QuotationDraft;
+  const { id, revision, quotationNumber, quotedRevision, createdAt, updatedAt, ...input } = plain(
+    draft,
+  ) as QuotationDraft;
   const whole = { showQuantityPrices: true, ...input };
   return JSON.stringify(checkedDraft(whole) ?? whole, withoutCosts);
 }

@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
 import { type RefObject, useMemo, useRef, useState } from 'react';
-import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../../shared/documents/document-types.ts';
 import { queries } from '../../../api/query-table.ts';
 import { Modal } from '../../../ui/modal.tsx';
@@ -8,7 +7,7 @@ import { StatusLine } from '../../../ui/notes.tsx';
 import styles from './new-quotation.module.css';
 import { withPresentChat } from './present-chat.ts';
 import { QuotationDesk, type QuotationStart } from './quotation-desk.tsx';
-import { applyRequoteEdits } from './requote-edits.ts';
+import { applyRequoteEdits, type SourceEdits } from './requote-edits.ts';
 import { emptyWork, type Known, withTerms, workOf } from './working-state.ts';
 
 /** What the workbench is opened for. */
@@ -20,7 +19,7 @@ export interface QuotationAims {
   initialDraftId?: string | undefined;
   /** A document to price again, with what was changed in its editor meanwhile. */
   sourceDocumentId?: string | undefined;
-  sourceEdits?: DocumentPayload | undefined;
+  sourceEdits?: SourceEdits | undefined;
   /** The same offer once more: it holds as long as a new one, whatever is left of the old one's days. */
   isRenewal?: boolean | undefined;
 }

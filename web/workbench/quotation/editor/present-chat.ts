@@ -18,7 +18,7 @@ export function withPresentChat(work: Work, chats: readonly ConversationChoice[]
   const { id: conversationId, contactPhone: contact } = presentChat(chats, former) ?? former;
   const { buyer, buyerMode } = work.terms;
   if (!buyer) return { ...work, conversationId };
-  const isCustomer = buyerMode !== 'designated' && buyer.name === former.contactName;
+  const isCustomer = buyerMode !== 'designated' && buyer.contact === former.contactPhone;
   const terms = {
     ...work.terms,
     buyer: isCustomer ? { ...buyer, contact } : buyer,

@@ -60,6 +60,8 @@ export function QuotationDesk(props: QuotationDeskProps) {
   const [abandon, setAbandon] = useState<{ next: () => void }>();
   const { data: conversations = [] } = useQuery(queries.conversationChoices);
   const conversation = conversations.find(({ id }) => id === work.conversationId);
+  const { data: knownBuyer } = useQuery(queries.documentBuyer(work.conversationId ?? undefined));
+  const buyer = work.terms.buyer?.name ? work.terms.buyer : knownBuyer;
 
   const deal = useMemo(() => dealOf(work, known), [work, known]);
   const input = useMemo(() => draftInputOf(work, deal), [work, deal]);
@@ -77,7 +79,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
     },
   });
   const { saveAll: saveDraft } = saving;
-  const creation = useQuotationCreation({ work, deal, known, prices, saveDraft, onCreated });
+  const creation = useQuotationCreation({ work, deal, known, buyer, prices, saveDraft, onCreated });
   const isBusy = saving.isSaving || creation.isPending;
   useUnsavedChangesGuard(saving.isUnsaved && !creation.isDone, isBusy && !creation.isDone, '报价工作台');
 
@@ -118,7 +120,10 @@ export function QuotationDesk(props: QuotationDeskProps) {
     conversations,
     conversationId: work.conversationId,
     isFixed: conversationId !== undefined,
+    buyer,
+    defaults: known.defaults,
     terms: work.terms,
+    leftTerms: work.leftTerms,
     change,
   };
 

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
-import type { QuotationDraft } from '../../../../shared/quotation/quotation-draft.ts';
+import { useState } from 'react';
+import { isQuoted, type QuotationDraft } from '../../../../shared/quotation/quotation-draft.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { formatLocalDateTime } from '../../../format/dates.ts';
@@ -16,11 +17,17 @@ interface QuotationDraftListProps {
   onEdit: (draftId: string) => void;
 }
 
+/** One row: what stands below them is looked for more often. */
+const FIRST_SHOWN = 3;
+
 /** Quotations that are still being worked out, each with the way back to it. */
 export function QuotationDraftList({ conversationId = 'all', onEdit }: QuotationDraftListProps) {
-  const { data: drafts = [], error } = useQuery(queries.quotationDrafts(conversationId));
+  const { data = [], error } = useQuery(queries.quotationDrafts(conversationId));
+  const [isWhole, setIsWhole] = useState(false);
   if (error) return <AlertLine>{error.message}</AlertLine>;
+  const drafts = data.filter((draft) => !isQuoted(draft));
   if (drafts.length === 0) return null;
+  const shown = isWhole ? drafts : drafts.slice(0, FIRST_SHOWN);
   return (
     <section className="stack">
       <div className="row">
@@ -29,7 +36,7 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
         <PrivateMark>仅自己可见</PrivateMark>
       </div>
       <ul className={styles.drafts}>
-        {drafts.map(({ id, title, lines, currency, quotationNumber, updatedAt }) => (
+        {shown.map(({ id, title, lines, currency, quotationNumber, updatedAt }) => (
           <li key={id} className={styles.draft} data-quotation-draft={id}>
             <p className="note">内部报价草稿{quotationState(quotationNumber)}</p>
             <h3 className="strong clip" title={title}>
@@ -52,6 +59,13 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
           </li>
         ))}
       </ul>
+      {drafts.length > FIRST_SHOWN && (
+        <div>
+          <Button size="small" aria-expanded={isWhole} onClick={() => setIsWhole(!isWhole)}>
+            {isWhole ? '收起' : `显示全部 ${drafts.length} 份`}
+          </Button>
+        </div>
+      )}
     </section>
   );
 }

@@ -1,4 +1,4 @@
-import type { DocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import type { DocumentParty, DocumentPayload } from '../../../../shared/documents/document-payload.ts';
 import { type DeliveryPlace, deliveryForTerm } from '../../../../shared/pricing/delivery-places.ts';
 import { portKey } from '../../../../shared/pricing/lane-rates.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
@@ -8,13 +8,16 @@ import {
 } from '../../../../shared/quotation/quotation-draft.ts';
 import { emptyOcean, typedForAll, valuesFor } from '../../../../shared/quotation/typed-values.ts';
 
+/** A document as its editor has it, without a buyer that nobody touched there. */
+export type SourceEdits = Omit<DocumentPayload, 'buyer'> & { buyer?: DocumentParty };
+
 /**
  * A document priced again, with what was changed in its editor since. What was typed for another way is left out here, and
  * the notice names it; for another quantity the line's own panel does so.
  */
 export function applyRequoteEdits(
   input: QuotationDraftInput,
-  edits?: DocumentPayload,
+  edits?: SourceEdits,
 ): { input: QuotationDraftInput; notice: string } {
   if (!edits) return { input, notice: '' };
   const { currency, language, loadingPort, showQuantityPrices } = edits;
@@ -23,7 +26,7 @@ export function applyRequoteEdits(
   const deliveryPlace = isOtherTerm ? deliveryForTerm(term) : input.deliveryPlace;
   const destination = destinationOf(input, edits, deliveryPlace);
   const isOtherRoute = !isSame(input.destination, destination) || isOtherPort(input, edits);
-  const rebateSource = input.documentTerms?.rebateSourceDocumentId;
+  const { rebateSourceDocumentId: rebateSource, buyer, buyerMode } = input.documentTerms ?? {};
   const notices: string[] = [];
 
   function priced(line: QuotationDraftInput['lines'][number]): QuotationDraftInput['lines'][number] {
@@ -74,6 +77,8 @@ export function applyRequoteEdits(
     deliveryPlace,
     showQuantityPrices,
     documentTerms: {
+      ...(buyer && { buyer }),
+      ...(buyerMode && { buyerMode }),
       ...Object.fromEntries(terms),
       ...(input.conversationId && { buyerSourceConversationId: input.conversationId }),
       ...(rebateSource && { rebateSourceDocumentId: rebateSource }),
@@ -84,15 +89,11 @@ export function applyRequoteEdits(
 }
 
 const isSame = (place: string, other: string) => portKey(place) === portKey(other);
-const isOtherPort = ({ documentTerms }: QuotationDraftInput, { loadingPort }: DocumentPayload) =>
+const isOtherPort = ({ documentTerms }: QuotationDraftInput, { loadingPort }: SourceEdits) =>
   !isSame(documentTerms?.loadingPort ?? '', loadingPort);
 
 /** What is delivered on board goes to the port of loading, whatever the document says of the way from there. */
-function destinationOf(
-  input: QuotationDraftInput,
-  edits: DocumentPayload,
-  deliveryPlace: DeliveryPlace,
-): string {
+function destinationOf(input: QuotationDraftInput, edits: SourceEdits, deliveryPlace: DeliveryPlace): string {
   const { loadingPort, destination } = edits;
   const wasAtPort = input.deliveryPlace === 'originPort';
   if (deliveryPlace === 'originPort') {

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../../shared/documents/document-types.ts';
 import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
 import { refreshDocuments, refreshQuotationDrafts } from '../../../api/refresh.ts';
@@ -12,6 +13,8 @@ interface QuotationCreationNeeds {
   work: Work;
   deal: Deal;
   known: Known;
+  /** As the quotation will name them; nothing while that is read. */
+  buyer: DocumentParty | undefined;
   prices: ConfirmedPrices;
   /** The draft stays, to go on from when the customer answers. */
   saveDraft: () => Promise<string | undefined>;
@@ -20,7 +23,7 @@ interface QuotationCreationNeeds {
 
 /** From confirmed prices to a quotation, with the questions in between. */
 export function useQuotationCreation({ saveDraft, onCreated, ...typed }: QuotationCreationNeeds) {
-  const { work, deal, known, prices } = typed;
+  const { work, deal, known, buyer, prices } = typed;
   const [asked, setAsked] = useState<'missing' | 'floor'>();
   const [makeOnce] = useState(quotationMaker);
   const create = useMutation({
@@ -54,10 +57,11 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
     isDone: create.isSuccess,
     error: create.error,
     /** What the customer will miss, once the user wanted to go on. */
-    missing: asked === 'missing' && request ? missingInformation(work, deal, known, prices) : [],
+    missing:
+      asked === 'missing' && request ? missingInformation(work, deal, { ...known, buyer }, prices) : [],
     isAskedForFloor: asked === 'floor',
     start() {
-      if (missingInformation(work, deal, known, prices).length > 0) setAsked('missing');
+      if (missingInformation(work, deal, { ...known, buyer }, prices).length > 0) setAsked('missing');
       else askForFloor();
     },
     goOn: askForFloor,

@@ -28,12 +28,26 @@ test('each place of delivery keeps its own address, until another customer is ch
   expect(destination(turnTo(toDoor, 'destinationPort'))).toBe('Hamburg');
   expect(destination(turnTo(turnTo(toDoor, 'destinationPort'), 'door'))).toBe('Berlin');
 
-  const other = withCustomer(withDesignatedBuyer(toDoor, true), 'y');
+  const other = withCustomer(withDesignatedBuyer(toDoor, true), 'y', undefined);
   expect([destination(other), destination(turnTo(other, 'destinationPort')), other.terms]).toEqual([
     '',
     '',
     {},
   ]);
+});
+
+test('what only an earlier document says of one customer is not said to the next', () => {
+  const terms = {
+    marks: 'ZETA / SANTOS',
+    shippingTerms: 'Special price for Zeta only',
+    settlementInstructions: 'L/C',
+    payment: 'Cash',
+  };
+  const usual = { settlementInstructions: 'L/C' } as Known['defaults'];
+  const next = withCustomer({ ...emptyWork('zeta'), terms }, 'other', usual);
+  expect(next).toMatchObject({ terms: { payment: 'Cash' }, leftTerms: ['唛头', '装运条款'] });
+  expect(Object.keys(next.terms)).toEqual(['payment']);
+  expect(withCustomer(emptyWork('zeta'), 'other', usual)).not.toHaveProperty('leftTerms');
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { Currency } from '../../../../shared/currencies.ts';
 import type { DocumentSettings } from '../../../../shared/documents/document-defaults.ts';
+import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import type { DocumentLanguage, DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import { paymentForLanguage, paymentTermSelection } from '../../../../shared/documents/payment-terms.ts';
 import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
@@ -32,6 +33,8 @@ export interface Work {
   addressSource?: QuotationDraftInput['addressSource'] | undefined;
   terms: QuotationTerms;
   showQuantityPrices: boolean;
+  /** What was agreed with another customer and stays there, by its name. */
+  leftTerms?: readonly string[];
   lines: WorkLine[];
 }
 
@@ -177,15 +180,38 @@ const noBuyer = {
   buyerMode: undefined,
 };
 
-/** Where one customer's goods go, and who pays for them, is nothing for the next. */
-export function withCustomer(work: Work, conversationId: string | null): Work {
+/** Terms that only come with an earlier document: nobody sees them here before the next one is there. */
+const unseenTerms = { marks: '唛头', shippingTerms: '装运条款', settlementInstructions: '收款安排' } as const;
+
+const ofOneCustomer = {
+  ...noBuyer,
+  marks: undefined,
+  shippingTerms: undefined,
+  settlementInstructions: undefined,
+  rebateSourceDocumentId: undefined,
+};
+
+/** Where one customer's goods go, who pays for them and what else was agreed is nothing for the next. */
+export function withCustomer(work: Work, conversationId: string | null, defaults: Known['defaults']): Work {
+  const left = Object.entries(unseenTerms).flatMap(([key, name]) => {
+    const term = key as keyof typeof unseenTerms;
+    const agreed = work.terms[term];
+    return agreed && agreed !== defaults?.[term] ? [name] : [];
+  });
   return {
-    ...withTerms(work, noBuyer),
+    ...withTerms(work, ofOneCustomer),
+    ...(left.length > 0 && { leftTerms: left }),
     conversationId,
     destination: undefined,
     deliveryLocations: {},
     addressSource: undefined,
   };
+}
+
+/** The customer under the name that documents shall have, or whoever pays for them. */
+export function withBuyer(work: Work, buyer: DocumentParty): Work {
+  const { conversationId } = work;
+  return withTerms(work, { buyer, ...(conversationId && { buyerSourceConversationId: conversationId }) });
 }
 
 /** The customer pays, or somebody whom the user names. */

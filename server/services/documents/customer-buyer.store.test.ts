@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import type { DocumentParty } from '../../../shared/documents/document-payload.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildDocumentCustomer } from '../../../test/builders/documents.ts';
+import { openQuotation } from '../../../test/builders/quotation.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+
+const database = await testDatabase();
+
+/** A customer whom the salesperson's phone and alias call names that they must not read. */
+async function openSecretive() {
+  const world = await openQuotation(database);
+  const { ask, addProduct, confirmedLine, conversation, repository, owner } = world;
+  const names = { displayName: '巴西 Ana 砍价狠', profileName: '' };
+  const contact = await buildContact(database, { accountId: conversation.accountId, ...names });
+  await repository.updateContactAlias(owner, contact.id, '老赖');
+  const chat = await buildConversation(database, contact);
+  const line = await confirmedLine(await addProduct('P-1'));
+  const documents = '/workbench/documents';
+  return {
+    ...world,
+    contact,
+    chat,
+    /** What the workbench says, and what the next quotation then names. */
+    async nextBuyer(buyer?: DocumentParty): Promise<string> {
+      const { body: told } = await ask('GET', `${documents}/buyer?conversationId=${chat.id}`);
+      const designated = { buyer, buyerMode: 'designated', buyerSourceConversationId: chat.id };
+      const { body } = await world.create([line], {
+        conversationId: chat.id,
+        documentTerms: buyer ? designated : {},
+      });
+      if (!buyer) expect(body.payload.buyer).toEqual(told);
+      return body.payload.buyer.name;
+    },
+    async newest() {
+      const { body } = await ask('GET', `${documents}?contactId=${contact.id}`);
+      return body[0];
+    },
+    derive: async (id: string, step: string, body: object = {}) =>
+      (await ask('POST', `${documents}/${id}/${step}`, body)).body.payload.buyer.name,
+  };
+}
+
+test('the buyer is whom a document was corrected to, else the company, else the customer’s own name', async () => {
+  const { ask, contact, nextBuyer, newest, derive, repository, owner } = await openSecretive();
+  expect(await nextBuyer()).toBe('');
+  const { phone, accountId, source } = contact;
+  await repository.upsertContact({ accountId, phone, source, profileName: 'Ana Souza' });
+  expect(await nextBuyer()).toBe('Ana Souza');
+  await repository.updateContactDetails(owner, contact.id, { phone, company: 'Souza Ltda' });
+  expect(await nextBuyer()).toBe('Souza Ltda');
+
+  const { id, payload } = await newest();
+  const buyer = { name: 'Souza Importadora S.A.', address: 'Rua 1, Santos', contact: phone };
+  expect(await derive(id, 'revise', { payload: { ...payload, buyer } })).toBe(buyer.name);
+  // Whoever pays for one order is not the customer.
+  expect(await nextBuyer({ ...buyer, name: 'Zeta Trading' })).toBe('Zeta Trading');
+  const { body: reopened } = await ask('GET', `/workbench/documents/${(await newest()).id}/quotation-input`);
+  expect(reopened.input.documentTerms).toMatchObject({
+    buyer: { name: 'Zeta Trading' },
+    buyerMode: 'designated',
+  });
+
+  const corrected = '+5511987654321';
+  await repository.updateContactDetails(owner, contact.id, { phone: corrected, company: 'Souza Ltda' });
+  expect(await nextBuyer()).toBe(buyer.name);
+  expect((await newest()).payload.buyer.address).toBe(buyer.address);
+});
+
+test.each(['巴西 Ana 砍价狠', '老赖'])(
+  'a document that was made out to "%s" hands that on to none',
+  async (name) => {
+    const { ask, chat, derive } = await openSecretive();
+    const buyer = { name, address: '', contact: '' };
+    const { create } = await buildDocumentCustomer(database, chat);
+    const { id, payload } = await create('QUOTATION', { buyer, validUntil: '2999-01-01' });
+    const { body: outdated } = await ask('GET', `/workbench/documents/${id}/outdated`);
+    expect(outdated.buyer).toMatchObject({ name: '' });
+    expect(await derive(id, 'convert-preview', { type: 'PI' })).toBe('');
+    expect(await derive(id, 'convert', { type: 'PI' })).toBe('');
+    expect(await derive(id, 'revise', { payload })).toBe('');
+    expect(await derive(id, 'renew')).toBe('');
+    expect(await derive(id, 'copy')).toBe('');
+    // A name that somebody types is theirs to give away.
+    expect(await derive(id, 'revise', { payload: { ...payload, buyer: { ...buyer, name: 'Ana' } } })).toBe(
+      'Ana',
+    );
+    const { body } = await ask('GET', `/workbench/documents/buyer?conversationId=${chat.id}`);
+    expect(body.name).toBe('Ana');
+  },
+);

@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest';
+import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
+import type { Product } from '../../../shared/products/product.ts';
+import { randomPhone } from '../../../test/builders/contacts.ts';
+import { freightRates } from '../../../test/builders/freight.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
+import { openQuotation } from '../../../test/builders/quotation.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { documentRepository } from '../../db/documents/document-repository.ts';
+
+const database = await testDatabase();
+const documents = '/workbench/documents';
+const allTrue: OutdatedFacts = { newer: null, phone: null, buyer: null, prices: [], present: {} };
+
+/** A quotation for pumps at 20 dollars, which cost 11 and the freight. */
+async function openQuoted() {
+  const sale = await openQuotation(database);
+  const { ask, addProduct, confirmedLine, create, workbench, owner } = sale;
+  const defaults: DocumentSettings = (await ask('GET', `${documents}/defaults`)).body;
+  const bank = { bankName: 'Bank of Ningbo', bankAccount: '1234', swift: 'BKNBCN2N' };
+  const seller = { name: 'Acme Export', address: 'Ningbo', contact: '' };
+  const setDefaults = (given: Partial<DocumentSettings>) =>
+    ask('PUT', `${documents}/defaults`, { ...defaults, ...bank, seller, ...given });
+  await setDefaults({});
+  const pump = await addProduct('P-1');
+  return {
+    ...sale,
+    pump,
+    setDefaults,
+    async quote(price: number, request?: object): Promise<TradeDocument> {
+      const line = await confirmedLine(pump, request, price);
+      const confirmation = { ...line.confirmation, belowFloorConfirmed: true };
+      const { body } = await create([{ ...line, confirmation }]);
+      return body;
+    },
+    setCost: (exwPrice: number) => workbench.updateProduct(owner, pump.id, { ...pump, exwPrice } as Product),
+    outdated: async (id: string): Promise<OutdatedFacts> =>
+      (await ask('GET', `${documents}/${id}/outdated`)).body,
+    next: async (id: string, step: string, body?: object): Promise<TradeDocument> =>
+      (await ask('POST', `${documents}/${id}/${step}`, body)).body,
+  };
+}
+
+test('nothing is said of a document in which all is true', async () => {
+  const { quote, outdated, next } = await openQuoted();
+  const { id } = await quote(20);
+  const invoice = await next(id, 'convert', { type: 'PI' });
+  const special = await quote(5, { concession: { exwUnitPrice: 20 } });
+  expect(await Promise.all([invoice, special].map((document) => outdated(document.id)))).toEqual([
+    allTrue,
+    allTrue,
+  ]);
+});
+
+test('a service outside that hangs keeps nobody waiting, and a supplier’s price of last year no longer counts', async () => {
+  const { quote, outdated, ask, services, conversation, owner } = await openQuoted();
+  await ask('PUT', '/workbench/freight', freightRates);
+  const freight = { origin: '桂林', destination: '深圳盐田港', totalCbm: 8 };
+  const { id } = await quote(5, { freight, concession: { exwUnitPrice: 20 } });
+  // The rates are of yesterday.
+  await database.query('UPDATE exchange_rates SET fetched_at = $2 WHERE owner_user_id = $1', [
+    owner,
+    '2026-01-01T00:00:00.000Z',
+  ]);
+  const asked = services.asked.length;
+  services.mood = 'silent';
+  expect((await outdated(id)).prices).toEqual([]);
+
+  const store = documentRepository(database);
+  const { document, details } = await store.raw(owner, id);
+  const [decision] = details.pricingDecisions as object[];
+  const { accountId, contactId, id: conversationId } = conversation;
+  const old = await store.create(
+    owner,
+    'QUOTATION',
+    document.payload,
+    { accountId, contactId, conversationId },
+    { ...details, pricingDecisions: [{ ...decision, confirmedAt: '2025-12-01T00:00:00.000Z' }] },
+  );
+  expect((await outdated(old.id)).prices).toMatchObject([{ model: 'P-1', unitPrice: 5 }]);
+  expect(services.asked.length).toBe(asked);
+});
+
+test('a price that no longer pays for the goods is named, whatever day the paper bears', async () => {
+  const { quote, outdated, next, setCost, confirmedLine, pump, ask } = await openQuoted();
+  const good = await quote(20);
+  const loss = await quote(10);
+  expect((await outdated(loss.id)).prices).toEqual([]);
+  await setCost(200);
+  const { body } = await ask('POST', `/workbench/products/${pump.id}/quote-calculation`, {
+    ...(await confirmedLine(pump)).calculation,
+  });
+  const { costPerUnit } = body;
+  expect(costPerUnit).toBeGreaterThan(20);
+  const invoice = await next(good.id, 'convert', { type: 'PI' });
+  for (const { id } of [await next(good.id, 'copy'), await next(good.id, 'renew', {}), invoice]) {
+    expect((await outdated(id)).prices).toEqual([{ model: 'P-1', unitPrice: 20, costPerUnit }]);
+  }
+  expect((await outdated(loss.id)).prices).toMatchObject([{ unitPrice: 10 }]);
+  const list = await next(invoice.id, 'convert', { type: 'PL' });
+  expect((await outdated(list.id)).prices).toEqual([]);
+});
+
+test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
+  const { quote, outdated, next, setDefaults } = await openQuoted();
+  const { id, payload } = await quote(20);
+  const invoice = await next(id, 'convert', { type: 'PI' });
+  const seller = { name: 'Acme Trading', address: '', contact: '' };
+  await setDefaults({ bankName: 'Bank of China', bankAccount: '99', swift: '', seller });
+  const { present } = await outdated(invoice.id);
+  expect(present).toEqual({
+    seller: { ...payload.seller, name: 'Acme Trading' },
+    ...{ bankName: 'Bank of China', bankAccount: '99', swift: '' },
+  });
+  const corrected = await next(invoice.id, 'revise', { payload: { ...invoice.payload, ...present } });
+  expect(await outdated(corrected.id)).toEqual(allTrue);
+  // What the owner has never set says nothing against the document.
+  await setDefaults({ bankName: '', bankAccount: '', swift: '', seller });
+  expect((await outdated(id)).present).toMatchObject({ seller: { name: 'Acme Trading' } });
+  expect((await outdated(corrected.id)).present).toEqual({});
+});
+
+test('an earlier version names the latest that still counts', async () => {
+  const { quote, outdated, next } = await openQuoted();
+  const first = await quote(20);
+  const edited = { payload: { ...first.payload, marks: 'N/M' } };
+  const second = await next(first.id, 'revise', edited);
+  const third = await next(second.id, 'revise', edited);
+  expect((await outdated(first.id)).newer).toEqual(third);
+  await next(third.id, 'void');
+  expect((await outdated(first.id)).newer).toEqual(second);
+  expect((await outdated(second.id)).newer).toBeNull();
+});
+
+test('a document for a number that was corrected goes on in the chat with the present one', async () => {
+  const { quote, outdated, next, ask, conversation, repository } = await openQuoted();
+  const { id, payload } = await quote(20);
+  const { accountId, contactId, contactPhone: former } = conversation;
+  expect(payload.buyer.contact).toBe(former);
+  const phone = randomPhone();
+  await ask('PATCH', `/contacts/${contactId}/details`, { phone, company: '' });
+  expect(await outdated(id)).toEqual({ ...allTrue, phone });
+  const moved = await next(id, 'readdress');
+  const { body: chat } = await ask('POST', `/contacts/${contactId}/conversation`);
+  expect(moved).toMatchObject({
+    revision: 2,
+    conversationId: chat.id,
+    payload: { buyer: { ...payload.buyer, contact: phone } },
+  });
+  expect(await outdated(moved.id)).toEqual(allTrue);
+  // Who still writes from the former number is answered there.
+  await buildMessage(database, conversation);
+  expect((await outdated(id)).phone).toBeNull();
+  await repository.upsertContact({ accountId, phone: former, source: 'whatsapp_web', origin: 'manual' });
+  expect((await outdated(id)).phone).toBe(phone);
+});

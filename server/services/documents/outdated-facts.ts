@@ -1,0 +1,95 @@
+import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
+import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
+import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
+import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
+import type { DocumentRepository } from '../../db/documents/document-repository.ts';
+import type { Repository } from '../../db/repository.ts';
+import { withOpenBuyer } from './customer-buyer.ts';
+import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
+import { sellerOf } from './quotation-terms.ts';
+
+export interface OutdatedFactsNeeds extends CostNeeds {
+  documents: Pick<DocumentRepository, 'raw' | 'get' | 'listed' | 'settings' | 'correctedBuyer'>;
+  repository: Pick<Repository, 'getConversation' | 'getContact' | 'isNumberOfAnother'>;
+}
+
+/**
+ * What is no longer true in a document, asked right before it leaves: copies, renewals and invoices carry on what once
+ * was right. It forbids nothing.
+ */
+export async function outdatedFacts(
+  needs: OutdatedFactsNeeds,
+  owner: string,
+  id: string,
+): Promise<OutdatedFacts> {
+  const { documents, workbench } = needs;
+  const stored = await documents.raw(owner, id);
+  const { document } = stored;
+  const open = await withOpenBuyer(needs, owner, stored);
+  const { business, identity } = await workbench.getSettings(owner);
+  const defaults = await documents.settings(owner);
+  const { validityDays } = defaults;
+  return {
+    newer: await newerVersion(documents, owner, document),
+    phone: await presentPhone(needs.repository, owner, document),
+    buyer: open === stored ? null : open.document.payload.buyer,
+    prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
+    present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
+  };
+}
+
+async function newerVersion(
+  documents: OutdatedFactsNeeds['documents'],
+  owner: string,
+  { rootId, revision }: TradeDocument,
+): Promise<TradeDocument | null> {
+  const family = await documents.listed(owner, { rootId });
+  const [latest] = latestRevisions(family.filter(({ status }) => status !== 'void'));
+  return latest && latest.revision > revision ? documents.get(owner, latest.id) : null;
+}
+
+/** Nothing for a customer who has written in the chat, and can still be answered there. */
+async function presentPhone(
+  repository: OutdatedFactsNeeds['repository'],
+  owner: string,
+  { conversationId, contactId }: TradeDocument,
+): Promise<string | null> {
+  const chat = await repository.getConversation(owner, conversationId);
+  const contact = await repository.getContact(owner, contactId);
+  if (!chat || !contact?.phone || isAddressOf(chat.providerConversationId, contact.phone)) return null;
+  const former = phoneOfAddress(chat.providerConversationId);
+  const isClosed = readOnlyNote(chat) || (await repository.isNumberOfAnother(contact.id, former));
+  return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
+}
+
+/** Only where both say something: what an owner never set says nothing against a document. */
+function presentSeller({ type, payload }: TradeDocument, defaults: DocumentSettings): PresentSeller {
+  const { seller, bankName, bankAccount, swift, settlementInstructions } = defaults;
+  const present: PresentSeller = {};
+  if (isOther(payload.seller, seller, ['name', 'address', 'contact'])) {
+    present.seller = {
+      name: seller.name || payload.seller.name,
+      address: seller.address || payload.seller.address,
+      contact: seller.contact || payload.seller.contact,
+    };
+  }
+  if (type === 'PL') return present;
+  // One account: the code of the former bank must not stay with the new number.
+  if (isOther(payload, defaults, ['bankName', 'bankAccount', 'swift'])) {
+    Object.assign(present, { bankName, bankAccount, swift });
+  }
+  if (isOther(payload, defaults, ['settlementInstructions'])) {
+    present.settlementInstructions = settlementInstructions;
+  }
+  return present;
+}
+
+function isOther<Field extends string>(
+  said: { [Name in Field]: string },
+  present: { [Name in Field]: string },
+  fields: readonly Field[],
+): boolean {
+  return fields.some((field) => said[field] && present[field] && said[field] !== present[field]);
+}

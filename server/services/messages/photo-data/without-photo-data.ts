@@ -1,0 +1,22 @@
+import { DomainError } from '../../../../shared/domain-error.ts';
+import { cleanPng, cleanWebp } from './chunks.ts';
+import { cleanHeif } from './heif.ts';
+import { cleanJpeg } from './jpeg.ts';
+
+/**
+ * A photo without where, when and with what it was taken: customers would learn the way to the supplier. The picture itself stays
+ * as it is, to the byte, and so does all that is no photo. What it is, its own bytes say.
+ */
+export function withoutPhotoData(bytes: Buffer): Buffer {
+  const begin = bytes.toString('latin1', 0, 12);
+  if (begin.startsWith('\xff\xd8')) return cleanJpeg(bytes);
+  if (begin.startsWith('\x89PNG\r\n\x1a\n')) return cleanPng(bytes);
+  if (/^RIFF.{4}WEBP$/s.test(begin)) return cleanWebp(bytes);
+  if (!/^.{4}ftyp(?:hei|hev|mif1|msf1|avi)/s.test(begin)) return bytes;
+  try {
+    return cleanHeif(bytes);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    throw new DomainError('PHOTO_UNREADABLE', 422, '无法去掉这张照片里的拍摄地点，请另存为 JPG 后再发送');
+  }
+}

@@ -1,0 +1,21 @@
+import type { DocumentParty, DocumentPayload } from './document-payload.ts';
+import type { TradeDocument } from './document-types.ts';
+
+/** What the owner's defaults say of who sells and where the money goes. */
+export type PresentSeller = Partial<
+  Pick<DocumentPayload, 'seller' | 'bankName' | 'bankAccount' | 'swift' | 'settlementInstructions'>
+>;
+
+/** What is no longer true in a document that may be sent. For its owner alone: it tells costs. */
+export interface OutdatedFacts {
+  /** The latest version, if this is an earlier one. */
+  newer: TradeDocument | null;
+  /** The customer's number, if the document would go to a former one. */
+  phone: string | null;
+  /** The buyer as they may read it, where an earlier program named them as only the owner does. */
+  buyer: DocumentParty | null;
+  /** Lines that cost more by now than the customer would pay. */
+  prices: { model: string; unitPrice: number; costPerUnit: number }[];
+  /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */
+  present: PresentSeller;
+}

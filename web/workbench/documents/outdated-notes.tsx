@@ -1,0 +1,108 @@
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
+import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
+import { compareDocuments } from '../../../shared/documents/version-comparison.ts';
+import { cutText } from '../../../shared/text.ts';
+import { Button } from '../../ui/button.tsx';
+import { PrivateMark } from '../../ui/private-mark.tsx';
+import styles from './document-editor.module.css';
+
+/** Enough to tell two addresses or two accounts apart. */
+const MOST_SHOWN = 60;
+
+export interface WaysToMend {
+  onView: (version: TradeDocument) => void;
+  onRequote: () => void;
+  /** Makes a new version that says what the defaults say. */
+  onTake: (present: PresentSeller | Pick<DocumentPayload, 'buyer'>) => void;
+}
+
+export const isOutdated = ({ newer, phone, buyer, prices, present }: OutdatedFacts): boolean =>
+  newer !== null || phone !== null || buyer !== null || prices.length > 0 || Object.keys(present).length > 0;
+
+interface OutdatedNotesProps extends WaysToMend {
+  document: TradeDocument;
+  outdated: OutdatedFacts;
+  busy: boolean;
+  onReaddress: () => void;
+}
+
+/**
+ * What is no longer true in a document, each with the way to mend it. The user may know better. An earlier version is not
+ * mended: what came of it would pass for the latest.
+ */
+export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
+  const { onView, onRequote, onTake } = ways;
+  const { payload } = document;
+  const { newer, phone, buyer, prices, present } = outdated;
+  const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
+  return (
+    <section className={styles.private} role="status" aria-label="发送前请核对">
+      <div className="spread">
+        <h4 className="strong">发送前请核对</h4>
+        <PrivateMark>仅自己可见</PrivateMark>
+      </div>
+      {newer && (
+        <div className="row wrap">
+          <p className="grow">已有新版本 V{newer.revision}</p>
+          <Button size="small" disabled={busy} onClick={() => onView(newer)}>
+            查看 V{newer.revision}
+          </Button>
+        </div>
+      )}
+      {phone && (
+        <div className="row wrap">
+          <p className="grow">客户现在的号码是 {phone}，此单会发到原来的号码</p>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={onReaddress}>
+              改发到现在的号码
+            </Button>
+          )}
+        </div>
+      )}
+      {buyer && (
+        <div className="row wrap">
+          <p className="grow">买方写的是仅你可见的称呼：{payload.buyer.name}</p>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={() => onTake({ buyer })}>
+              {buyer.name ? `改为 ${cutText(buyer.name, MOST_SHOWN)}` : '去掉这个称呼'}
+            </Button>
+          )}
+        </div>
+      )}
+      {prices.length > 0 && (
+        <div className="row wrap">
+          <div className="grow">
+            {prices.map(({ model, unitPrice, costPerUnit }, index) => (
+              <p key={index}>
+                {model} 单价 {formatUnitPrice(unitPrice)}，低于当前保本价 {formatUnitPrice(costPerUnit)}{' '}
+                {payload.currency}
+              </p>
+            ))}
+          </div>
+          <Button size="small" disabled={busy} onClick={onRequote}>
+            重新报价
+          </Button>
+        </div>
+      )}
+      {changes.length > 0 && (
+        <div className="row wrap">
+          <div className="grow">
+            <p>与单据默认不同（此单 → 默认）</p>
+            {changes.map(({ label, before, after }) => (
+              <p key={label}>
+                {label}：{cutText(before, MOST_SHOWN)} → {cutText(after, MOST_SHOWN) || '—'}
+              </p>
+            ))}
+          </div>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={() => onTake(present)}>
+              改为单据默认
+            </Button>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
