@@ -55,7 +55,7 @@ function ownRateWarning(rates: readonly ExchangeRate[], now: Date): string | nul
   };
   const times = rates.filter(isOld).map(({ fetchedAt }) => fetchedAt);
   const [since] = times.toSorted();
-  return since === undefined ? null : `自设汇率自 ${documentDay(since)} 起未更新，请核对`;
+  return since === undefined ? null : `手动汇率自 ${documentDay(since)} 起未更新，请核对`;
 }
 
 /** Of what was fetched. */

@@ -74,8 +74,8 @@ test('a price that rests on old rates says so, and so does a refresh that brings
   await press(page, '应用汇率');
   await exchange.getByText('手动').waitFor();
   await press(page, '刷新汇率');
-  await page.getByText(`正在使用 ${documentDay()} 自设的汇率`).waitFor();
-  await press(page, '清除自设汇率');
+  await page.getByText(`正在使用 ${documentDay()} 设置的手动汇率`).waitFor();
+  await press(page, '清除手动汇率');
   await exchange.getByText('接口').waitFor();
 
   const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };

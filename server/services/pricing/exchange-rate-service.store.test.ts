@@ -58,7 +58,7 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
   expect([warningFor('USD'), warningFor('EUR')]).toEqual([null, '汇率 30 小时前，更新失败，沿用上次值']);
   // Theirs is never fetched, and grows old all the same.
   passed = 8 * 24 * HOUR_MS;
-  expect(warningFor('USD')).toBe(`自设汇率自 ${documentDay()} 起未更新，请核对`);
+  expect(warningFor('USD')).toBe(`手动汇率自 ${documentDay()} 起未更新，请核对`);
 });
 
 test('a rate that was fetched while the clock was ahead is no rate of today', async () => {

@@ -58,10 +58,10 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
       {isOwnKept && (
         <div className="row wrap">
           <StatusLine tone="attention">
-            正在使用 {documentDay(capturedAt)} 自设的汇率，它用于所有报价，刷新不会改变它。
+            正在使用 {documentDay(capturedAt)} 设置的手动汇率，它用于所有报价，刷新不会改变它。
           </StatusLine>
           <Button size="small" disabled={disabled || busy} onClick={() => changing.mutate(null)}>
-            清除自设汇率
+            清除手动汇率
           </Button>
         </div>
       )}
