@@ -4,12 +4,14 @@ import { apiClient } from '../../api/api-client.ts';
 import { refreshProducts } from '../../api/refresh.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
+import { formatLocalDay } from '../../format/dates.ts';
 import { Button } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { Remark } from '../../ui/notes.tsx';
 import type { DraftTexts } from './draft-form.ts';
 import { changesTo, inputOf, otherTerms } from './draft-update.ts';
 import { intakeMutationKey } from './intake-requests.ts';
+import { productStatusLabels } from './product-labels.ts';
 
 interface ExistingProductProps {
   product: Product;
@@ -26,7 +28,7 @@ interface ExistingProductProps {
 /** A product that has the model of a draft already, and what the draft would change in it. */
 export function ExistingProduct(props: ExistingProductProps) {
   const { product, draft, texts, isOnly, onProblems, onFault, onUpdated } = props;
-  const { model, name, exwPrice, costCurrency, unit, qtyTiers } = product;
+  const { model, name, status, exwPrice, costCurrency, unit, qtyTiers, updatedAt } = product;
   const { changes, problems, words } = changesTo(product, draft, texts);
   const obstacle = otherTerms(product, texts);
   const form = useRecordForm<ProductInput, Product>({
@@ -56,21 +58,27 @@ export function ExistingProduct(props: ExistingProductProps) {
   }
 
   const cost = exwPrice === null ? '成本未填' : `成本 ${costCurrency} ${exwPrice}/${unit}`;
-  const effect = words.length > 0 ? `更新将改动：${words.join('、')}；其余保持不变。` : '';
+  const state = status === 'archived' ? ` · ${productStatusLabels.archived}` : '';
   const tiers =
     changes?.exwPrice !== undefined && qtyTiers.length > 0
       ? `它的 ${qtyTiers.length} 档阶梯价不会随成本改动，更新后请核对。`
       : '';
+  const isSame = changes !== undefined && words.length === 0;
+  const effect = isSame
+    ? '此条与它一致，可以放弃。'
+    : `更新将改动：${words.join('、')}；其余保持不变。${tiers}`;
   return (
     <Remark tone="attention">
       <div className="row wrap">
         <div className="grow">
           <p className="strong">
-            <LatinText text={`产品库已有此型号：${model} ${name} · ${cost}`} />
+            <LatinText
+              text={`产品库已有此型号：${model} ${name} · ${cost} · ${formatLocalDay(updatedAt)} 修改${state}`}
+            />
           </p>
-          <p>{obstacle || (changes && !effect ? '此条与它一致，可以放弃。' : `${effect}${tiers}`)}</p>
+          <p>{obstacle || (changes ? effect : '请先更正标红的内容，再更新。')}</p>
         </div>
-        {!obstacle && !(changes && !effect) && (
+        {!obstacle && !isSame && (
           <Button kind={isOnly ? 'primary' : undefined} busy={form.busy} onClick={update}>
             更新此产品
           </Button>
