@@ -42,6 +42,8 @@ export interface Account {
   lastEventAt: string | null;
   lastError: string | null;
   qrDataUrl: string | null;
+  /** WhatsApp has locked the account for first messages to strangers; null once that is over. */
+  newChatsLockedUntil: string | null;
   createdAt: string;
   updatedAt: string;
   /** Never stored; only accounts of WhatsApp Web carry it. */
@@ -58,6 +60,10 @@ export interface ConnectionInfo {
   automaticStopped?: boolean;
   /** The phone accepted the link, and the channel connects once more to complete it. */
   finishingLink?: boolean;
+  /** WhatsApp has retired the QR code that was scanned: the phone has to scan the one that is shown since. */
+  codeRenewed?: boolean;
+  /** WhatsApp links this phone only with a passkey, which we can't offer. */
+  needsPasskey?: boolean;
   connectTimeoutMs?: number;
 }
 

@@ -8,7 +8,7 @@ export interface ChannelProvider {
   disconnect(accountId: string, logout: boolean): Promise<void>;
   sendMessage(command: TextCommand): Promise<Message>;
   sendMedia(command: MediaCommand): Promise<Message>;
-  /** Refuses a chat in which the channel takes nothing but approved templates now. */
+  /** Refuses a chat in which the channel takes nothing now, or nothing but approved templates. */
   requireFreeWords?(conversationId: string): Promise<void>;
   sendTemplateMessage?(command: TemplateCommand): Promise<Message>;
   revokeMessage?(accountId: string, messageId: string): Promise<Message>;

@@ -1,5 +1,5 @@
 import { DEFAULT_CONNECTION_CONFIG, proto } from 'baileys';
-import { toDataURL } from 'qrcode';
+import qrCode from 'qrcode';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildContact } from '../../test/builders/contacts.ts';
 import { buildConversation } from '../../test/builders/conversations.ts';
@@ -9,7 +9,7 @@ import { ManualClock } from '../../test/stand-ins/manual-clock.ts';
 import type { WhatsAppWebProvider } from './whatsapp-web-provider.ts';
 
 // The page shows codes as pictures; the phone in these tests reads their text.
-vi.mock('qrcode', { spy: true });
+const draw = vi.spyOn(qrCode, 'toDataURL');
 
 const CUSTOMER = '5511987654321@s.whatsapp.net';
 
@@ -37,7 +37,13 @@ describe('a linked number', async () => {
     expect(await repository.accountOfAnyOwner(id)).toMatchObject({
       qrDataUrl: expect.stringMatching(/^data:image\/png/),
     });
-    server.device.scan(String(vi.mocked(toDataURL).mock.lastCall?.[0]));
+    const shownCode = () => String(draw.mock.lastCall?.[0]);
+    const scanned = shownCode();
+    server.scan(scanned);
+    await soon(shownCode).not.toBe(scanned);
+    expect(first.whatsAppWeb.connectionInfo(id)).toMatchObject({ codeRenewed: true });
+    await soon(() => server.confirmed.has('companion_reg_refresh')).toBe(true);
+    server.scan(shownCode());
     await soon(() => statusOf(id)).toBe('connected');
     expect(server.connections).toBe(2);
     expect(await repository.accountOfAnyOwner(id)).toMatchObject({
@@ -61,10 +67,10 @@ describe('a linked number', async () => {
     expect(await statusOf(id)).toBe('connecting');
 
     const { whatsAppWeb } = whatsApp.start();
-    vi.mocked(toDataURL).mockClear();
+    draw.mockClear();
     await whatsAppWeb.connect(id);
     await soon(() => whatsAppWeb.activeConnectionCount()).toBe(1);
-    expect(toDataURL).not.toHaveBeenCalled();
+    expect(draw).not.toHaveBeenCalled();
 
     server.message(CUSTOMER, 'BEFORE', { conversation: 'last words' });
     await soon(() => server.confirmed.has('BEFORE')).toBe(true);

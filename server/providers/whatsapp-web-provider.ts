@@ -58,6 +58,14 @@ export class WhatsAppWebProvider implements ChannelProvider {
     return sendMedia(this.#session(command.accountId), command);
   }
 
+  /** While the account is locked for first messages, no quotation is drawn for one. */
+  async requireFreeWords(conversationId: string): Promise<void> {
+    const conversation = await this.#sessions.needs.repository.conversationOfAnyOwner(conversationId);
+    if (!conversation) return;
+    const { requireOpenChat } = await import('./whatsapp-web/outgoing.ts');
+    return requireOpenChat(this.#session(conversation.accountId), conversation);
+  }
+
   async revokeMessage(accountId: string, messageId: string): Promise<Message> {
     const { revokeMessage } = await import('./whatsapp-web/outgoing.ts');
     return revokeMessage(this.#session(accountId), messageId);

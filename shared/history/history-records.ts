@@ -13,6 +13,8 @@ export interface HistoryPhoneRequest {
   message?: string;
   /** The channel's id of the request, which the history that answers it carries too. */
   transportId?: string;
+  /** Those under which the same was asked before, in other words. */
+  earlierTransportIds?: string[];
   /** What the phone answered to a request for the whole account. */
   responseCode?: number;
   receivedAt?: string;

@@ -64,6 +64,14 @@ export type HistorySyncEvent =
   | { type: 'pending'; at: string; count: number }
   | HistoryBatchEvent;
 
+/** Whether history with this id of the channel answers the request. */
+export function isAnswerTo(
+  { transportId, earlierTransportIds = [] }: HistoryPhoneRequest,
+  answered: string | undefined,
+): boolean {
+  return answered !== undefined && [transportId, ...earlierTransportIds].includes(answered);
+}
+
 const paused = { status: 'paused', completedAt: null, explicitCompletion: false } as const;
 
 /** What an event makes of the run. Only a start or a batch begins one. */

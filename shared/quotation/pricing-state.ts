@@ -27,6 +27,9 @@ const costItemSchema = z.strictObject({
   expiredOn: calendarDaySchema.exactOptional(),
 });
 
+/** Of the product's costs: typed amounts are in it. Null: nobody can tell any more. */
+const costCurrency = currencySchema.nullable().exactOptional();
+
 /** Prices that are worked out for a line: what is suggested is the user's own margin, else the target. */
 const priceLevels = ['suggested', 'floor', 'target', 'list'] as const;
 export type PriceLevel = (typeof priceLevels)[number];
@@ -57,18 +60,22 @@ export const pricingWorkbenchStateSchema = z.strictObject({
   lastMilePerOrder: typedAmount.exactOptional(),
   dutyRatePercent: typedAmount.exactOptional(),
   costItems: z.array(costItemSchema).max(50).exactOptional(),
-  /**
-   * What the typed values were typed for, as far as the draft doesn't say it itself. Null: nobody can tell any more. Drafts
-   * of earlier versions have none.
-   */
+  /** What the typed values were typed for. */
   typedFor: z
-    .strictObject({
-      qty: z.int().min(0),
-      /** Units of the whole shipment. */
-      shipmentQty: z.int().min(0).nullable(),
-      /** Of the product's costs: typed amounts are in it. */
-      costCurrency: currencySchema.nullable().exactOptional(),
-    })
+    .union([
+      z.strictObject({
+        /** By the name of the value: it may count for the way back. */
+        each: z.record(z.string(), z.record(z.string(), z.string())),
+        costCurrency,
+      }),
+      // All of them for the same: a document that is priced again, and drafts of earlier versions, of which some have none.
+      z.strictObject({
+        qty: z.int().min(0),
+        /** Units of the whole shipment. Null: nobody can tell any more. */
+        shipmentQty: z.int().min(0).nullable(),
+        costCurrency,
+      }),
+    ])
     .exactOptional(),
 });
 export type PricingWorkbenchState = z.infer<typeof pricingWorkbenchStateSchema>;

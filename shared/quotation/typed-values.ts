@@ -48,7 +48,7 @@ const aspects = {
 type Aspect = keyof typeof aspects;
 type Subject = Readonly<Record<Aspect, string>>;
 /** By the name of the value. One that isn't here was typed for whatever is asked. */
-export type TypedFor = Readonly<Record<string, Subject>>;
+export type TypedFor = Readonly<Record<string, Partial<Subject>>>;
 
 /** For an aspect that earlier versions didn't keep: nobody can tell any more, so the value has to be typed again. */
 export const UNKNOWN = '?';
@@ -202,17 +202,30 @@ const settled = (typedFor: TypedFor, known: Partial<Subject>) =>
   eachAspect(typedFor, (then, aspect) => then || (known[aspect] ?? ''));
 
 function eachAspect(typedFor: TypedFor, change: (then: string, aspect: Aspect) => string): TypedFor {
-  const changed = (subject: Subject) =>
+  const changed = (subject: Partial<Subject>) =>
     Object.fromEntries(Object.entries(subject).map(([name, then]) => [name, change(then, name as Aspect)]));
-  return Object.fromEntries(
-    Object.entries(typedFor).map(([name, subject]) => [name, changed(subject) as Subject]),
-  );
+  return Object.fromEntries(Object.entries(typedFor).map(([name, subject]) => [name, changed(subject)]));
 }
 
 /** Of values that were all typed for the same. */
 export function typedForAll(values: TypedValues, occasion: PriceOccasion): TypedFor {
   const subject = subjectOf(values, occasion);
   return Object.fromEntries(typedFields.map(({ path }) => [nameOf(path), subject]));
+}
+
+/** As a draft keeps it: nothing of a value that nobody typed. */
+export function keptTypedFor(
+  values: TypedValues,
+  typedFor: TypedFor,
+  costCurrency: PriceOccasion['costCurrency'],
+): PricingWorkbenchState['typedFor'] {
+  const each = typedFields.flatMap(({ path, of }) => {
+    const subject = typedFor[nameOf(path)];
+    if (!subject || !isTyped(valueAt(values, path))) return [];
+    return [[nameOf(path), Object.fromEntries(of.map((aspect) => [aspect, subject[aspect] ?? '']))]];
+  });
+  if (each.length === 0) return undefined;
+  return { each: Object.fromEntries(each), ...(costCurrency !== undefined && { costCurrency }) };
 }
 
 /** Whether there is anything that counts only for what it was typed for. */
@@ -247,7 +260,7 @@ function subjectOf({ freight, ...values }: TypedValues, occasion: PriceOccasion)
 }
 
 /** What was still open when a value was typed, or is open now, is not another. */
-const isSame = (then: string, now: string) => then === '' || now === '' || then === now;
+const isSame = (then = '', now = '') => then === '' || now === '' || then === now;
 const isTyped = (value: unknown) => value !== undefined && value !== '' && value !== 'automatic';
 const nameOf = (path: TypedField['path']) => path.at(-1) ?? '';
 

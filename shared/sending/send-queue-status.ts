@@ -22,5 +22,7 @@ export interface RetainedSend {
   attachmentName: string | null;
   state: 'failed' | 'unknown' | 'sent';
   canResend: boolean;
+  /** WhatsApp takes nothing of the account for this customer before. */
+  lockedUntil: string | null;
   reason: string;
 }

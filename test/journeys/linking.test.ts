@@ -1,12 +1,13 @@
 import type { Page } from 'playwright';
-import { toDataURL } from 'qrcode';
+import qrCode from 'qrcode';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { openWorkbench } from '../builders/workbench.ts';
+import { patience } from '../patience.ts';
 import { WhatsAppServer } from '../stand-ins/whatsapp/whatsapp-server.ts';
 
 // The picture is drawn as ever; the phone reads what it says.
-vi.mock('qrcode', { spy: true });
+const draw = vi.spyOn(qrCode, 'toDataURL');
 
 type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
 
@@ -83,7 +84,7 @@ test('a number is linked by pairing code as soon as a proxy leads out, and a dou
   const code = (await page.getByText(/^[A-Z0-9]{4}-[A-Z0-9]{4}$/).textContent()) ?? '';
   expect(await linkedAccounts(workbench)).toHaveLength(1);
 
-  await whatsApp.device.typePairingCode(code.replace('-', ''));
+  await whatsApp.typePairingCode(code.replace('-', ''));
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
   expect(await linkedAccounts(workbench)).toMatchObject([{ status: 'connected', phone: '+8613855550101' }]);
 });
@@ -121,10 +122,30 @@ test('an account that was left while it was being made is linked later, by QR co
   await page.getByText(/可扫码时间 \d+s/).waitFor();
   expect(await linkedAccounts(workbench)).toHaveLength(before.length + 1);
 
-  whatsApp.device.scan(String(vi.mocked(toDataURL).mock.lastCall?.[0]));
+  const shownCode = () => String(draw.mock.lastCall?.[0]);
+  const scanned = shownCode();
+  whatsApp.scan(scanned);
+  await page.getByText('WhatsApp 更换了二维码，请用手机再扫一次。').waitFor();
+  await expect.poll(shownCode, patience).not.toBe(scanned);
+  whatsApp.scan(shownCode());
   await page.getByRole('navigation', { name: '主导航' }).waitFor();
   const [linked] = (await linkedAccounts(workbench)).filter(({ phone }) => phone === '+8613855550102');
   expect(linked?.status).toBe('connected');
+});
+
+test('a phone that can be linked with a passkey only leads to the official channel', async () => {
+  const workbench = await openWorkbench();
+  const { whatsApp, proxyUrl } = await startWhatsApp('8613855550105');
+  whatsApp.wantsPasskey = true;
+  await workbench.runtime.network.save('u_admin', proxyUrl, 'manual');
+  const page = await openLinkingOf(workbench, '新手机');
+  await page.getByLabel('WhatsApp 手机号').fill('+86 138-5555-0105');
+  await page.getByRole('button', { name: '生成配对码' }).click();
+  const code = (await page.getByText(/^[A-Z0-9]{4}-[A-Z0-9]{4}$/).textContent()) ?? '';
+  await whatsApp.typePairingCode(code.replace('-', ''));
+  await page.getByText(/要求用通行密钥/).waitFor();
+  await page.getByRole('button', { name: '了解官方通道' }).click();
+  await page.getByText('多账号混合运行策略').waitFor();
 });
 
 test('a code that nobody typed in time makes way for a new one', async () => {

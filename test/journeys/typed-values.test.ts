@@ -18,6 +18,18 @@ async function changeProduct(page: Page, { id }: Product, changes: Partial<Produ
   await api(page, 'PUT', `products/${id}`, { ...input, ...changes });
 }
 
+const folds = ['内陆运费', '海运航线', '调整本单费用（不修改产品）'];
+async function openFolds(page: Page) {
+  for (const fold of folds) await page.getByText(fold, { exact: true }).click();
+}
+
+/** The quotation is put away, and taken up again. */
+async function rest(page: Page) {
+  await press(page, '收起并继续聊天');
+  await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+}
+
 /** 100 pieces to a customer in Bremen, by sea from Ningbo. */
 async function openDoorQuotation(page: Page) {
   await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0 });
@@ -41,9 +53,7 @@ test('each typed value counts for what it was typed for, and its owner is told',
   const page = await open('?view=quotes&tab=documents');
   const { product, lastAsked } = await openDoorQuotation(page);
   const quantity = `${product.model} 报价数量`;
-  for (const fold of ['内陆运费', '海运航线', '调整本单费用（不修改产品）']) {
-    await page.getByText(fold, { exact: true }).click();
-  }
+  await openFolds(page);
   const typed = {
     手动填写里程: '200',
     起运港: 'Ningbo',
@@ -106,6 +116,10 @@ test('each typed value counts for what it was typed for, and its owner is told',
       .fill(other);
     await expect.poll(countsNow).toEqual({ ...counted, ...left });
     await page.getByText(told).waitFor();
+    await rest(page);
+    await openFolds(page);
+    await page.getByText(told).waitFor();
+    await expect.poll(countsNow).toEqual({ ...counted, ...left });
     // Nobody has to type it again after a slip of the hand.
     await field(page, name)
       .or(page.getByLabel(name, { exact: true }))
@@ -113,6 +127,17 @@ test('each typed value counts for what it was typed for, and its owner is told',
     await expect.poll(countsNow).toEqual(counted);
     expect(await page.getByText(told).count()).toBe(0);
   }
+
+  // The next customer's port isn't known yet: what was typed for the last one's is no freight to it.
+  await page.getByLabel('报价客户').selectOption({ index: 2 });
+  await rest(page);
+  await openFolds(page);
+  await field(page, '报价目的地').fill('Almaty');
+  await page.getByText('路线已变').waitFor();
+  const elsewhere = { sea: none, destination: none, duty: none, lastMile: none };
+  await expect.poll(countsNow).toEqual({ ...counted, ...elsewhere });
+  await field(page, '报价目的地').fill('Bremen');
+  await expect.poll(countsNow).toEqual(counted);
 
   // Another window turns the costs into dollars: 500 yuan are no 500 dollars.
   await changeProduct(page, product, { costCurrency: 'USD', exwPrice: 3.7 });
@@ -129,7 +154,7 @@ test('each typed value counts for what it was typed for, and its owner is told',
   await page.reload();
   await press(page, '继续修改');
   await page.getByText('产品的成本币种已变，原来填写的目的港费用（40）未计入').waitFor();
-  await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
+  await expect.poll(countsNow).toEqual({ ...counted, destination: none });
 });
 
 test('a draft of an earlier version says which of its values nobody can vouch for', async () => {
@@ -168,6 +193,8 @@ test('a draft of an earlier version says which of its values nobody can vouch fo
   await page.getByRole('button', { name: '继续修改' }).first().click();
   await page.getByRole('button', { name: '仍按原值计入' }).first().click();
   await expect.poll(() => told.count()).toBe(1);
-  await expect.poll(async () => (await stored()).lines[0]?.pricing.typedFor?.shipmentQty).toBe(200);
+  await rest(page);
+  await page.getByText('核算已完成').first().waitFor();
+  expect(await told.count()).toBe(1);
   expect((await stored()).lines[0]?.pricing.freight).toMatchObject({ distanceKm: 200, totalCbm: 9 });
 });

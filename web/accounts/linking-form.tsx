@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { failureWords } from '../api/refusal-words.ts';
+import { useShell } from '../shell/shell-context.ts';
 import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
 import { Fold } from '../ui/fold.tsx';
@@ -108,7 +109,8 @@ export function LinkingForm({ linking, network }: { linking: LinkingAccount; net
 
 /** What keeps the server from bringing the account online, as when its number is online under another one. */
 function Interruption({ linking: { now, account } }: { linking: LinkingAccount }) {
-  const { retryAt, retryAttempt, automaticStopped } = account?.connectionInfo ?? {};
+  const { openSettings } = useShell();
+  const { retryAt, retryAttempt, automaticStopped, needsPasskey } = account?.connectionInfo ?? {};
   const seconds = retryAt ? secondsUntil(retryAt, now) : 0;
   return (
     <>
@@ -117,8 +119,15 @@ function Interruption({ linking: { now, account } }: { linking: LinkingAccount }
           第 {retryAttempt} 次重试，{seconds} 秒后再试
         </p>
       )}
-      {account?.status === 'degraded' && account.lastError && !automaticStopped && (
+      {account?.status === 'degraded' && account.lastError && (!automaticStopped || needsPasskey) && (
         <AlertLine>{failureWords(account.lastError)}</AlertLine>
+      )}
+      {needsPasskey && (
+        <div>
+          <Button size="small" onClick={() => openSettings('connection', 'channels')}>
+            了解官方通道
+          </Button>
+        </div>
       )}
     </>
   );

@@ -115,7 +115,7 @@ export function PhoneMethod({ linking, typed, onType }: PhoneMethodProps) {
       >
         {hasEnded ? '重新生成配对码' : '生成配对码'}
       </Button>
-      {hasEnded && !connectionInfo?.finishingLink && (
+      {hasEnded && !connectionInfo?.finishingLink && !connectionInfo?.needsPasskey && (
         <AlertLine>配对码已过期或关联中断，请重新生成。</AlertLine>
       )}
       {pairing.error && <AlertLine>{pairing.error.message}</AlertLine>}

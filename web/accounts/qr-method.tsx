@@ -95,6 +95,9 @@ export function QrMethod({ linking, routeChangedAt, onSlow, onUsePhone }: QrMeth
           </span>
         )}
       </div>
+      {image && !ended && account?.connectionInfo?.codeRenewed && (
+        <StatusLine tone="attention">WhatsApp 更换了二维码，请用手机再扫一次。</StatusLine>
+      )}
       {hasStopped && <StatusLine tone="attention">已停止自动重试，请检查网络和代理后重试。</StatusLine>}
       {isSlow && !hasStopped && (
         <StatusLine tone="attention">暂未获取二维码，可检查网络设置或使用电话号码关联。</StatusLine>

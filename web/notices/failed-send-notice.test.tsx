@@ -19,6 +19,7 @@ const send: RetainedSend = {
   attachmentName: null,
   state: 'failed',
   canResend: true,
+  lockedUntil: null,
   reason: '发送失败，可重试',
 };
 

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { CircleAlert, CircleQuestionMark, Clock, X } from 'lucide-react';
 import type { RetainedSend } from '../../shared/sending/send-queue-status.ts';
+import { lockEnd } from '../accounts/new-chat-lock.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
@@ -52,6 +53,9 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
     if (confirm(`${description(send).join('\n')}\n\n${questions[decision]}`)) decide.mutate(decision);
   }
 
+  const reason = send.lockedUntil
+    ? `${lockEnd(send.lockedUntil)} 后可重试，WhatsApp 暂时限制此账号联系新客户`
+    : send.reason;
   const names = `${send.accountName} → ${send.customerName}`;
   const attachment = send.attachmentName ? `附件 ${send.attachmentName} · ` : '';
   return (
@@ -89,7 +93,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
               size="small"
               disabled={decide.isPending}
               // Only one that could still go out is lost with its notice.
-              onClick={() => (send.canResend ? ask('dismiss') : decide.mutate('dismiss'))}
+              onClick={() => (send.canResend || send.lockedUntil ? ask('dismiss') : decide.mutate('dismiss'))}
             >
               <X />
             </IconButton>
@@ -104,8 +108,8 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
         <span className="clip" title={names}>
           {` → ${send.customerName}`}
         </span>
-        <span className={`${styles.facts} clip`} title={send.reason}>
-          {` · ${timeOf(send)} · ${send.reason} · 消息已保留`}
+        <span className={`${styles.facts} clip`} title={reason}>
+          {` · ${timeOf(send)} · ${reason} · 消息已保留`}
         </span>
       </p>
       <Fold form="line" title={attachment + (send.body.slice(0, 100) || '查看消息详情')}>

@@ -53,6 +53,8 @@ const retainedSendCodes = [
   'MESSAGE_ALREADY_FAILED',
   'META_SEND_REJECTED',
   'META_MEDIA_REJECTED',
+  'NEW_CHATS_LOCKED',
+  'STRANGER_REFUSED',
 ] as const;
 
 /**

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { Account } from '../../shared/types.ts';
 import { AccountStatusBadge } from '../accounts/account-status-badge.tsx';
+import { lockNote } from '../accounts/new-chat-lock.ts';
 import { useAccounts } from '../api/queries.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useShell } from '../shell/shell-context.ts';
@@ -65,7 +66,7 @@ interface AccountRowProps {
 
 function AccountRow({ account, isNumberShared, onManage }: AccountRowProps) {
   const { selectedAccountId, selectAccount, linkAccount } = useShell();
-  const { id, name, phone, avatarUrl, provider, status, lastConnectedAt } = account;
+  const { id, name, phone, avatarUrl, provider, status, lastConnectedAt, newChatsLockedUntil } = account;
   const isSelected = id === selectedAccountId;
   return (
     <ListRow>
@@ -82,6 +83,7 @@ function AccountRow({ account, isNumberShared, onManage }: AccountRowProps) {
           {lastConnectedAt ? `最近连接：${formatLocalDateTime(lastConnectedAt)}` : '尚未连接'}
           {isNumberShared && ' · 同号码有多个账号，请核对通道与状态'}
         </p>
+        {newChatsLockedUntil && <p className="note text-attention">{lockNote(newChatsLockedUntil)}</p>}
       </RowText>
       <span className={styles.status}>
         <AccountStatusBadge status={status} />

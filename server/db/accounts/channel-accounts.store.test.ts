@@ -51,6 +51,12 @@ test('a status replaces QR code and error, and keeps phone and last connection',
   const { phone, lastConnectedAt } = connected;
   expect(degraded).toMatchObject({ phone, lastConnectedAt, lastError: 'No route' });
   expect(await repository.updateAccountStatus(id, 'reconnecting')).toMatchObject({ lastError: null });
+  const until = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+  const [over, running] = [until(-1), until(1)];
+  expect(await repository.lockNewChats(id, running)).toBe(true);
+  expect(await repository.accountOfAnyOwner(id)).toMatchObject({ newChatsLockedUntil: running });
+  await repository.lockNewChats(id, over);
+  expect(await repository.accountOfAnyOwner(id)).toMatchObject({ newChatsLockedUntil: null });
   await expect(repository.updateAccountStatus('missing', 'connected')).rejects.toThrow('Account not found');
 });
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Account, AccountStatus, Provider } from '../../../shared/types.ts';
+import { chatNow } from '../chat-time.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
@@ -13,6 +14,7 @@ export const channelAccounts = {
   findActiveAccountByPhone,
   createAccount,
   updateAccountStatus,
+  lockNewChats,
   deleteAccount,
   accountRemovalImpact,
 };
@@ -34,6 +36,7 @@ interface AccountRow {
   last_event_at: string | null;
   last_error: string | null;
   qr_data_url: string | null;
+  new_chats_locked_until: string | null;
   created_at: string;
   updated_at: string;
 }
@@ -56,10 +59,13 @@ export function mapAccount(row: AccountRow): Account {
     lastEventAt: row.last_event_at,
     lastError: row.last_error,
     qrDataUrl: row.qr_data_url,
+    newChatsLockedUntil: stillToCome(row.new_chats_locked_until),
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   };
 }
+
+const stillToCome = (time: string | null) => (time && time > chatNow() ? time : null);
 
 async function select(
   handle: DatabaseTransaction,
@@ -162,6 +168,13 @@ async function updateAccountStatus(
     [id, status, details.phone, details.qrDataUrl, details.error, status === 'connected' ? time : null, time],
   );
   return existingAccount(handle, id);
+}
+
+/** Gives whether that is new. */
+async function lockNewChats(handle: DatabaseTransaction, id: string, until: string | null): Promise<boolean> {
+  const earlier = await accountOfAnyOwner(handle, id);
+  await handle.query('UPDATE channel_accounts SET new_chats_locked_until = $2 WHERE id = $1', [id, until]);
+  return earlier?.newChatsLockedUntil !== until;
 }
 
 async function existingAccount(handle: DatabaseTransaction, id: string): Promise<Account> {

@@ -34,3 +34,19 @@ test('session values are replaced by key, listed in the order written, and delet
   expect(await repository.listSessionValues(id, 'inbound-replay')).toEqual([]);
   expect(await repository.getSessionValue(other.id, 'creds', 'main')).toBe('theirs');
 });
+
+test('of values that are kept for a while, the newest stay, as long as they are not old', async () => {
+  const { id } = await buildAccount(database);
+  for (const day of ['2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04']) {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(day) });
+    await repository.setSessionValue(id, 'sent-message', day, 'sealed');
+  }
+  await repository.setSessionValue(id, 'creds', 'main', 'sealed');
+  const left = async (most: number, since: string) => {
+    await repository.trimSessionValues(id, 'sent-message', { most, since });
+    return (await repository.listSessionValues(id, 'sent-message')).map(({ keyId }) => keyId);
+  };
+  expect(await left(3, '2026-01-01T00:00:00.000Z')).toEqual(['2026-03-02', '2026-03-03', '2026-03-04']);
+  expect(await left(3, '2026-03-03T00:00:00.000Z')).toEqual(['2026-03-03', '2026-03-04']);
+  expect(await repository.getSessionValue(id, 'creds', 'main')).toBe('sealed');
+});

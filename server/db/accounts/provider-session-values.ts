@@ -9,6 +9,7 @@ export const providerSessionValues = {
   setSessionValue,
   setSessionValues,
   deleteSessionValue,
+  trimSessionValues,
 };
 
 async function getSessionValue(
@@ -87,4 +88,24 @@ async function deleteSessionValue(
   } else {
     await handle.query('DELETE FROM provider_session_keys WHERE account_id = $1', [accountId]);
   }
+}
+
+/** Leaves of a type the newest values, of which none was written before that time. */
+async function trimSessionValues(
+  handle: DatabaseTransaction,
+  accountId: string,
+  keyType: string,
+  { most, since }: { most: number; since: string },
+): Promise<void> {
+  const ofType = 'account_id = $1 AND key_type = $2';
+  const { rows } = await handle.query<{ updated_at: string }>(
+    `SELECT updated_at FROM provider_session_keys WHERE ${ofType}
+     ORDER BY updated_at DESC LIMIT 1 OFFSET ${Math.trunc(most)}`,
+    [accountId, keyType],
+  );
+  const params = [accountId, keyType, dbTime(since)];
+  await handle.query(`DELETE FROM provider_session_keys WHERE ${ofType} AND updated_at < $3`, params);
+  if (!rows[0]) return;
+  const tooMany = [accountId, keyType, dbTime(rows[0].updated_at)];
+  await handle.query(`DELETE FROM provider_session_keys WHERE ${ofType} AND updated_at <= $3`, tooMany);
 }

@@ -142,7 +142,8 @@ export const communicationTables: readonly CatalogueTable[] = [
     key: 'id',
     columns: `
       id name provider phone avatar_url status purpose_label lead_types_json region priority risk_accepted
-      last_connected_at last_event_at last_error qr_data_url created_at updated_at owner_user_id`,
+      last_connected_at last_event_at last_error qr_data_url created_at updated_at owner_user_id
+      new_chats_locked_until`,
     times: 'last_connected_at last_event_at created_at updated_at',
   }),
   table('integration_preferences', {

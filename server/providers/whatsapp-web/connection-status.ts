@@ -44,7 +44,7 @@ export function connectionCancelled(message = 'WhatsApp Web connection was cance
 /** Keeps the account offline until somebody connects it again. */
 export function stayOffline(session: Session): void {
   session.life.abort(connectionCancelled());
-  session.stopTimer('retry', 'login', 'replay', 'historyCheck');
+  session.stopTimer('retry', 'login', 'replay', 'historyCheck', 'historyFiles');
 }
 
 /** Lets go of the connection, whose later updates no longer count. */

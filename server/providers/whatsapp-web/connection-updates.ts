@@ -1,5 +1,5 @@
 import type { ConnectionState } from 'baileys';
-import { toDataURL } from 'qrcode';
+import qrCode from 'qrcode';
 import { takenNumber } from '../taken-number.ts';
 import { phoneFromJid, phoneJidFromCandidates } from './addresses.ts';
 import {
@@ -13,12 +13,11 @@ import {
 import { queuePictures } from './contacts.ts';
 import { scheduleFirstRequest } from './history-requests.ts';
 import { endSocket, isLinked, statusOf, type WhatsAppSocket } from './library.ts';
+import { RefusedConnection } from './library-failures.ts';
+import { currentLinkCode } from './link-codes.ts';
 import { closeLoginWindow, openLoginWindow } from './login-window.ts';
 import { connectionLostText, reconnectLater } from './reconnect.ts';
 import type { Session } from './sessions.ts';
-
-const QR_LOGIN_MS = 90_000;
-const CODE_LOGIN_MS = 60_000;
 
 /** WhatsApp's reasons for a close that need an answer of their own. */
 const LOGGED_OUT = 401;
@@ -36,7 +35,11 @@ export async function applyUpdate(
 ): Promise<void> {
   const isCurrent = () => session.socket === socket && !session.isOffline;
   if (isCurrent() && update.isNewLogin) await linkAccepted(session);
-  if (isCurrent() && update.qr) await showCode(session, update.qr, isCurrent);
+  const { creds } = socket.authState;
+  // The library goes on making codes for a moment after one of them has linked the phone.
+  if (isCurrent() && update.qr && !isLinked(creds)) {
+    await showCode(session, currentLinkCode(update.qr, creds), isCurrent);
+  }
   if (!isCurrent()) return;
   if (update.connection === 'open') {
     await opened(session, socket, isCurrent).catch((error) => {
@@ -58,9 +61,9 @@ async function linkAccepted(session: Session): Promise<void> {
 async function showCode(session: Session, qr: string, isCurrent: () => boolean): Promise<void> {
   const { info, needs } = session;
   info.automaticStopped = false;
-  openLoginWindow(session, session.isByCode ? CODE_LOGIN_MS : QR_LOGIN_MS);
+  openLoginWindow(session);
   info.qrExpiresAt = inMs(session, needs.config.waWebQrTimeoutMs);
-  const qrDataUrl = await toDataURL(qr, { width: 320, margin: 1 });
+  const qrDataUrl = await qrCode.toDataURL(qr, { width: 320, margin: 1 });
   if (!isCurrent()) return;
   const account = await writeStatus(session, 'waiting_qr', { qrDataUrl });
   if (!isCurrent()) return;
@@ -144,8 +147,17 @@ async function closed(
     await showStatus(session, 'connecting');
     await reconnectLater(session, connect, { isLinking: true });
   } else {
-    await reconnectLater(session, connect, { reason: closeText(statusCode) });
+    const refusal = refusalText(lastDisconnect?.error);
+    await reconnectLater(session, connect, { refusal, reason: refusal ?? closeText(statusCode) });
   }
+}
+
+/** What the user can do something about, or at least should know. */
+function refusalText(error: unknown): string | undefined {
+  if (!(error instanceof RefusedConnection)) return undefined;
+  const { httpStatus } = error;
+  if (httpStatus === 407) return '代理要求登录（407），请在设置 → 网络核对代理的用户名和密码。';
+  return `代理或 WhatsApp 暂时拒绝连接（${httpStatus}）。`;
 }
 
 function closeText(statusCode: number | undefined): string {

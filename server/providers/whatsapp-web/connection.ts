@@ -1,6 +1,7 @@
 import type { AuthenticationCreds, WAVersion } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Account } from '../../../shared/types.ts';
+import { errorTypeOf } from '../../../tools/error-code.ts';
 import { proxyAddress } from '../../network/proxy-service.ts';
 import { createEncryptedAuthState } from '../whatsapp-web-auth-store.ts';
 import {
@@ -11,8 +12,11 @@ import {
   stayOffline,
 } from './connection-status.ts';
 import { applyUpdate } from './connection-updates.ts';
+import { requestOptions } from './downloads.ts';
 import { subscribe } from './events.ts';
-import { endSocket, isLinked, requestOptions, whatsAppLibrary } from './library.ts';
+import { HistoryFiles } from './history-files.ts';
+import { endSocket, isLinked, whatsAppLibrary } from './library.ts';
+import { heedLinkNotices } from './link-codes.ts';
 import { reconnectLater } from './reconnect.ts';
 import { repeat } from './repeats.ts';
 import type { Session, Sessions } from './sessions.ts';
@@ -100,9 +104,21 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     connectTimeoutMs,
   };
   logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
-  const options = socketOptions(session, { auth: state, version, proxy, connectTimeoutMs, signal });
-  const socket = whatsAppLibrary.createSocket(options);
+  const historyFiles = new HistoryFiles(session);
+  const options = socketOptions(session, {
+    auth: state,
+    version,
+    proxy,
+    connectTimeoutMs,
+    signal,
+    historyFiles,
+  });
+  const socket = whatsAppLibrary.createSocket(options, (error) => {
+    logger.warn({ accountId: session.id, errorType: errorTypeOf(error) }, 'WhatsApp client library failed');
+  });
   session.socket = socket;
+  heedLinkNotices(session, socket);
+  historyFiles.follow(socket);
   subscribe(session, socket, {
     saveCreds,
     handleUpdate: (update) => applyUpdate(session, socket, update, connect),
@@ -111,11 +127,13 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
   repeat(session);
 }
 
-/** A pairing code that was asked for before a restart never resumes by itself. */
-function dropUnfinishedPairing({ info }: Session, creds: AuthenticationCreds): boolean {
-  if (isLinked(creds) || !creds.pairingCode || info.pairingExpiresAt) return false;
+/** A pairing code that was asked for before a restart, or has run out, never resumes by itself. */
+function dropUnfinishedPairing({ info, shared }: Session, creds: AuthenticationCreds): boolean {
+  const isUnderWay = Date.parse(info.pairingExpiresAt ?? '') > shared.clock.now();
+  if (isLinked(creds) || !creds.pairingCode || isUnderWay) return false;
   delete creds.me;
   creds.pairingCode = undefined;
+  creds.registered = false;
   return true;
 }
 
@@ -127,7 +145,7 @@ async function clientVersion(
   const callOff = session.shared.clock.after(VERSION_LIMIT_MS, () => limit.abort());
   const stop = AbortSignal.any([signal, limit.signal]);
   try {
-    return await whatsAppLibrary.clientVersion({ ...requestOptions(session.dispatcher), signal: stop });
+    return await whatsAppLibrary.clientVersion({ ...requestOptions(session.way), signal: stop });
   } finally {
     callOff();
   }

@@ -74,7 +74,9 @@ describe('what was said otherwise later', async () => {
     say('WITHDRAWN', deletion('PRICE', true));
     await soon(() => find('PRICE')).toMatchObject({ body: '你撤回了一条消息', media: null });
     expect(existsSync(path)).toBe(false);
-    expect(events.at(-1)).toMatchObject({ type: 'message.revoked', data: { id: message?.id } });
+    const revoked = () =>
+      events.flatMap(({ type, data }) => (type === 'message.revoked' ? (data as { id: string }).id : []));
+    await soon(revoked).toEqual([message?.id]);
     expect(await bodyOf('ORDER')).toBe('500 boxes');
   });
 });

@@ -9,15 +9,16 @@ import type { Session } from './sessions.ts';
 export function watchDeliveries(session: Session, socket: WhatsAppSocket): void {
   const { ws, authState } = socket;
   const handlers = ws.listeners('CB:message');
-  const handOver = (stanza: BinaryNode) => {
-    for (const handle of handlers) handle.call(ws, stanza);
+  // What fails there is caught only if it comes back to who has called.
+  const handOver = async (stanza: BinaryNode) => {
+    await Promise.all(handlers.map((handle) => handle.call(ws, stanza)));
   };
   ws.removeAllListeners('CB:message');
   ws.on('CB:message', (stanza: BinaryNode) => {
     if (isJidStatusBroadcast(stanza.attrs.from ?? '')) return forget(socket, stanza);
     const absent = absentMessageOf(stanza, authState.creds);
     if (!absent) return handOver(stanza);
-    keepAbsent(session, absent).then(
+    return keepAbsent(session, absent).then(
       () => handOver(stanza),
       // WhatsApp brings it again with the next connection.
       () => endSocket(socket, 'A message could not be noted'),

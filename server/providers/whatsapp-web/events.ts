@@ -8,6 +8,7 @@ import { noteHistoryAnswer } from './history-requests.ts';
 import { receiveHistory } from './history-sets.ts';
 import { receiveMessages } from './inbound.ts';
 import type { WhatsAppSocket } from './library.ts';
+import { watchNewChatLock } from './new-chat-lock.ts';
 import { rememberStanzas } from './opened-messages.ts';
 import { noteDelivery } from './outgoing.ts';
 import { followUp } from './repeats.ts';
@@ -36,6 +37,7 @@ export function subscribe(
 
   watchDeliveries(session, socket);
   rememberStanzas(socket);
+  watchNewChatLock(session, socket);
   for (const answer of ['CB:success', 'CB:ack,class:message']) {
     socket.ws.on(answer, ({ attrs }: BinaryNode) => tellChatTime(Number(attrs.t) * 1000));
   }

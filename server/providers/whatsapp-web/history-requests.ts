@@ -3,12 +3,15 @@ import { normalizeMessageContent, proto, type WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
 import { requireAddress } from '../send-once.ts';
+import { addressesOf } from './delivery.ts';
 import type { WhatsAppSocket } from './library.ts';
 import type { Session } from './sessions.ts';
 
 const FIRST_CHECK_MS = 30_000;
 const SAME_CHAT_PAUSE_MS = 30_000;
 const EARLIER_MESSAGES = 50;
+/** Phones answer within seconds, or not at all. */
+const ANSWER_LIMIT_MS = 30_000;
 
 export interface HistoryRequested {
   requested: true;
@@ -76,15 +79,60 @@ export async function requestEarlierHistory(
     throw new DomainError('HISTORY_REQUEST_PENDING', 409, '已向手机请求，请等待记录返回后再试');
   }
   session.historyRequests.set(conversationId, now);
-  const key = { remoteJid: conversation.providerConversationId, id: oldest.id, fromMe: oldest.fromMe };
   const request = newRequest(session, { kind: 'earlier', conversationId });
-  await submit(session, request, '请求发送失败，请检查手机和电脑的连接', () =>
-    socket.fetchMessageHistory(EARLIER_MESSAGES, key, oldest.timestamp),
-  ).catch((error) => {
+  const transportIds: string[] = [];
+  const ask = async ({ chat, time }: Wording) => {
+    const key = { remoteJid: chat, id: oldest.id, fromMe: oldest.fromMe };
+    const transportId = await socket.fetchMessageHistory(EARLIER_MESSAGES, key, time);
+    const earlierTransportIds = [...transportIds];
+    transportIds.push(transportId);
+    return { transportId, earlierTransportIds };
+  };
+  let others: Wording[] = [];
+  await submit(session, request, '请求发送失败，请检查手机和电脑的连接', async () => {
+    const addresses = await addressesOf(session, socket, conversation.providerConversationId);
+    const [first, ...rest] = wordingsFor(addresses, oldest.timestamp);
+    others = rest;
+    return (await ask(first)).transportId;
+  }).catch((error) => {
     session.historyRequests.delete(conversationId);
     throw refusal(error, '未能向手机请求更早消息，请检查手机和电脑的连接后重试');
   });
+  for (const [index, wording] of others.entries()) {
+    const askOtherwise = async () => {
+      if (session.onlineSocket !== socket || !(await isWaiting(session, request))) return;
+      await session.needs.history.requestUpdate(session.id, request.id, await ask(wording));
+    };
+    session.shared.clock.after((index + 1) * ANSWER_LIMIT_MS, () =>
+      session.run('history.request', askOtherwise),
+    );
+  }
   return { requested: true, message: '请求已发出，等待手机返回记录；这还不是同步成功' };
+}
+
+/** What a request for earlier messages names: the chat, and when its oldest known message was written. */
+interface Wording {
+  chat: string;
+  time: number;
+}
+
+/**
+ * Phones say nothing to a request that they don't understand. Most want the time in seconds, against the name of the field,
+ * and the address at which the chat is now.
+ */
+function wordingsFor(addresses: [string, ...string[]], ms: number): [Wording, ...Wording[]] {
+  const [first, ...others] = addresses;
+  const seconds = Math.floor(ms / 1000);
+  return [
+    { chat: first, time: seconds },
+    ...others.map((chat) => ({ chat, time: seconds })),
+    { chat: others.at(-1) ?? first, time: ms },
+  ];
+}
+
+async function isWaiting({ id, needs }: Session, request: HistoryPhoneRequest): Promise<boolean> {
+  const { phoneRequests = [] } = (await needs.history.status(id)) ?? {};
+  return phoneRequests.some((other) => other.id === request.id && other.status === 'waiting');
 }
 
 function newRequest(

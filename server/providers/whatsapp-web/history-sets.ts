@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { BaileysEventMap } from 'baileys';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
+import { isAnswerTo } from '../../../shared/history/history-sync.ts';
 import { rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
 import { storeContact, storeContacts, writeContacts } from './contacts.ts';
 import { handleHistoryMessage, isShown, type OpenChats } from './inbound.ts';
@@ -178,7 +179,7 @@ async function storeChat(
 
 /** While a request waits for its answer, other history says nothing of how far that has come. */
 function belongsTo(request: HistoryPhoneRequest | undefined, { transportId }: HistorySet): boolean {
-  if (!request || (transportId && transportId === request.transportId)) return true;
+  if (!request || isAnswerTo(request, transportId)) return true;
   return !isUnanswered(request);
 }
 
@@ -190,7 +191,7 @@ async function noteAnswer(session: Session, { transportId }: HistorySet): Promis
   const summary = await history.status(session.id);
   const requests = summary?.phoneRequests ?? (summary?.phoneRequest ? [summary.phoneRequest] : []);
   for (const request of requests) {
-    if (!transportId || request.transportId !== transportId || !isUnanswered(request)) continue;
+    if (!isAnswerTo(request, transportId) || !isUnanswered(request)) continue;
     await history.requestUpdate(session.id, request.id, {
       status: 'received',
       receivedAt: new Date(session.shared.clock.now()).toISOString(),

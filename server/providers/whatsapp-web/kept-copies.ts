@@ -6,7 +6,7 @@ import type { Session } from './sessions.ts';
 // WhatsApp delivers a message once. Until it is stored, a sealed copy lies with the account's login and is taken up again
 // after a failure or a restart.
 
-type CopyKind = 'inbound-replay' | 'history-replay' | 'absent-message' | 'message-secret';
+type CopyKind = 'inbound-replay' | 'history-replay' | 'history-file' | 'absent-message' | 'message-secret';
 
 export interface KeptMessage {
   item: WAMessage;

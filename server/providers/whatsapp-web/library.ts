@@ -2,16 +2,21 @@ import { once } from 'node:events';
 import { addAbortSignal, type Readable } from 'node:stream';
 import makeWASocket, {
   type AnyMessageContent,
+  areJidsSameUser,
   type BinaryNode,
   downloadMediaMessage,
   fetchLatestWaWebVersion,
+  generateWAMessageContent,
+  generateWAMessageFromContent,
+  proto,
   type UserFacingSocketConfig,
   type WAMessage,
   type WASocket,
   type WAVersion,
 } from 'baileys';
-import type { Dispatcher } from 'undici';
 import { type Clock, endsWithin, systemClock } from '../../../tools/clock.ts';
+import { requestOptions, type Way } from './downloads.ts';
+import { withFailuresCaught } from './library-failures.ts';
 
 // The client library where it is not as one would expect. What only its types say is imported from it directly.
 
@@ -28,8 +33,10 @@ export type WhatsAppSocket = WASocket & {
   ended: Promise<void>;
 };
 
-interface DownloadOptions {
-  dispatcher: Dispatcher;
+/** What WhatsApp says to a message; a refusal has its code. */
+export type Answer = { kind: 'taken' | 'unanswered' } | { kind: 'refused'; code: string };
+
+interface DownloadOptions extends Way {
   signal: AbortSignal;
   /** Asks the phone to upload the attachment again; absent while the account has no connection. */
   reupload: ((message: WAMessage) => Promise<WAMessage>) | undefined;
@@ -38,11 +45,14 @@ interface DownloadOptions {
 const ANSWER_LIMIT_MS = 30_000;
 /** The last megabytes of a file lie with a proxy at once, and may take minutes from there. */
 const SILENT_UPLOAD_LIMIT_MS = 180_000;
+/** A line that carries less than 20 kB a second is none. */
+const SLOWEST_UPLOAD = 20;
 const HAND_OVER_MS = 100;
 
 export const whatsAppLibrary = {
-  createSocket(config: UserFacingSocketConfig): WhatsAppSocket {
-    const socket = makeWASocket(config);
+  createSocket(config: UserFacingSocketConfig, report: (error: unknown) => void): WhatsAppSocket {
+    const socket = withFailuresCaught(() => makeWASocket(config), report);
+    askForSentMessages(socket);
     // What came in the night is confirmed to WhatsApp at once, which then never sends it again. By itself the library
     // would hand it over with the last of it, or after half a minute, and a crash would lose it all.
     const handingOver = setInterval(() => socket.ev.flush(), HAND_OVER_MS).unref();
@@ -63,6 +73,25 @@ export const whatsAppLibrary = {
     return fetchLatestWaWebVersion(request);
   },
 
+  /** What a message says, in the words of the protocol. A file is uploaded for it; until then nothing has left. */
+  async compose(
+    socket: WhatsAppSocket,
+    content: AnyMessageContent,
+    { clock, sizeBytes = 0 }: { clock: Clock; sizeBytes?: number | undefined },
+  ): Promise<proto.IMessage> {
+    // By itself the library waits for ever for a silent upload or an answer that breaks off, and with it every later
+    // message of the chat.
+    const limitMs = SILENT_UPLOAD_LIMIT_MS + sizeBytes / SLOWEST_UPLOAD;
+    return generateWAMessageContent(content, {
+      mediaUploadTimeoutMs: SILENT_UPLOAD_LIMIT_MS,
+      async upload(path, options) {
+        const uploaded = socket.waUploadToServer(path, options);
+        if (await endsWithin(clock, limitMs, uploaded)) return uploaded;
+        throw new Error('The upload has not ended');
+      },
+    });
+  },
+
   /**
    * Sends under the given id, and tells what WhatsApp answers. The library itself is content with having written to a
    * connection, which may have been dead for a minute without anybody's notice.
@@ -70,45 +99,70 @@ export const whatsAppLibrary = {
   async send(
     socket: WhatsAppSocket,
     jid: string,
-    content: AnyMessageContent,
+    message: proto.IMessage,
     { messageId, clock }: { messageId: string; clock: Clock },
-  ): Promise<'taken' | 'refused' | 'unanswered'> {
+  ): Promise<Answer> {
     const waiting = new AbortController();
     // Whatever comes under the id of the message shows that it is there, except for a refusal.
     const answer = once(socket.ws, `TAG:${messageId}`, { signal: waiting.signal }).then(
-      ([node]: BinaryNode[]) => (node?.attrs.error ? 'refused' : 'taken'),
-      () => 'unanswered' as const,
+      ([node]: BinaryNode[]): Answer =>
+        node?.attrs.error ? { kind: 'refused', code: node.attrs.error } : { kind: 'taken' },
+      (): Answer => ({ kind: 'unanswered' }),
     );
+    const isWithdrawal = message.protocolMessage?.type === proto.Message.ProtocolMessage.Type.REVOKE;
     try {
-      await socket.sendMessage(jid, content, {
+      await socket.relayMessage(jid, message, {
         messageId,
-        // By itself the library waits for ever for a silent upload, and with it every later message of the chat.
-        mediaUploadTimeoutMs: SILENT_UPLOAD_LIMIT_MS,
+        ...(isWithdrawal && { additionalAttributes: { edit: '7' } }),
       });
-      return (await endsWithin(clock, ANSWER_LIMIT_MS, answer)) ? await answer : 'unanswered';
+      if (!(await endsWithin(clock, ANSWER_LIMIT_MS, answer))) return { kind: 'unanswered' };
+      const isTaken = (await answer).kind === 'taken';
+      if (isTaken && !isWithdrawal) announce(socket, jid, message, messageId);
+      return await answer;
     } finally {
       waiting.abort();
     }
   },
 
   /** The attachment's bytes. When WhatsApp no longer has them, the phone is asked for a fresh upload. */
-  async download(message: WAMessage, { dispatcher, signal, reupload }: DownloadOptions): Promise<Readable> {
-    const fetchFile = (from: WAMessage) =>
-      downloadMediaMessage(from, 'stream', { options: requestOptions(dispatcher) });
+  async download(message: WAMessage, { signal, reupload, ...way }: DownloadOptions): Promise<Readable> {
+    const broken = new AbortController();
+    const options = requestOptions(way, (error) => broken.abort(error));
+    const fetchFile = (from: WAMessage) => downloadMediaMessage(from, 'stream', { options });
     const download = fetchFile(message).catch(async (error) => {
       if (!reupload || ![404, 410].includes(statusOf(error) ?? 0)) throw error;
       return fetchFile(await reupload(message));
     });
+    // One that comes after its time has no reader to hear that it breaks off.
+    download.then(
+      (file) => file.on('error', () => {}),
+      () => {},
+    );
     // The library passes no abort signal on to its requests.
     const aborted = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => aborted.reject(signal.reason), { once: true });
-    return addAbortSignal(signal, await Promise.race([download, aborted.promise]));
+    const ended = AbortSignal.any([signal, broken.signal]);
+    return addAbortSignal(ended, await Promise.race([download, aborted.promise]));
   },
 };
 
-/** The types of Node's own `fetch` are of an older release than the client that we use. */
-export function requestOptions(dispatcher: Dispatcher): RequestInit {
-  return { dispatcher: dispatcher as unknown as NonNullable<RequestInit['dispatcher']> };
+/**
+ * For some minutes the library answers by itself when a phone asks for a message again, also for one that was withdrawn.
+ * What went to others is asked of `getMessage`; requests to the user's own phone are known to the library alone.
+ */
+function askForSentMessages({ messageRetryManager: sent, authState }: WASocket): void {
+  if (!sent) return;
+  const find = sent.getRecentMessage.bind(sent);
+  sent.getRecentMessage = (to, id) => {
+    const { me } = authState.creds;
+    return areJidsSameUser(to, me?.id) || areJidsSameUser(to, me?.lid) ? find(to, id) : undefined;
+  };
+}
+
+/** Like a message from the phone: it tells by which address WhatsApp knows a customer whose number was typed. */
+function announce({ ev, user }: WASocket, jid: string, message: proto.IMessage, messageId: string): void {
+  const sent = generateWAMessageFromContent(jid, message, { messageId, userJid: user?.id ?? '' });
+  ev.emit('messages.upsert', { messages: [sent], type: 'append' });
 }
 
 const CLOSE_LIMIT_MS = 2000;
@@ -124,7 +178,7 @@ export function statusOf(error: unknown): number | undefined {
   return (error as { output?: { statusCode?: number } } | undefined)?.output?.statusCode;
 }
 
-/** Only a login by pairing code sets `registered`; the signed device identity is there after both kinds of login. */
-export function isLinked(creds: WASocket['authState']['creds']): boolean {
-  return creds.registered || Boolean(creds.account);
+/** The phone has signed this device's identity. `registered` only says that a pairing code was typed, which it may still refuse. */
+export function isLinked({ account }: WASocket['authState']['creds']): boolean {
+  return Boolean(account);
 }

@@ -3,11 +3,11 @@ import { isE164PhoneNumber } from '../../../shared/types.ts';
 import { connect, connectableAccount, endConnection } from './connection.ts';
 import { connectionCancelled, inMs, showStatus } from './connection-status.ts';
 import type { WhatsAppSocket } from './library.ts';
-import { openLoginWindow } from './login-window.ts';
+import { newPairingCode } from './link-codes.ts';
+import { CODE_LOGIN_MS, openLoginWindow } from './login-window.ts';
 import type { Session } from './sessions.ts';
 
 const READY_LIMIT_MS = 60_000;
-const CODE_LIFE_MS = 60_000;
 
 export interface PairingCode {
   code: string;
@@ -38,11 +38,15 @@ export async function requestPairingCode(session: Session, phone: string): Promi
   }
   await restart(session, true);
   const socket = await readySocket(session);
-  const code = await socket.requestPairingCode(phone.slice(1)).catch(() => '');
+  const code = await newPairingCode(socket, phone.slice(1), session.shared.clock).catch(() => '');
+  if (code === undefined) {
+    const message = 'WhatsApp 没有接受这个号码的配对码，请核对号码，稍后再试，或改用二维码关联';
+    throw new DomainError('PAIRING_CODE_FAILED', 502, message);
+  }
   if (!/^[A-Z0-9]{8}$/.test(code)) throw codeFailed();
-  const expiresAt = inMs(session, CODE_LIFE_MS);
+  const expiresAt = inMs(session, CODE_LOGIN_MS);
   session.info.pairingExpiresAt = expiresAt;
-  openLoginWindow(session, CODE_LIFE_MS, { isNew: true });
+  openLoginWindow(session, { isNew: true });
   return { code, expiresAt };
 }
 

@@ -72,10 +72,10 @@ async function fetchBytes(session: Session, item: WAMessage): Promise<Buffer> {
   const attachment = attachmentOf(item.message);
   if (!attachment) throw new Error('The message has no attachment');
   refuseForeignHost(attachment.file);
-  const { socket, dispatcher, shared } = session;
+  const { socket, way, shared } = session;
   const message = { ...item, message: attachment.message };
   const stream = await whatsAppLibrary.download(message, {
-    dispatcher,
+    ...way,
     signal: AbortSignal.any([shared.closing.signal, AbortSignal.timeout(DOWNLOAD_LIMIT_MS)]),
     reupload: socket?.ws.isOpen ? socket.updateMediaMessage : undefined,
   });

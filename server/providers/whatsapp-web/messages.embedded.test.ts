@@ -9,7 +9,7 @@ import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { node } from '../../../test/stand-ins/whatsapp/stanza.ts';
 import { ensureImportedContact, storeImportedMessages } from '../../db/history/history-import-rows.ts';
 import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 

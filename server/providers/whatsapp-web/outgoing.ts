@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import type { AnyMessageContent, WAMessage } from 'baileys';
+import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
+import { newChatLock, newChatsLocked, strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { sendStateText } from '../../../shared/messages/send-state.ts';
+import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
@@ -10,9 +11,15 @@ import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
 import { noteReport } from '../send-outcome.ts';
 import { resolveContactAddress } from './contacts.ts';
-import { whatsAppLibrary } from './library.ts';
+import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
+import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
+import { askForNewChatLock } from './new-chat-lock.ts';
+import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
+
+/** WhatsApp's refusal of what it takes for a first message to a stranger. */
+const TAKEN_FOR_STRANGER = '463';
 
 export function sendMessage(session: Session, command: TextCommand): Promise<Message> {
   const { body } = command;
@@ -52,20 +59,53 @@ async function send(
 ): Promise<Message> {
   const { needs, shared, onlineSocket: socket } = session;
   if (!socket) throw notConnected();
-  const address = await knownAddress(session, await targetConversation(needs.repository, command));
+  const conversation = await targetConversation(needs.repository, command);
+  await requireOpenChat(session, conversation);
+  const address = await knownAddress(session, conversation);
   const messageId = whatsAppMessageId(command);
   return sendOnce({
     services: needs,
     running: shared.sends,
     command,
     check: async () => ({ ...content, providerMessageId: messageId }),
-    prepare: async () => async () => {
-      const options = { messageId, clock: shared.clock };
-      const answer = await whatsAppLibrary.send(socket, address, libraryContent, options);
-      if (answer === 'refused') throw new DomainError('SEND_FAILED', 422, sendStateText('failed'));
-      return answer === 'taken' ? messageId : undefined;
+    prepare: async () => {
+      const options = { clock: shared.clock, sizeBytes: content.media?.sizeBytes };
+      const composed = whatsAppLibrary.compose(socket, libraryContent, options);
+      const [addresses, message] = await Promise.all([addressesOf(session, socket, address), composed]).catch(
+        () => {
+          throw sendFailed();
+        },
+      );
+      if (content.media) await keepSentMessage(session, messageId, message);
+      return async () => {
+        // A file may take so long that the account has another connection by now.
+        const { onlineSocket: line } = session;
+        if (!line) throw notConnected();
+        const answer = await deliver(session, line, addresses, { messageId, messageAt: () => message });
+        if (answer.kind === 'refused') throw await refusal(session, line, answer.code);
+        return answer.kind === 'taken' ? messageId : undefined;
+      };
     },
   });
+}
+
+/** Refuses a first message while WhatsApp has the account locked for them: each would make the lock longer. */
+export async function requireOpenChat(
+  { id, needs }: Session,
+  conversation: Pick<Conversation, 'lastInboundAt'>,
+): Promise<void> {
+  const account = await needs.repository.accountOfAnyOwner(id);
+  if (account && newChatLock(account, conversation)) throw newChatsLocked();
+}
+
+async function refusal(session: Session, socket: WhatsAppSocket, code: string): Promise<DomainError> {
+  if (code !== TAKEN_FOR_STRANGER) return sendFailed();
+  return (await askForNewChatLock(session, socket)) ? newChatsLocked() : strangerRefused();
+}
+
+/** Nothing is with the customer. */
+function sendFailed(): DomainError {
+  return new DomainError('SEND_FAILED', 422, sendStateText('failed'));
 }
 
 /**
@@ -94,28 +134,32 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   const { repository, publish } = session.needs;
   const socket = session.onlineSocket;
   if (!socket) throw notConnected();
-  const message = await repository.messageOfAnyOwner(messageId);
-  const conversation = message && (await repository.conversationOfAnyOwner(message.conversationId));
-  if (message?.accountId !== session.id || conversation?.accountId !== session.id) {
+  const sent = await repository.messageOfAnyOwner(messageId);
+  const conversation = sent && (await repository.conversationOfAnyOwner(sent.conversationId));
+  if (sent?.accountId !== session.id || conversation?.accountId !== session.id) {
     throw new Error('Message not found');
   }
-  const { providerMessageId: id, direction, revokedAt, imported } = message;
+  const { providerMessageId: id, direction, revokedAt, imported } = sent;
   // WhatsApp does not know the ids of imported messages: the customer would keep what we show as withdrawn.
   if (direction !== 'outbound' || !id || imported) {
     throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
   }
-  if (revokedAt) return message;
+  if (revokedAt) return sent;
   await requireAddress(repository, conversation);
-  const remoteJid = conversation.providerConversationId;
-  const answer = await whatsAppLibrary.send(
-    socket,
-    remoteJid,
-    { delete: { remoteJid, fromMe: true, id } },
-    { messageId: randomBytes(16).toString('hex').toUpperCase(), clock: session.shared.clock },
-  );
+  const addresses = await addressesOf(session, socket, conversation.providerConversationId);
+  const messageAt = (remoteJid: string) => ({
+    protocolMessage: {
+      type: proto.Message.ProtocolMessage.Type.REVOKE,
+      key: { remoteJid, fromMe: true, id },
+    },
+  });
+  const withdrawalId = randomBytes(16).toString('hex').toUpperCase();
+  await keepSentMessage(session, withdrawalId, messageAt(addresses[0]));
+  const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, messageAt });
   // The customer may still have the message.
-  if (answer !== 'taken') throw new Error('WhatsApp gave no answer');
+  if (answer.kind !== 'taken') throw new Error('WhatsApp gave no answer');
   const revoked = await repository.markMessageRevoked(messageId);
+  await forgetSentMessage(session, id);
   publish('message.revoked', session.id, revoked);
   return revoked;
 }
@@ -133,5 +177,7 @@ export async function noteDelivery(
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
+  // Refused at one address of the customer, it may have been taken at the other.
+  if (isWrongAddress(update.messageStubParameters?.[0]) && confirmedSend(await find())) return;
   await noteReport(session.needs, stored, deliveryStatus(update));
 }

@@ -5,7 +5,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { storedChats } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import { node } from '../../../test/stand-ins/whatsapp/linked-device.ts';
+import { node } from '../../../test/stand-ins/whatsapp/stanza.ts';
 
 const { FULL, ON_DEMAND } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
@@ -85,7 +85,7 @@ describe('what a phone hands over', async () => {
     const chat = (await storedChats(repository, id))[0]?.id ?? '';
     await whatsAppWeb.requestEarlierHistory(id, chat);
     await soon(() => server.phoneRequests.at(-1)?.request.historySyncOnDemandRequest).toMatchObject({
-      chatJid: ANA,
+      chatJid: '111222333444@lid',
       onDemandMsgCount: 50,
     });
     await expect(whatsAppWeb.requestEarlierHistory(id, chat)).rejects.toMatchObject({ httpStatus: 409 });

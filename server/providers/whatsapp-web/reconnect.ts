@@ -10,6 +10,14 @@ export const connectionLostText = '连接 WhatsApp 中断，请检查网络后�
 
 type Connect = (session: Session) => Promise<void>;
 
+interface Failure {
+  /** What a login shows that doesn't succeed. */
+  reason?: string;
+  /** Who has refused the connection, which a linked account shows too. */
+  refusal?: string | undefined;
+  isLinking?: boolean;
+}
+
 /**
  * Connects again after a while, ever later. A linked account never gives up; a login that does not succeed does, and shows
  * the reason. Several reports of one failure share the timer.
@@ -17,7 +25,7 @@ type Connect = (session: Session) => Promise<void>;
 export async function reconnectLater(
   session: Session,
   connect: Connect,
-  { reason = connectionLostText, isLinking = false }: { reason?: string; isLinking?: boolean } = {},
+  { reason = connectionLostText, refusal = '', isLinking = false }: Failure = {},
 ): Promise<void> {
   const { info, isLinked } = session;
   if (session.isOffline || session.hasTimer('retry') || (!isLinked && info.automaticStopped)) return;
@@ -42,7 +50,7 @@ export async function reconnectLater(
   session.retries = attempt;
   info.retryAttempt = attempt;
   const seconds = delayMs / 1000;
-  const error = isLinked ? `网络中断，正在重连（第 ${attempt} 次，${seconds} 秒后）` : reason;
+  const error = isLinked ? `网络中断，正在重连（第 ${attempt} 次，${seconds} 秒后）${refusal}` : reason;
   await showStatus(session, 'reconnecting', { error });
 }
 

@@ -9,6 +9,7 @@ import type { NetworkProxyService } from '../../network/proxy-service.ts';
 import type { EncryptionService } from '../../security/encryption.ts';
 import type { ContactSync } from '../channel-provider.ts';
 import type { ChannelServices } from '../channel-services.ts';
+import type { Way } from './downloads.ts';
 import type { KeptMessage } from './kept-copies.ts';
 import type { WhatsAppSocket } from './library.ts';
 import { LoginWrites, type WriteLogin } from './login-writes.ts';
@@ -147,7 +148,7 @@ export interface KnownContact {
   imgUrl?: string | null | undefined;
 }
 
-type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck';
+type TimerName = 'retry' | 'login' | 'replay' | 'historyCheck' | 'historyFiles' | 'newChats';
 
 /** One account as the channel knows it while the server runs. */
 export class Session {
@@ -218,6 +219,10 @@ export class Session {
 
   get isOffline(): boolean {
     return this.life.signal.aborted || this.shared.isClosing;
+  }
+
+  get way(): Way {
+    return { dispatcher: this.dispatcher, clock: this.shared.clock };
   }
 
   /** The connection while WhatsApp can be asked through it. */

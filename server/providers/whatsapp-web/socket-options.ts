@@ -1,9 +1,11 @@
 import type { Agent } from 'node:https';
 import { type AuthenticationState, Browsers, type UserFacingSocketConfig, type WAVersion } from 'baileys';
 import type { ProxyAgents } from '../../network/proxy-agents.ts';
-import { requestOptions } from './library.ts';
+import { requestOptions } from './downloads.ts';
+import type { HistoryFiles } from './history-files.ts';
 import { keepingEncryption, watchedKeys } from './opened-messages.ts';
 import { protocolLogger } from './protocol-logger.ts';
+import { sentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
 export function socketOptions(
@@ -14,9 +16,10 @@ export function socketOptions(
     proxy: ProxyAgents | undefined;
     connectTimeoutMs: number;
     signal: AbortSignal;
+    historyFiles: HistoryFiles;
   },
 ): UserFacingSocketConfig {
-  const { auth, version, proxy, connectTimeoutMs, signal } = connection;
+  const { auth, version, proxy, connectTimeoutMs, signal, historyFiles } = connection;
   const { config } = session.needs;
   // The library names the agent of a secure connection, but asks nothing of it that others lack.
   const agent = proxy?.agent as Agent | undefined;
@@ -28,7 +31,7 @@ export function socketOptions(
     browser: Browsers.macOS('Chrome'),
     syncFullHistory: true,
     // By itself the library leaves out the full history.
-    shouldSyncHistoryMessage: () => true,
+    shouldSyncHistoryMessage: (notice) => historyFiles.isDue(notice),
     markOnlineOnConnect: false,
     generateHighQualityLinkPreview: false,
     connectTimeoutMs,
@@ -37,14 +40,7 @@ export function socketOptions(
     retryRequestDelayMs: config.waWebRetryRequestDelayMs,
     qrTimeout: config.waWebQrTimeoutMs,
     ...(agent && { agent, fetchAgent: agent }),
-    options: { ...requestOptions(session.dispatcher), signal },
-    getMessage: ({ id }) => sentText(session, id),
+    options: { ...requestOptions(session.way, () => historyFiles.noteBroken()), signal },
+    getMessage: ({ id }) => sentMessage(session, id ?? ''),
   };
-}
-
-/** For a customer's phone that could not read a message and asks for it again. */
-async function sentText(session: Session, id: string | null | undefined) {
-  const message = await session.needs.repository.findMessageByIdempotency(session.id, id);
-  const isText = message?.direction === 'outbound' && message.messageType === 'text' && !message.revokedAt;
-  return isText ? { extendedTextMessage: { text: message.body } } : undefined;
 }

@@ -1,4 +1,5 @@
 import { noteReport } from '../send-outcome.ts';
+import { forgetSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
 /** What the user deletes for everyone on the phone is withdrawn here too, and its file deleted. */
@@ -11,5 +12,6 @@ export async function noteWithdrawn(session: Session, id: string): Promise<void>
   const owner = await repository.getMessageOwnerUserId(message.id);
   const copy = owner && (await repository.getMessageMediaStorage(owner, message.id));
   if (copy) await media.remove(copy.storageKey);
+  await forgetSentMessage(session, id);
   publish('message.revoked', session.id, await repository.markMessageRevoked(message.id));
 }

@@ -88,8 +88,14 @@ export async function sendDocument(
   }
 }
 
-/** Refusals with which nothing has been handed on: its turn came too late, or the customer isn't there. */
-const keptHere = new Set(['DOCUMENT_EXPIRED', 'TEMPLATE_REQUIRED', ...noAddress]);
+/** Refusals that say why the customer has nothing: its turn came too late, or WhatsApp doesn't take it there. */
+const keptHere = new Set([
+  'DOCUMENT_EXPIRED',
+  'TEMPLATE_REQUIRED',
+  'NEW_CHATS_LOCKED',
+  'STRANGER_REFUSED',
+  ...noAddress,
+]);
 
 async function deliver(
   needs: DocumentSendingNeeds,

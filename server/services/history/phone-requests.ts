@@ -1,6 +1,10 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
-import { HISTORY_REQUEST_TIMEOUT_MS, type HistorySyncState } from '../../../shared/history/history-sync.ts';
+import {
+  HISTORY_REQUEST_TIMEOUT_MS,
+  type HistorySyncState,
+  isAnswerTo,
+} from '../../../shared/history/history-sync.ts';
 
 // What an account's run knows of its requests to the phone, which may answer late, twice or never.
 
@@ -99,7 +103,10 @@ export function cancelRequests(state: HistorySyncState): HistorySyncState {
 function rememberCancelled(state: HistorySyncState): HistorySyncState {
   const cancelled = requestsOf(state)
     .filter(({ status }) => status === 'cancelled')
-    .flatMap(({ transportId }) => transportId ?? []);
+    .flatMap(({ transportId, earlierTransportIds = [] }) => [
+      ...earlierTransportIds,
+      ...(transportId ? [transportId] : []),
+    ]);
   if (cancelled.length === 0) return state;
   const ids = new Set([...(state.cancelledTransportIds ?? []), ...cancelled]);
   return { ...state, cancelledTransportIds: [...ids].slice(-KEPT_TRANSPORT_IDS) };
@@ -111,6 +118,6 @@ export function isStaleAnswer(state: HistorySyncState, transportId: string | und
   if (transportId && state.cancelledTransportIds?.includes(transportId)) return true;
   if (!state.requireRequestCorrelation) return false;
   return !requestsOf(state).some(
-    (request) => request.status !== 'cancelled' && transportId && request.transportId === transportId,
+    (request) => request.status !== 'cancelled' && isAnswerTo(request, transportId),
   );
 }

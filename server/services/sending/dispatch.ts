@@ -1,6 +1,7 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
+import { chatNow } from '../../db/chat-time.ts';
 import { noAddress, SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
 import { acknowledge, failClosed, park, startAccounting } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
@@ -66,6 +67,9 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
     queue.answer(job, new SentButNotRecorded(job.receipt));
     return;
   }
+  const isRefused = refusal?.code === 'STRANGER_REFUSED';
+  job.strangerAt = isRefused || refusal?.code === 'NEW_CHATS_LOCKED' ? chatNow() : undefined;
+  job.reason = isRefused ? refusal.message : undefined;
   const stored = await storedMessage(queue, job).catch(() => null);
   if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
 

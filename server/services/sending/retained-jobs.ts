@@ -1,7 +1,9 @@
+import { newChatsLocked } from '../../../shared/accounts/new-chat-lock.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { hasReceipt } from '../../db/messages/send-receipts.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
+import { lockedUntil } from './new-chat-lock.ts';
 import type { QueueState } from './queue-state.ts';
 import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
@@ -50,6 +52,7 @@ export async function retry(
   if (!isSent && account.status !== 'connected') {
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
   }
+  if (!isSent && (await lockedUntil(queue, job, account))) throw newChatsLocked();
   if (isSent) {
     const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
     acknowledge(queue, job, receiptOf(sent, queue.clock.now()));

@@ -57,12 +57,14 @@ const factsSchema = z.object({
   createdAt: z.string(),
   state: z.enum(['queued', 'sending', 'sent', 'unknown', 'failed']),
   receipt: receiptSchema.optional(),
-  /** Words of its own for a job that cannot be sent again. */
+  /** Words of its own for a job that cannot be sent again, or had better not be. */
   reason: z.string().optional(),
   /** False when what was to be sent is not held in full. */
   canResend: z.boolean().optional(),
   /** The user has seen that it failed, and wants to hear no more of it. */
   isDismissed: z.boolean().optional(),
+  /** When its channel last took it for a first message to a stranger. */
+  strangerAt: z.string().optional(),
   /** When it was counted, in ms. */
   recordedAt: z.number().optional(),
   /** How many of the steps after a send are done. */

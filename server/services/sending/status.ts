@@ -2,6 +2,7 @@ import { sendStateText } from '../../../shared/messages/send-state.ts';
 import type { RetainedSend, SendQueueStatus } from '../../../shared/sending/send-queue-status.ts';
 import type { OutgoingSend } from '../../providers/channel-provider.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
+import { lockedUntil } from './new-chat-lock.ts';
 import type { QueueState } from './queue-state.ts';
 import { documentUnsettled } from './refusals.ts';
 import { isReceptionReply, jobId, type SendJob } from './send-job.ts';
@@ -39,29 +40,33 @@ async function warnings(queue: QueueState, owner: string): Promise<string[]> {
 async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Promise<RetainedSend[]> {
   if (jobs.length === 0) return [];
   const { repository } = queue.needs;
-  const accounts = new Map((await repository.listAccounts(owner)).map(({ id, name }) => [id, name]));
+  const accounts = new Map((await repository.listAccounts(owner)).map((account) => [account.id, account]));
   const messages = await repository.findSends(jobs.map(({ command }) => command));
   const messageIds = new Map(messages.map((message) => [jobId(message), message.id]));
   const conversations = new Set(jobs.map(({ command }) => command.conversationId));
   const customers = await repository.listCustomerNames(owner, [...conversations]);
-  return jobs.map((job) => {
+  const describeJob = async (job: SendJob): Promise<RetainedSend> => {
     const { accountId, conversationId } = job.command;
+    const account = accounts.get(accountId);
+    const locked = account ? await lockedUntil(queue, job, account) : null;
     const state = job.state === 'sent' || job.state === 'unknown' ? job.state : 'failed';
     return {
       id: job.id,
       conversationId,
       accountId,
-      accountName: accounts.get(accountId) ?? '原账号已移除',
+      accountName: account?.name ?? '原账号已移除',
       customerName: customers.get(conversationId) ?? '原会话已移除',
       createdAt: job.createdAt,
       messageId: messageIds.get(job.id) ?? null,
       body: describeContent(job),
       attachmentName: job.kind === 'media' ? job.command.fileName : null,
       state,
-      canResend: job.canResend !== false && !job.document && !isReceptionReply(job.command),
+      canResend: !locked && job.canResend !== false && !job.document && !isReceptionReply(job.command),
+      lockedUntil: locked,
       reason: reasonOf(job, state),
     };
-  });
+  };
+  return Promise.all(jobs.map(describeJob));
 }
 
 function reasonOf({ reason, document }: SendJob, state: RetainedSend['state']): string {

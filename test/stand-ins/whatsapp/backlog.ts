@@ -1,5 +1,5 @@
 import type { BinaryNode } from 'baileys';
-import { node } from './linked-device.ts';
+import { node } from './stanza.ts';
 
 const USER = 's.whatsapp.net';
 const STATUS = 'status@broadcast';

@@ -1,23 +1,19 @@
-import { createHmac, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { deflateSync } from 'node:zlib';
 import {
-  aesDecryptCTR,
-  aesDecryptGCM,
-  aesEncryptCTR,
   type BinaryNode,
-  Curve,
   decodeBinaryNode,
-  derivePairingCodeKey,
   encodeBinaryNode,
   getBinaryNodeChild,
   getBinaryNodeChildren,
-  hkdf,
   jidDecode,
   NOISE_WA_HEADER,
   proto,
 } from 'baileys';
 import { addressForms } from '../../../shared/contacts/chat-address.ts';
+import { DeviceLinking } from './device-linking.ts';
 import { Handshake, type Transport } from './handshake.ts';
+import { node } from './stanza.ts';
 import type { WhatsAppServer } from './whatsapp-server.ts';
 
 const USER = 's.whatsapp.net';
@@ -40,39 +36,31 @@ export class LinkedDevice {
   #isIntroduced = false;
   #work: Promise<unknown> = Promise.resolve();
   #noisePublic = '';
-  readonly #codeRequest = Promise.withResolvers<BinaryNode>();
-  #codeKeys: { ephemeral: ReturnType<typeof Curve.generateKeyPair>; companion: Buffer } | undefined;
+  readonly #linking: DeviceLinking;
 
   constructor(server: WhatsAppServer, line: Line) {
     this.#server = server;
     this.#line = line;
+    this.#linking = new DeviceLinking(server, (stanza) => this.send(stanza));
   }
 
   // What the user does on the phone.
 
-  scan(qr: string): void {
-    const [, noise = '', identity = '', secret = ''] = qr.slice(qr.indexOf('#') + 1).split(',');
-    this.#acceptLink(noise, Buffer.from(identity, 'base64'), Buffer.from(secret, 'base64'));
+  /** The phone scans a code, if it is this device's. */
+  takeScan(qr: string): void {
+    if (qr.split(',')[1] === this.#noisePublic) this.#linking.scan(qr);
   }
 
-  async typePairingCode(code: string): Promise<void> {
-    const request = await this.#codeRequest.promise;
-    const wrapped = bytesOf(request, 'link_code_pairing_wrapped_companion_ephemeral_pub');
-    const key = await derivePairingCodeKey(code, wrapped.subarray(0, 32));
-    const companion = aesDecryptCTR(wrapped.subarray(48), key, wrapped.subarray(32, 48));
-    const ephemeral = Curve.generateKeyPair();
-    const [salt, iv] = [randomBytes(32), randomBytes(16)];
-    const sealed = aesEncryptCTR(ephemeral.public, await derivePairingCodeKey(code, salt), iv);
-    this.#codeKeys = { ephemeral, companion };
-    this.send(
-      node('notification', { from: USER, id: 'code', type: 'link_code_companion_reg' }, [
-        node('link_code_companion_reg', {}, [
-          node('link_code_pairing_ref', {}, randomBytes(8)),
-          node('primary_identity_pub', {}, this.#server.identity.public),
-          node('link_code_pairing_wrapped_primary_ephemeral_pub', {}, Buffer.concat([salt, iv, sealed])),
-        ]),
-      ]),
-    );
+  get hasPairingCode(): boolean {
+    return this.#linking.hasCode;
+  }
+
+  typePairingCode(code: string): Promise<void> {
+    return this.#linking.typeCode(code);
+  }
+
+  typeWrongPairingCode(): void {
+    this.#linking.typeWrongCode();
   }
 
   unlink(): void {
@@ -86,6 +74,19 @@ export class LinkedDevice {
     this.send(node('receipt', { id, from, t: '1', ...(type && { type }) }));
   }
 
+  tellLock(): void {
+    const data = { xwa2_notify_account_reachout_timelock: this.#server.lock };
+    const attrs = { op_name: 'NotificationUserReachoutTimelockUpdate' };
+    const update = node('update', attrs, Buffer.from(JSON.stringify({ data })));
+    this.send(node('notification', { from: USER, id: 'lock', type: 'mex', t: '1' }, [update]));
+  }
+
+  /** A customer's phone can't read a message, and asks for it once more. */
+  askAgain(id: string, from: string): void {
+    const retry = node('retry', { count: '1', id, t: '1', v: '1' });
+    this.send(node('receipt', { id, from, t: '1', type: 'retry' }, [retry]));
+  }
+
   /** Earlier chats, as the phone hands them over. */
   history(history: proto.IHistorySync, notification: proto.Message.IHistorySyncNotification = {}): void {
     this.fromOwnPhone({
@@ -96,6 +97,16 @@ export class LinkedDevice {
         ...notification,
         initialHistBootstrapInlinePayload: deflateSync(proto.HistorySync.encode(history).finish()),
       },
+    });
+  }
+
+  /** The same as a file, in which it comes when it is long. */
+  async historyFile(history: proto.IHistorySync): Promise<void> {
+    const packed = deflateSync(proto.HistorySync.encode(history).finish());
+    const { url: _, ...file } = await this.#server.offerFile(packed, 'md-msg-hist');
+    this.fromOwnPhone({
+      type: proto.Message.ProtocolMessage.Type.HISTORY_SYNC_NOTIFICATION,
+      historySyncNotification: { syncType: history.syncType as number, ...file },
     });
   }
 
@@ -121,7 +132,17 @@ export class LinkedDevice {
   }
 
   send(message: BinaryNode): void {
-    if (this.#transport) this.#write(this.#transport.seal(encodeBinaryNode(message)));
+    this.#sendPlain(encodeBinaryNode(message));
+  }
+
+  /** The same, right behind a stanza that nobody can read. */
+  sendBehindGarbage(message: BinaryNode): void {
+    this.#sendPlain(Buffer.from([0, 248, 5, 251]), encodeBinaryNode(message));
+  }
+
+  #sendPlain(...stanzas: Uint8Array[]): void {
+    const transport = this.#transport;
+    if (transport) this.#write(...stanzas.map((stanza) => transport.seal(stanza)));
   }
 
   read(data: Buffer): void {
@@ -137,10 +158,13 @@ export class LinkedDevice {
     }
   }
 
-  #write(data: Uint8Array): void {
-    const size = Buffer.alloc(3);
-    size.writeUIntBE(data.length, 0, 3);
-    this.#line.send(Buffer.concat([size, data]));
+  #write(...frames: Uint8Array[]): void {
+    const parts = frames.flatMap((frame) => {
+      const size = Buffer.alloc(3);
+      size.writeUIntBE(frame.length, 0, 3);
+      return [size, frame];
+    });
+    this.#line.send(Buffer.concat(parts));
   }
 
   async #handle(frame: Uint8Array): Promise<void> {
@@ -184,36 +208,14 @@ export class LinkedDevice {
     }
   }
 
-  #acceptLink(noise: string, identity: Buffer, secret: Buffer): void {
-    const server = this.#server;
-    const details = proto.ADVDeviceIdentity.encode({ rawId: 1, timestamp: 1, keyIndex: 1 }).finish();
-    const content = Buffer.concat([Buffer.from([6, 0]), details, identity]);
-    const signed = proto.ADVSignedDeviceIdentity.encode({
-      details,
-      accountSignatureKey: server.identity.public,
-      accountSignature: Curve.sign(server.identity.private, content),
-    }).finish();
-    const hmac = createHmac('sha256', secret).update(signed).digest();
-    const proof = proto.ADVSignedDeviceIdentityHMAC.encode({ details: signed, hmac }).finish();
-    server.linked.add(noise);
-    server.deviceKeys = undefined;
-    this.send(
-      node('iq', { from: USER, type: 'set', id: 'linked', xmlns: 'md' }, [
-        node('pair-success', {}, [
-          node('device-identity', {}, proof),
-          node('platform', { name: 'android' }),
-          node('device', { jid: `${server.number}:7@${USER}`, lid: `${server.lid}:7@lid` }),
-        ]),
-      ]),
-    );
-    setTimeout(() => this.send(node('stream:error', { code: '515' })), 50);
-  }
-
   /** A message that the system sends. */
   async #accept(stanza: BinaryNode): Promise<void> {
     const server = this.#server;
     if (server.isDeaf) return;
     const { id = '', to = '' } = stanza.attrs;
+    const answer = { class: 'message', id, from: to, t: server.time };
+    const error = server.refusalOf(to);
+    if (error) return this.send(node('ack', { ...answer, error }));
     const copies = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'participants'), 'to').map((target) => ({
       jid: target.attrs.jid ?? '',
       enc: getBinaryNodeChild(target, 'enc'),
@@ -228,8 +230,7 @@ export class LinkedDevice {
       if (request) server.phoneRequests.push({ id, request });
       else if (phone.number !== server.number) server.received.push({ id, to, message });
     }
-    const error = server.refuseWith;
-    this.send(node('ack', { class: 'message', id, from: to, t: server.time, ...(error && { error }) }));
+    this.send(node('ack', answer));
   }
 
   async #answer(query: BinaryNode): Promise<void> {
@@ -239,10 +240,11 @@ export class LinkedDevice {
     const reply = (...content: BinaryNode[]) =>
       this.send(node('iq', { from: USER, type: 'result', id }, content));
 
+    const refuse = (code: string, text: string) =>
+      this.send(node('iq', { from: USER, type: 'error', id }, [node('error', { code, text })]));
+
     if (request?.tag === 'link_code_companion_reg') {
-      reply();
-      if (request.attrs.stage === 'companion_hello') this.#codeRequest.resolve(request);
-      else this.#finishPairing(request);
+      this.#linking.answer(request, reply, refuse);
     } else if (request?.tag === 'count') {
       const keys = getBinaryNodeChild(server.deviceKeys, 'list')?.content ?? [];
       reply(node('count', { value: String(keys.length) }));
@@ -258,10 +260,9 @@ export class LinkedDevice {
     } else if (query.attrs.xmlns === 'w:profile:picture') {
       const url = server.pictures.get(jidDecode(query.attrs.target)?.user ?? '');
       if (url) reply(node('picture', { url }));
-      else {
-        const error = node('error', { code: '404', text: 'item-not-found' });
-        this.send(node('iq', { from: USER, type: 'error', id }, [error]));
-      }
+      else refuse('404', 'item-not-found');
+    } else if (query.attrs.xmlns === 'w:g2' && server.refusesGroups) {
+      refuse('429', 'rate-overlimit');
     } else if (query.attrs.xmlns === 'w:sync:app:state') {
       const collections = getBinaryNodeChildren(request, 'collection').map(({ attrs }) =>
         node('collection', { name: attrs.name ?? '', version: attrs.version ?? '0' }),
@@ -280,6 +281,9 @@ export class LinkedDevice {
           bundles.filter((bundle) => bundle !== undefined),
         ),
       );
+    } else if (query.attrs.xmlns === 'w:mex') {
+      const data = { xwa2_fetch_account_reachout_timelock: server.lock };
+      reply(node('result', {}, Buffer.from(JSON.stringify({ data }))));
     } else if (query.attrs.xmlns === 'usync') {
       const users = getBinaryNodeChildren(getBinaryNodeChild(request, 'list'), 'user');
       reply(
@@ -310,32 +314,4 @@ export class LinkedDevice {
       node('devices', {}, [node('device-list', {}, [node('device', { id: '0' })])]),
     ]);
   }
-
-  /** The phone's side of the last step of linking by pairing code. */
-  #finishPairing(request: BinaryNode): void {
-    const { identity } = this.#server;
-    if (!this.#codeKeys) return;
-    const { ephemeral, companion } = this.#codeKeys;
-    const shared = Curve.sharedKey(ephemeral.private, companion);
-    const bundle = bytesOf(request, 'link_code_pairing_wrapped_key_bundle');
-    const info = 'link_code_pairing_key_bundle_encryption_key';
-    const key = Buffer.from(hkdf(shared, 32, { salt: bundle.subarray(0, 32), info }));
-    const opened = aesDecryptGCM(bundle.subarray(44), key, bundle.subarray(32, 44), Buffer.alloc(0));
-    const companionIdentity = opened.subarray(0, 32);
-    const parts = [shared, Curve.sharedKey(identity.private, companionIdentity), opened.subarray(64)];
-    const secret = hkdf(Buffer.concat(parts), 32, { info: 'adv_secret' });
-    this.#acceptLink(this.#noisePublic, companionIdentity, Buffer.from(secret));
-  }
-}
-
-export function node(
-  tag: string,
-  attrs: BinaryNode['attrs'] = {},
-  content?: BinaryNode['content'],
-): BinaryNode {
-  return { tag, attrs, ...(content !== undefined && { content }) };
-}
-
-function bytesOf(parent: BinaryNode, tag: string): Buffer {
-  return Buffer.from(getBinaryNodeChild(parent, tag)?.content as Uint8Array);
 }

@@ -13,12 +13,13 @@ import {
   proto,
   WA_CERT_DETAILS,
 } from 'baileys';
-import { WebSocketServer } from 'ws';
+import { type VerifyClientCallbackAsync, WebSocketServer } from 'ws';
 import { certificate, certificateKey, trustStandIns } from '../certificate.ts';
 import { answerFromAfar } from '../from-afar.ts';
 import { Backlog } from './backlog.ts';
-import { LinkedDevice, node } from './linked-device.ts';
+import { LinkedDevice } from './linked-device.ts';
 import { Phone } from './phone.ts';
+import { node } from './stanza.ts';
 
 const FILES = 'https://web.whatsapp.com';
 
@@ -30,6 +31,8 @@ const FILES = 'https://web.whatsapp.com';
 export class WhatsAppServer {
   /** Messages that left for a customer, as the customer's phone read them. */
   readonly received: { id: string; to: string; message: proto.Message }[] = [];
+  /** Where the system has tried to write to a customer, also when that was refused. */
+  readonly tried: string[] = [];
   /** Requests to the user's own phone: earlier history, whole history, a message again. */
   readonly phoneRequests: { id: string; request: proto.Message.IPeerDataOperationRequestMessage }[] = [];
   /** Ids of messages that were confirmed; WhatsApp never sends those again. */
@@ -41,6 +44,20 @@ export class WhatsAppServer {
   readonly files = new Map<string, Buffer>();
   /** While set, every sent message is refused with this error code. */
   refuseWith: string | undefined;
+  /** Whether the account writes to people's hidden addresses; one that was not moved there yet writes to their numbers. */
+  isMoved = true;
+  /** When the account may write to strangers again; set, it is refused there. */
+  lockedUntil: Date | undefined;
+  /** Whoever has written to the account. */
+  readonly #writers = new Set<Phone | undefined>();
+  /** While set, the line breaks in the middle of the answer to an upload. */
+  breaksUploads = false;
+  /** While set, nobody gets the list of groups. */
+  refusesGroups = false;
+  /** While set, nobody gets a pairing code. */
+  refusesPairing = false;
+  /** Whether the user's phone can be linked with a passkey only. */
+  wantsPasskey = false;
   /** While set, what the system sends is lost on the way, like on a line that is dead and still looks open. */
   isDeaf = false;
   /** Ids of messages that the system could not read and asked for again. */
@@ -51,12 +68,18 @@ export class WhatsAppServer {
   isBehind = false;
   /** `down` cuts every connection at once; `silent` takes it and never answers. */
   state: 'up' | 'down' | 'silent' = 'up';
+  /** While set, whoever connects gets an error page with this status, from the proxy or from WhatsApp itself. */
+  errorPage: { from: 'proxy' | 'site'; status: number } | undefined;
+  /** How many downloads break off in their middle from now on. */
+  breaks = 0;
+  /** While set, downloads stop in their middle and never go on. */
+  isStuck = false;
   connections = 0;
   /** How far its clock is ahead of this computer's. */
   aheadMs = 0;
   /** The keys that the system offers to those who write to it. */
   deviceKeys: BinaryNode | undefined;
-  #device: LinkedDevice | undefined;
+  readonly #devices: LinkedDevice[] = [];
 
   readonly number: string;
   readonly lid: string;
@@ -92,19 +115,29 @@ export class WhatsAppServer {
 
   /** Gives the address of the proxy through which it is reached. */
   async listen(): Promise<string> {
-    new WebSocketServer({ server: this.#site }).on('connection', (socket) => {
+    const verifyClient: VerifyClientCallbackAsync = (_info, decide) => {
+      const page = this.errorPage;
+      decide(!page, page?.status);
+    };
+    new WebSocketServer({ server: this.#site, verifyClient }).on('connection', (socket) => {
       this.connections++;
       const device = new LinkedDevice(this, {
         send: (data) => socket.send(data),
         cut: () => socket.terminate(),
       });
-      this.#device = device;
+      this.#devices.push(device);
       this.backlog.pause();
       socket.on('message', (data: Buffer) => device.read(Buffer.from(data)));
     });
     this.#proxy.on('connect', (_request, client: Socket) => {
       this.#clients.add(client);
       client.on('close', () => this.#clients.delete(client)).on('error', () => {});
+      if (this.errorPage?.from === 'proxy') {
+        const page = '<html>no way</html>';
+        const head = `Content-Type: text/html\r\nContent-Length: ${page.length}\r\nConnection: close`;
+        client.end(`HTTP/1.1 ${this.errorPage.status} No\r\n${head}\r\n\r\n${page}`);
+        return;
+      }
       if (this.state === 'down') client.destroy();
       if (this.state !== 'up') return;
       client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
@@ -122,8 +155,19 @@ export class WhatsAppServer {
 
   /** The system's latest connection. */
   get device(): LinkedDevice {
-    if (!this.#device) throw new Error('Nobody has connected');
-    return this.#device;
+    const device = this.#devices.at(-1);
+    if (!device) throw new Error('Nobody has connected');
+    return device;
+  }
+
+  /** The user types what a screen shows, whoever else has connected since. */
+  async typePairingCode(code: string): Promise<void> {
+    await this.#devices.findLast(({ hasPairingCode }) => hasPairingCode)?.typePairingCode(code);
+  }
+
+  /** The user's phone scans what a screen shows. */
+  scan(qr: string): void {
+    for (const device of this.#devices) device.takeScan(qr);
   }
 
   /** A number that is on WhatsApp. */
@@ -134,6 +178,22 @@ export class WhatsAppServer {
 
   phoneOf(jid: string): Phone | undefined {
     return this.#phones.get(jidDecode(jid)?.user ?? jid);
+  }
+
+  /** Somebody wants to write to this address. Gives the error code of a refusal. */
+  refusalOf(to: string): string | undefined {
+    const phone = this.phoneOf(to);
+    if (phone?.number === this.number) return undefined;
+    this.tried.push(to);
+    if (this.refuseWith || !phone) return this.refuseWith;
+    if (to.endsWith('@lid') !== this.isMoved) return this.isMoved ? '463' : '400';
+    return this.lockedUntil && !this.#writers.has(phone) ? '463' : undefined;
+  }
+
+  /** The lock for first messages as the account is told of it, on request and when it changes. */
+  get lock(): object {
+    const end = this.lockedUntil?.getTime() ?? 0;
+    return { is_active: end > 0, time_enforcement_ends: String(end / 1000), enforcement_type: 'DEFAULT' };
   }
 
   /** A message for the system. It is kept until it is confirmed, and brought again at the next login. */
@@ -186,6 +246,7 @@ export class WhatsAppServer {
 
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = this.time;
+    this.#writers.add(this.phoneOf(from));
     const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
     this.backlog.add(stanza);
   }
@@ -197,8 +258,10 @@ export class WhatsAppServer {
 
   /** The system has confirmed something, or refused it. */
   takeAck({ id = '', class: tag, error }: BinaryNode['attrs']): void {
+    const awaited = this.backlog.tagOf(id);
+    if (!awaited && tag === 'notification') this.confirmed.add(id);
     // Of what it asks for again there is a new copy on its way.
-    if (this.backlog.tagOf(id) !== tag || this.unread.includes(id)) return;
+    if (awaited !== tag || this.unread.includes(id)) return;
     if (!error || !this.backlog.refuse(id)) this.confirm(id);
   }
 
@@ -222,13 +285,30 @@ export class WhatsAppServer {
     const path = (request.url ?? '').replace(/\?.*/, '');
     if (request.method === 'POST') {
       this.files.set(path, await buffer(request));
-      response.end(JSON.stringify({ url: FILES + path, direct_path: path }));
+      const answer = JSON.stringify({ url: FILES + path, direct_path: path });
+      if (!this.breaksUploads) response.end(answer);
+      else response.writeHead(200, { 'content-length': 999 }).write(answer, () => response.destroy());
     } else if (path === '/sw.js') {
       response.end('"client_revision":1');
     } else {
-      const file = this.files.get(path);
-      response.writeHead(file ? 200 : 404).end(file);
+      this.#sendFile(this.files.get(path), request, response);
     }
+  }
+
+  #sendFile(file: Buffer | undefined, request: IncomingMessage, response: ServerResponse): void {
+    if (!file) return void response.writeHead(404).end();
+    const start = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    const rest = file.subarray(start);
+    response.writeHead(start > 0 ? 206 : 200, {
+      'content-length': rest.length,
+      ...(start > 0 && { 'content-range': `bytes ${start}-${file.length - 1}/${file.length}` }),
+    });
+    if (this.breaks === 0 && !this.isStuck) return void response.end(rest);
+    response.write(rest.subarray(0, Math.ceil(rest.length / 2)), () => {
+      if (this.isStuck) return;
+      this.breaks--;
+      response.destroy();
+    });
   }
 }
 

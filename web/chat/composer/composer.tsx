@@ -1,9 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { Languages, Paperclip, SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, type SubmitEvent, useEffect, useRef } from 'react';
+import { newChatLock } from '../../../shared/accounts/new-chat-lock.ts';
 import { answerLanguage, languageDisplay } from '../../../shared/translation/languages.ts';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
+import { lockNote } from '../../accounts/new-chat-lock.ts';
 import { queries } from '../../api/query-table.ts';
 import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
 import { KnowledgeCaptureNotice } from '../../panels/knowledge/capture-notice.tsx';
@@ -11,7 +13,7 @@ import { RelatedKnowledge, useKnowledgeWindow } from '../../panels/knowledge/rel
 import type { OutgoingAttachment } from '../../sending/deliver.ts';
 import { useOutbox } from '../../sending/use-outbox.ts';
 import { Button, IconButton, TextButton } from '../../ui/button.tsx';
-import { AlertLine } from '../../ui/notes.tsx';
+import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 import { Spinner } from '../../ui/placeholders.tsx';
 import { AttachmentChip } from '../attachments/attachment-chip.tsx';
 import { useAttachmentDrop } from '../attachments/use-attachment-drop.ts';
@@ -49,7 +51,8 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   const translation = useDraftTranslation(conversation, preference && answerLanguage(preference.language));
   const { isTranslating, isChoiceOpen, sendLanguage } = translation;
   const isUsable = providerEnabled && account.status === 'connected';
-  const isFree = isUsable && !isTranslating && !isChoiceOpen;
+  const lock = newChatLock(account, conversation);
+  const isFree = isUsable && !lock && !isTranslating && !isChoiceOpen;
   const canSend = isFree && (text.trim() !== '' || attachments.length > 0);
   const { zone, isDragging, handlers } = useAttachmentDrop<HTMLFormElement>({
     enabled: !isSendingFiles,
@@ -99,6 +102,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
           松开即可添加
         </p>
       )}
+      {lock && <StatusLine>{lockNote(lock)}</StatusLine>}
       {error && (
         <div className="spread">
           <AlertLine>

@@ -3,6 +3,7 @@ import { Check, CheckCheck } from 'lucide-react';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { RetainedSend } from '../../../shared/sending/send-queue-status.ts';
 import type { Message, MessageStatus } from '../../../shared/types.ts';
+import { lockEnd } from '../../accounts/new-chat-lock.ts';
 import { queries } from '../../api/query-table.ts';
 import styles from './message-row.module.css';
 
@@ -17,8 +18,13 @@ export function MessageState({ message, held }: MessageStateProps) {
   const { status } = message;
   if (held?.state === 'sent') return '已发出但未记账，正在补记';
   if (status === 'queued' && message.media) return <WaitingFile message={message} />;
+  if (status === 'failed' && held?.lockedUntil) {
+    return <span className={tones[status]}>未发出，{lockEnd(held.lockedUntil)} 后可重试</span>;
+  }
   // Once it has left the queue there is nothing to try again.
-  if (status === 'failed' && !held?.canResend) return <span className={tones[status]}>发送失败</span>;
+  if (status === 'failed') {
+    return <span className={tones[status]}>{held?.canResend ? held.reason : '发送失败'}</span>;
+  }
   if (!confirmedSend(message)) return <span className={tones[status]}>{sendStateText(status)}</span>;
   if (status !== 'read' && status !== 'delivered') return <Check role="img" aria-label="已发送" />;
   return (

@@ -3,6 +3,7 @@ import { Fragment } from 'react';
 import type { Account } from '../../../shared/types.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { showAccount } from '../../accounts/cached-accounts.ts';
+import { lockNote } from '../../accounts/new-chat-lock.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useCapabilities } from '../../api/queries.ts';
 import { failureWords } from '../../api/refusal-words.ts';
@@ -83,7 +84,11 @@ export function AccountsTable({ accounts, onManage, onStart, onSuccess, onFailur
       </thead>
       <tbody>
         {accounts.map((account) => {
-          const { id, name, phone, avatarUrl, region, leadTypes, lastError, lastEventAt } = account;
+          const { id, name, phone, avatarUrl, region, leadTypes, lastEventAt } = account;
+          const { lastError, newChatsLockedUntil } = account;
+          const problem = lastError
+            ? failureWords(lastError)
+            : newChatsLockedUntil && lockNote(newChatsLockedUntil);
           const isSelected = id === selectedAccountId;
           return (
             <Fragment key={id}>
@@ -123,10 +128,10 @@ export function AccountsTable({ accounts, onManage, onStart, onSuccess, onFailur
                   </div>
                 </td>
               </tr>
-              {lastError && (
+              {problem && (
                 <tr className={styles.problem} aria-selected={isSelected}>
                   <td />
-                  <td colSpan={5}>{failureWords(lastError)}</td>
+                  <td colSpan={5}>{problem}</td>
                 </tr>
               )}
             </Fragment>

@@ -1,23 +1,17 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
-import { useMemo, useRef, useState } from 'react';
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
 import {
   type DocumentLine,
   type DocumentPayload,
   normalizeDocument,
 } from '../../../shared/documents/document-payload.ts';
-import type { ConvertedType, DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
-import { type DocumentIssue, documentMissingInfo } from '../../../shared/documents/missing-information.ts';
+import type { DocumentType, TradeDocument } from '../../../shared/documents/document-types.ts';
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
-import type { EditConfirmation, PricingReviewSummary } from '../../../shared/documents/pricing-review.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { queryClient } from '../../api/query-client.ts';
-import { queryKeys } from '../../api/query-keys.ts';
-import { queries } from '../../api/query-table.ts';
-import { refreshDocuments } from '../../api/refresh.ts';
-import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
 import { isRefusedAs } from '../../api/request.ts';
-import { mergeChanges } from '../../editing/merge-changes.ts';
+import { refreshAfter, type SavingQuestion, useDocumentSaving } from './use-document-saving.ts';
+import { useStoredDocument } from './use-stored-document.ts';
 
 export interface DocumentEditingNeeds {
   /** Stays as it is: a save makes a new document or a new revision. */
@@ -31,105 +25,38 @@ export interface DocumentEditingNeeds {
 }
 
 /** What the user is asked before their last press goes on. */
-type Question =
-  | { step: 'missing'; edited: DocumentPayload; issues: DocumentIssue[] }
-  | { step: 'prices'; edited: DocumentPayload; review: PricingReviewSummary }
-  | { step: 'send' };
-
-interface Save {
-  edited: DocumentPayload;
-  confirmation?: EditConfirmation;
-}
+type Question = SavingQuestion | { step: 'send' };
 
 /** The working copy of a document, the stored one that it belongs to, and all that can be done with both. */
 export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const { source, type, initial, isConversion, opensHistory } = needs;
   const [payload, setPayload] = useState(initial);
   const [isDirty, setIsDirty] = useState(isConversion);
-  const [storedId, setStoredId] = useState(source.id);
   const [question, setQuestion] = useState<Question>();
   const [fault, setFault] = useState('');
-  /** How often a conversion was saved without an answer. */
-  const [unanswered, setUnanswered] = useState(0);
   const [isHistoryOpen, setIsHistoryOpen] = useState(opensHistory);
-  const [conversionRequest] = useState(() => new RepeatableRequest());
-
-  // Read again after every write, here or elsewhere: what became of a send shows by itself.
-  const {
-    data = source,
-    error,
-    errorUpdatedAt,
-  } = useQuery({
-    ...queries.document(storedId),
-    initialData: source,
-    // The list that it was chosen from may be older than what became of it.
-    refetchOnMount: 'always',
-  });
-  const isGone = isRefusedAs(error, 'DOCUMENT_DELETED');
-  const stored = useMemo(
-    () => (isGone && !data.deletedAt ? { ...data, deletedAt: new Date(errorUpdatedAt).toISOString() } : data),
-    [data, isGone, errorUpdatedAt],
-  );
+  const { stored, storedId, takeOver } = useStoredDocument(source);
   const isNew = isConversion && storedId === source.id;
 
-  function takeOver(next: TradeDocument) {
-    queryClient.setQueryData(queryKeys.document(next.id), next);
-    setStoredId(next.id);
-  }
   function takeOverWhole(next: TradeDocument) {
     takeOver(next);
     setPayload(next.payload);
     setIsDirty(false);
     setQuestion(undefined);
-    setUnanswered(0);
-  }
-  /** Without an answer the user has to see what there is before they may do it again. */
-  function refreshAfter(_: unknown, error: Error | null) {
-    const refreshed = refreshDocuments();
-    return error ? refreshed : undefined;
   }
 
-  const save = useMutation({
-    mutationFn: ({ edited, confirmation }: Save) =>
-      isNew
-        ? apiClient.convertDocument(
-            source.id,
-            type as ConvertedType,
-            edited,
-            confirmation,
-            conversionRequest.idFor([edited, confirmation]),
-          )
-        : apiClient.reviseDocument(storedId, edited, confirmation),
-    onSuccess: takeOverWhole,
-    onError(error) {
-      const isUnknown = isOutcomeUnknown(error);
-      if (isNew) setUnanswered((count) => (isUnknown ? count + 1 : 0));
-      else if (isUnknown) setIsHistoryOpen(true);
-    },
-    onSettled: refreshAfter,
+  const saving = useDocumentSaving({
+    source,
+    type,
+    initial,
+    isNew,
+    storedId,
+    ask: setQuestion,
+    onRefilled: setPayload,
+    onSaved: takeOverWhole,
+    onRevisionUnknown: () => setIsHistoryOpen(true),
   });
-  const review = useMutation({
-    mutationFn: (edited: DocumentPayload) => apiClient.documentPricingReview(storedId, edited),
-    onSuccess(found, edited) {
-      if (found.changed || found.paymentReview) setQuestion({ step: 'prices', edited, review: found });
-      else save.mutate({ edited });
-    },
-    // The document may be another by now.
-    onError: refreshDocuments,
-  });
-  /** What the user left alone is as the server fills it in now: a new document may wait for days in its window. */
-  const filledFrom = useRef(initial);
-  const refill = useMutation({
-    mutationFn: (_: { edited: DocumentPayload; next: (current: DocumentPayload) => void }) =>
-      apiClient.documentConversion(source.id, type as ConvertedType),
-    onSuccess({ payload: latest }, { edited, next }) {
-      const current = normalizeDocument(mergeChanges(edited, filledFrom.current, latest).value);
-      filledFrom.current = latest;
-      setPayload(current);
-      next(current);
-    },
-    onError: refreshDocuments,
-  });
+  const { save, review, refill, unanswered } = saving;
   const send = useMutation({
     mutationFn: () => apiClient.sendDocument(storedId),
     onSuccess: takeOver,
@@ -162,22 +89,12 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
 
   function edit(changes: Partial<DocumentPayload>) {
     setPayload((last) =>
-      withPlaces({ ...last, ...changes }, last, isNew ? filledFrom.current : stored.payload),
+      withPlaces({ ...last, ...changes }, last, isNew ? saving.filledFrom.current : stored.payload),
     );
     setIsDirty(true);
     setQuestion(undefined);
     setFault('');
     for (const action of actions) action.reset();
-  }
-
-  function upToDate(edited: DocumentPayload, next: (current: DocumentPayload) => void) {
-    if (isNew) refill.mutate({ edited, next });
-    else next(edited);
-  }
-  function check(complete: DocumentPayload) {
-    const issues = documentMissingInfo({ ...complete, type });
-    if (issues.length > 0) setQuestion({ step: 'missing', edited: complete, issues });
-    else review.mutate(complete);
   }
 
   /** With the totals that follow from the lines; nothing while a field holds what no document can say. */
@@ -223,16 +140,14 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     startSaving() {
       if (!edited) return setFault('请检查数量、金额和日期，所有数值须有效且非负。');
       setFault('');
-      upToDate(edited, check);
-    },
-    confirmPrices(checked: DocumentPayload, confirmation: EditConfirmation) {
-      upToDate(checked, (current) => save.mutate({ edited: current, confirmation }));
+      saving.start(edited);
     },
     goOnWithout(checked: DocumentPayload) {
       setQuestion(undefined);
-      upToDate(checked, review.mutate);
+      saving.goOnWithout(checked);
     },
-    retrySave: () => save.variables && save.mutate(save.variables),
+    confirmPrices: saving.confirmPrices,
+    retrySave: saving.retry,
   };
 }
 export type DocumentEditing = ReturnType<typeof useDocumentEditing>;

@@ -13,8 +13,8 @@ export function checkedDraft(input: QuotationDraftInput): QuotationDraftInput | 
 }
 
 /**
- * Tells apart what the user would call another draft. Costs come and go with the confirmed price, and what values were
- * typed for follows them: a draft that was only opened has not changed.
+ * Tells apart what the user would call another draft. Costs come and go with the confirmed price: a draft that was only
+ * opened has not changed.
  */
 export function quotationDraftFingerprint(draft: QuotationDraftInput): string {
   const { id, revision, quotationNumber, quotedRevision, createdAt, updatedAt, ...input } = plain(
@@ -26,7 +26,7 @@ export function quotationDraftFingerprint(draft: QuotationDraftInput): string {
 
 const plain = (draft: QuotationDraftInput): QuotationDraftInput => JSON.parse(JSON.stringify(draft));
 const withoutCosts = (key: string, value: unknown) =>
-  key === 'costItems' || key === 'typedFor' ? undefined : value;
+  key === 'costItems' || key === 'costCurrency' ? undefined : value;
 
 /** One draft on the server, as one window saves it. */
 export class DraftKeeper {

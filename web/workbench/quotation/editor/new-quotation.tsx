@@ -8,6 +8,7 @@ import styles from './new-quotation.module.css';
 import { withPresentChat } from './present-chat.ts';
 import { QuotationDesk, type QuotationStart } from './quotation-desk.tsx';
 import { applyRequoteEdits, type SourceEdits } from './requote-edits.ts';
+import { withTypedForEach } from './typed-for-each.ts';
 import { emptyWork, type Known, withTerms, workOf } from './working-state.ts';
 
 /** What the workbench is opened for. */
@@ -92,8 +93,8 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
   const isThere = (!draftId || draft.isFetchedAfterMount) && (!sourceId || requote.isFetchedAfterMount);
   if (!start && isRead && isThere) {
     const reopened = requote.data && applyRequoteEdits(requote.data.input, sourceEdits);
-    const stored = draft.error ? undefined : draft.data;
-    const input = stored ?? reopened?.input;
+    const stored = draft.data && !draft.error ? withTypedForEach(draft.data) : undefined;
+    const input = stored ?? (reopened && withTypedForEach(reopened.input));
     const work = input
       ? withPresentChat(workOf(input, conversationId), chats.data ?? [])
       : emptyWork(conversationId, isFirst && !sourceId ? preselectedProductIds : []);

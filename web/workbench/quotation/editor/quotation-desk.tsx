@@ -184,7 +184,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
                   pricing={pricing}
                   currency={deal.currency}
                   shipmentQty={deal.shipmentQty}
-                  otherGoods={goodsBeside(work, productId)}
+                  otherGoods={goodsBeside(work.lines, productId)}
                   freightTotals={freightTotals}
                   deliveryPlace={work.deliveryPlace}
                   deliveryAddress={deal.destination}

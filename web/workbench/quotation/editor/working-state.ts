@@ -120,7 +120,7 @@ export function distinct(texts: readonly (string | undefined)[]): string[] {
 }
 
 /** What travels with a line: volume and weight of a shipment are typed for all of it. */
-export function goodsBeside({ lines }: Work, productId: string): string {
+export function goodsBeside(lines: Work['lines'], productId: string): string {
   const others = lines.filter((line) => line.productId !== productId);
   return others.map((line) => `${line.productId} ${line.qty}`).join();
 }

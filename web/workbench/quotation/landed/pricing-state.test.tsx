@@ -48,7 +48,8 @@ test('a request leaves out what nobody filled in, keeps a 0, and names the field
 
 test('a draft can keep what is only half typed', () => {
   const typed = { ...state, capitalDays: null, concession: undefined, priceLevel: undefined };
-  const kept = reportedState(typed, 'CIF', undefined, { qty: 100, shipmentQty: 100, costCurrency: 'CNY' });
+  const typedFor = { inlandPerOrder: { qty: '100', costs: 'CNY' } };
+  const kept = reportedState(typed, 'CIF', undefined, { typedFor, costCurrency: 'CNY' });
   expect(pricingWorkbenchStateSchema.parse(kept)).toEqual(kept);
 });
 

@@ -14,10 +14,11 @@ import {
 import {
   emptyOcean,
   hasTypedCosts,
-  hasTypedValues,
   isSeaLeg,
+  keptTypedFor,
 } from '../../../../shared/quotation/typed-values.ts';
 import { fieldWords, type TypedFor } from '../../../format/field-words.ts';
+import type { TypedLine } from './typed-line.ts';
 
 /** While it is typed. */
 export interface TypedPricing
@@ -137,12 +138,15 @@ export const typedAmount = (text: string | undefined) => (text?.trim() ? Number(
 export const amountText = (amount: number | null) => (amount === null ? '' : String(amount));
 const amountOf = (text: string | undefined) => typedAmount(text) ?? undefined;
 
-/** As drafts keep it. Once the price is confirmed it is the user's own, and the costs come with it. */
+/**
+ * As drafts keep it, also what was typed for something else. Once the price is confirmed it is the user's own, and the costs
+ * come with it.
+ */
 export function reportedState(
   state: TypedPricing,
   incoterm: Incoterm,
   costItems: CostItem[] | undefined,
-  typedFor?: PricingWorkbenchState['typedFor'],
+  { typedFor, costCurrency }: Pick<TypedLine, 'typedFor' | 'costCurrency'>,
 ): PricingWorkbenchState {
   const { capitalDays, capitalRatePercent, freightTotalsMode = 'automatic' } = state;
   const { capitalDays: noDays, capitalRatePercent: usualRate } = emptyPricingWorkbenchState();
@@ -154,6 +158,6 @@ export function reportedState(
     capitalRatePercent: capitalRatePercent ?? usualRate,
     priceLevel: costItems ? undefined : state.priceLevel,
     costItems,
-    typedFor: typedFor && hasTypedValues(state) ? known(typedFor) : undefined,
+    typedFor: keptTypedFor(state, typedFor, costCurrency),
   }) as PricingWorkbenchState;
 }

@@ -1,34 +1,36 @@
 import { useQuery } from '@tanstack/react-query';
 import { useLayoutEffect, useState } from 'react';
-import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
 import { missingCostsOf } from '../../../../shared/pricing/missing-costs.ts';
+import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
 import { packingForQuantity } from '../../../../shared/pricing/packing.ts';
-import { type PriceBlocker, priceBlockers } from '../../../../shared/pricing/price-blockers.ts';
 import type { PriceConfirmation } from '../../../../shared/pricing/price-decision.ts';
 import type { LandedQuoteRequest } from '../../../../shared/pricing/quote-request.ts';
 import { quoteRouteIssue } from '../../../../shared/pricing/quote-route.ts';
 import type { ProductInput } from '../../../../shared/products/product.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
-import {
-  typedForAgreed,
-  typedForThisToo,
-  valuesFor,
-  withTyped,
-} from '../../../../shared/quotation/typed-values.ts';
 import { queries } from '../../../api/query-table.ts';
 import { ApiError } from '../../../api/request.ts';
+import { lineBlockers } from './line-blockers.ts';
 import {
   type FreightTotals,
   type PricedLine,
   reportedState,
-  requestOf,
-  routeField,
   type TypedPricing,
   typedAmount,
 } from './pricing-state.ts';
-import { costsOf, type Priced, priceSubject, priceText } from './quoted-price.ts';
-import { answeredLine, openedLine, type TypedLine } from './typed-line.ts';
+import { costsOf, priceSubject, priceText } from './quoted-price.ts';
+import {
+  agreedLine,
+  answeredLine,
+  askedWith,
+  editedLine,
+  type LineTerms,
+  lineCounting,
+  lineTaking,
+  openedLine,
+  type Scenario,
+} from './typed-line.ts';
 import { useAgreedPrice } from './use-agreed-price.ts';
 import { useLandedQuote } from './use-landed-quote.ts';
 
@@ -60,59 +62,23 @@ export interface LinePricingNeeds extends PricedLine {
   onQtyChange?: ((qty: number) => void) | undefined;
 }
 
-/** A way to a price that was worked out elsewhere: a quantity tier, or a plan for a negotiation. */
-export interface Scenario {
-  qty: number;
-  unitPrice: number;
-  calculation?: LandedQuoteRequest;
-}
-
 /**
  * One line of a quotation while its price is found. Kept are what the user typed (typed-line.ts) and what they agreed to;
  * request, price and all that is missing follow from that, from the quotation around it and from the last answer.
  */
 export function useLinePricing(needs: LinePricingNeeds) {
-  const { productId, product, qty, currency, deliveryPlace, deliveryAddress, incoterm = 'FOB' } = needs;
-  const { shipmentQty = qty, otherGoods = '' } = needs;
+  const { productId, product, qty, currency, deliveryAddress } = needs;
   const { data: settings, isError } = useQuery(queries.workbenchSettings);
-  const allowsCustomMargin = settings?.business.marginTiers.allowCustom ?? false;
-  const totals = needs.freightTotals ?? packingForQuantity(product, qty);
+  const terms: LineTerms = {
+    ...needs,
+    incoterm: needs.incoterm ?? 'FOB',
+    totals: needs.freightTotals ?? packingForQuantity(product, qty),
+    allowsCustomMargin: settings?.business.marginTiers.allowCustom ?? false,
+  };
 
-  const goodsAt = (quantity: number) => ({ qty: quantity, goods: `${quantity} ${otherGoods}` });
-  const occasionOf = ({ costCurrency }: Pick<TypedLine, 'costCurrency'>, quantity = qty) => ({
-    ...goodsAt(quantity),
-    deliveryPlace,
-    deliveryAddress,
-    costCurrency,
-  });
-  const askedWith = (values: TypedPricing, { costCurrency }: TypedLine, quantity = qty) =>
-    requestOf(values, {
-      ...needs,
-      qty: quantity,
-      incoterm: termForDelivery(deliveryPlace, values.incoterm ?? incoterm),
-      totals,
-      allowsCustomMargin,
-      costCurrency,
-    });
-  const askedAt = (next: TypedLine, quantity = qty) =>
-    askedWith(valuesFor(next.values, next.typedFor, occasionOf(next, quantity)).values, next, quantity)
-      .request;
-  /** The user has this price in mind for what is asked with it. */
-  const pricedFor = (request: LandedQuoteRequest | undefined, last?: Priced) =>
-    request ? { ...last, subject: priceSubject(request, product) } : last;
-
-  const [line, setLine] = useState((): TypedLine => {
-    const now = { ...goodsAt(qty), shipmentQty, currency, deliveryPlace, deliveryAddress };
-    const opened = openedLine(needs.initialState, now);
-    return { ...opened, priced: pricedFor(askedAt(opened)) };
-  });
-  const [opened] = useState(line.values);
+  const [line, setLine] = useState(() => openedLine(needs.initialState, terms));
   const [exchangePending, setExchangePending] = useState(false);
-
-  const occasion = occasionOf(line);
-  const { values, leftOut } = valuesFor(line.values, line.typedFor, occasion);
-  const term = termForDelivery(deliveryPlace, values.incoterm ?? incoterm);
-  const { request, fault } = askedWith(values, line);
+  const { values, leftOut, incoterm: term, request, fault } = askedWith(line, terms);
   const calculation = useLandedQuote({
     productId,
     product,
@@ -123,6 +89,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
   // What the server said last stays until it has answered again.
   const quote = calculation.quote ?? line.priced?.quote;
   const state = { ...values, quotedPrice: priceText({ ...line, ...values }, quote, currency) };
+  const quotedPrice = typedAmount(state.quotedPrice);
 
   const otherCurrency = error instanceof ApiError ? error.costCurrency : undefined;
   useLayoutEffect(() => {
@@ -134,99 +101,50 @@ export function useLinePricing(needs: LinePricingNeeds) {
     setLine((last) => answeredLine(last, answer, exchangePending));
   }, [isCurrent, quote]);
 
-  const missingCosts = quote ? missingCostsOf(quote) : [];
   const routeIssue = request && quoteRouteIssue(request, deliveryAddress);
-  const blockers = [
-    ...priceBlockers({
-      loading: isWaiting,
-      error: fault ?? error?.message,
-      hasQuote: quote !== undefined,
-      routeIssue,
-      // After a failure the quote is the last one: what it lacked may be filled in by now.
-      missingCosts: fault || error ? [] : missingCosts,
-      exchangePending,
-      price: state.quotedPrice,
-    }).map((blocker) =>
-      blocker.key === 'route' ? { ...blocker, field: routeField(state, deliveryPlace) } : blocker,
-    ),
-    // Nobody can pack a quantity that is still to be typed.
-    ...(deliveryPlace === 'factory' || qty === 0 ? [] : packingBlockers(state, totals)),
-  ];
-
+  const failure = fault ?? error?.message;
+  const check = { state, quote, isWaiting, fault: failure, routeIssue, exchangePending };
+  const blockers = lineBlockers(check, terms);
   const { isConfirmed, wasConfirmed, agree } = useAgreedPrice({
     offer: quote && JSON.stringify([asked, costsOf(quote), state.quotedPrice, needs.customerId]),
     // While the same is asked once more, it holds until the answer says otherwise.
     isWhole: blockers.every(({ key }) => key === 'loading'),
   });
-  const quotedPrice = typedAmount(state.quotedPrice);
   useLayoutEffect(() => {
-    if (!isConfirmed || !quote || !request || quotedPrice === null) {
-      needs.onConfirm?.(null);
-      return;
-    }
-    const { target, floor } = quote.tiers;
-    needs.onConfirm?.({
-      calculation: request,
-      confirmation: {
-        priceConfirmed: true,
-        suggestedPrice: target.unitPrice,
-        quotedPrice,
-        belowFloorConfirmed: false,
-        ...(quote.exchangeToken && { exchangeToken: quote.exchangeToken }),
-      },
-      belowFloor: quotedPrice < floor.unitPrice,
-    });
+    const isAnswered = isConfirmed && quote && request && quotedPrice !== null;
+    needs.onConfirm?.(isAnswered ? confirmedPrice(request, quote, quotedPrice) : null);
   }, [isConfirmed, quote?.exchangeToken]);
 
-  const { costCurrency } = line;
-  // To look at a draft takes nothing out of it: what doesn't count today is told again when it is opened next.
-  const isOnlySeen = line.values === opened && line.currency === currency && !isConfirmed;
-  const kept = isOnlySeen && Object.keys(leftOut).length > 0 ? needs.initialState : undefined;
-  const reported =
-    kept ??
-    reportedState(state, term, isConfirmed ? quote?.costItems : undefined, {
-      qty,
-      shipmentQty,
-      ...(costCurrency !== undefined && { costCurrency }),
-    });
+  const typed = {
+    ...line.values,
+    freight: { ...line.values.freight, destination: deliveryAddress },
+    quotedPrice: state.quotedPrice,
+  };
+  const reported = reportedState(typed, term, isConfirmed ? quote?.costItems : undefined, line);
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
-
-  function edit(changes: Partial<TypedPricing>) {
-    const ownPrice = changes.quotedPrice !== undefined && { priceLevel: undefined };
-    setLine((last) => ({
-      ...last,
-      ...withTyped(last.values, last.typedFor, { ...ownPrice, ...changes }, occasion),
-      ...(ownPrice && { currency, costThen: undefined, priced: pricedFor(request, last.priced) }),
-    }));
-  }
 
   return {
     ...calculation,
     quote,
     state,
-    edit,
+    edit: (changes: Partial<TypedPricing>) => setLine((last) => editedLine(last, changes, terms)),
     /** That typed costs are in, as far as anybody has said. */
-    costCurrency,
+    costCurrency: line.costCurrency,
     /** What a unit cost when the price was confirmed, if that is another cost by now. */
     formerCost: quote && isOtherCost(line.costThen, quote.costPerUnit) ? line.costThen : undefined,
     /** What was typed for something else, by what that was. */
     leftOut,
-    /** Takes it for this occasion too. A price that was agreed on for this quantity stays. */
-    keep(reason: 'quantity' | 'unsure') {
-      setLine((last) => {
-        const next = { ...last, typedFor: typedForThisToo(values, last.typedFor, occasion, reason) };
-        return { ...next, priced: pricedFor(askedAt(next), last.priced) };
-      });
-    },
+    /** Takes it for this occasion too. */
+    keep: (reason: 'quantity' | 'unsure') => setLine((last) => lineCounting(last, reason, terms)),
     settings,
     term,
-    totals,
+    totals: terms.totals,
     request,
     fault,
     routeIssue,
     /** Whether the price lacks something that has to be paid. */
-    isIncomplete: missingCosts.length > 0,
-    allowsCustomMargin,
+    isIncomplete: quote !== undefined && missingCostsOf(quote).length > 0,
+    allowsCustomMargin: terms.allowsCustomMargin,
     quotedPrice,
     blockers,
     setExchangePending,
@@ -235,43 +153,35 @@ export function useLinePricing(needs: LinePricingNeeds) {
     confirm() {
       if (!isCurrent || blockers.length > 0) return;
       agree();
-      setLine((last) => ({ ...last, typedFor: typedForAgreed(values, last.typedFor, occasion) }));
+      setLine((last) => agreedLine(last, terms));
     },
-    apply({ qty: quantity, unitPrice, calculation: taken }: Scenario) {
-      const changes: Partial<TypedPricing> = {
-        quotedPrice: String(unitPrice),
-        priceLevel: undefined,
-        discountPercent: '',
-        // What is given way in belongs to the quantity that it was offered for.
-        ...(taken && quantity === qty && { concession: taken.concession }),
-        ...(state.freightTotalsMode === 'manual' && taken?.freight && { freight: taken.freight }),
-      };
-      setLine((last) => {
-        const typed = withTyped(last.values, last.typedFor, changes, occasionOf(last, quantity));
-        const next = { ...last, ...typed, currency, costThen: undefined };
-        return { ...next, priced: pricedFor(askedAt(next, quantity), last.priced) };
-      });
-      if (quantity !== qty) needs.onQtyChange?.(quantity);
+    apply(scenario: Scenario) {
+      setLine((last) => lineTaking(last, scenario, terms));
+      if (scenario.qty !== qty) needs.onQtyChange?.(scenario.qty);
     },
   };
 }
 
 export type LinePricing = ReturnType<typeof useLinePricing>;
 
+function confirmedPrice(
+  calculation: LandedQuoteRequest,
+  { tiers: { target, floor }, exchangeToken }: ReceiptedQuote,
+  quotedPrice: number,
+): ConfirmedPrice {
+  return {
+    calculation,
+    confirmation: {
+      priceConfirmed: true,
+      suggestedPrice: target.unitPrice,
+      quotedPrice,
+      belowFloorConfirmed: false,
+      ...(exchangeToken && { exchangeToken }),
+    },
+    belowFloor: quotedPrice < floor.unitPrice,
+  };
+}
+
 /** Costs were kept item by item, each rounded. */
 const isOtherCost = (then: number | undefined, now: number) =>
   then !== undefined && Math.abs(then - now) > 0.001;
-
-function packingBlockers(
-  { freightTotalsMode, freight }: TypedPricing,
-  totals: FreightTotals,
-): PriceBlocker[] {
-  const blocker = { key: 'packing', field: '手动修正本票运量' };
-  if (freightTotalsMode === 'manual') {
-    const isFilled = Boolean(freight.totalCbm) || Boolean(freight.totalKg);
-    return isFilled ? [] : [{ ...blocker, message: '请填写有效的本票体积或毛重' }];
-  }
-  if (totals.totalCbm && totals.totalKg) return [];
-  const message = '本票箱规不完整，请补齐每箱体积与毛重，或启用手动修正填写本票实测运量';
-  return [{ ...blocker, message }];
-}

@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto';
+import { proto } from 'baileys';
+import { describe, expect, test, vi } from 'vitest';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { startSendQueue } from '../../../test/builders/send-queue.ts';
+import { storedChats } from '../../../test/builders/stored-chats.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { patience } from '../../../test/patience.ts';
+import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
+
+const ANA = { number: '5511987654321@s.whatsapp.net', hidden: '111222333444@lid' };
+const DAY_MS = 86_400_000;
+
+describe('what leaves by a linked phone', async () => {
+  const database = await testDatabase();
+  const whatsApp = await startWhatsApp(database);
+  const { server, repository } = whatsApp;
+  server.addPhone('5511987654321', '111222333444');
+  const clock = new ManualClock();
+  let channel = whatsApp.start();
+  const { id: accountId } = await whatsApp.link(channel);
+  await restart();
+  const { id: conversationId } = await buildConversation(
+    database,
+    await buildContact(database, { accountId, phone: '+5511987654321' }),
+  );
+  const target = () => ({ accountId, conversationId, clientMessageId: randomUUID() as string });
+  const send = (body: string) => channel.whatsAppWeb.sendMessage({ ...target(), body });
+  const sendOffer = () =>
+    channel.whatsAppWeb.sendMedia({
+      ...target(),
+      kind: 'file',
+      fileName: 'offer.pdf',
+      mimeType: 'application/pdf',
+      buffer: Buffer.from('the offer'),
+      caption: '',
+    });
+  /** Where the messages went that this work sent. */
+  async function triedDuring(work: () => Promise<unknown>): Promise<string[]> {
+    const { length } = server.tried;
+    await work();
+    return server.tried.slice(length);
+  }
+  async function restart(): Promise<void> {
+    await channel.whatsAppWeb.shutdown();
+    channel = whatsApp.start(clock);
+    await channel.whatsAppWeb.connect(accountId);
+    await vi.waitUntil(() => channel.whatsAppWeb.activeConnectionCount() === 1, patience);
+  }
+
+  test('goes to the address that WhatsApp knows a customer by, and the chat stays one', async () => {
+    const { id, providerMessageId } = await send('USD 12');
+    expect(server.tried).toEqual([ANA.hidden]);
+    server.device.receipt(providerMessageId ?? '', ANA.hidden, 'read');
+    await soon(async () => (await repository.messageOfAnyOwner(id))?.status).toBe('read');
+    server.message(ANA.hidden, 'REPLY', { conversation: 'OK' }, { sender_pn: ANA.number });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'REPLY')).toMatchObject({
+      conversationId,
+    });
+    await channel.whatsAppWeb.revokeMessage(accountId, id);
+    await soon(() => server.received.at(-1)).toMatchObject({
+      to: ANA.hidden,
+      message: { protocolMessage: { key: { id: providerMessageId } } },
+    });
+    expect(await storedChats(repository, accountId)).toHaveLength(1);
+  });
+
+  test('goes to the number for an account that still writes there, which is remembered for a day', async () => {
+    server.isMoved = false;
+    const sent: string[] = [];
+    const first = await triedDuring(async () => sent.push((await send('one')).id, (await sendOffer()).id));
+    expect(first).toEqual([ANA.hidden, ANA.number, ANA.number]);
+    await restart();
+    expect(await triedDuring(async () => sent.push((await send('two')).id))).toEqual([ANA.number]);
+    await clock.pass(DAY_MS);
+    const next = await triedDuring(() => channel.whatsAppWeb.revokeMessage(accountId, sent[0] ?? ''));
+    expect(next).toEqual([ANA.hidden, ANA.number]);
+    const withdrawal = server.received.at(-1)?.message.protocolMessage;
+    expect(withdrawal?.key?.remoteJid).toBe(ANA.number);
+    // The refusals at the other address have been heard of by now.
+    const messages = await Promise.all(sent.map((id) => repository.messageOfAnyOwner(id)));
+    expect(messages.map((message) => message?.status)).toEqual(sent.map(() => 'accepted'));
+  });
+
+  test('is never tried a second time when it was taken for a first message to a stranger', async () => {
+    server.isMoved = true;
+    const refusal = { code: 'STRANGER_REFUSED' };
+    expect(await triedDuring(() => expect(send('four')).rejects.toMatchObject(refusal))).toEqual([
+      ANA.number,
+    ]);
+    expect(await triedDuring(() => send('five'))).toEqual([ANA.hidden]);
+    server.refuseWith = '463';
+    expect(await triedDuring(() => expect(send('six')).rejects.toMatchObject(refusal))).toEqual([ANA.hidden]);
+    server.refuseWith = undefined;
+  });
+
+  test('goes to no stranger while WhatsApp forbids it, and to those who have written as ever', async () => {
+    server.addPhone('5511900000002', '555666777888');
+    const stranger = await buildConversation(
+      database,
+      await buildContact(database, { accountId, phone: '+5511900000002' }),
+    );
+    const { queue, channels } = await startSendQueue(database, { provider: channel.whatsAppWeb });
+    const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
+    const writeTo = (id: string) => channels.sendMessage({ ...target(), conversationId: id, body: 'Hello' });
+    const lockedUntil = async () => (await repository.accountOfAnyOwner(accountId))?.newChatsLockedUntil;
+    const held = async () =>
+      (await queue.status(owner)).failed.filter((send) => send.conversationId === stranger.id);
+    const refusal = { code: 'NEW_CHATS_LOCKED' };
+
+    server.lockedUntil = new Date(Math.ceil(Date.now() / 1000) * 1000 + DAY_MS);
+    const end = server.lockedUntil.toISOString();
+    const tried = await triedDuring(async () => {
+      await expect(writeTo(stranger.id)).rejects.toMatchObject(refusal);
+      await expect(writeTo(stranger.id)).rejects.toMatchObject(refusal);
+      await expect(channels.requireFreeWords(accountId, stranger.id)).rejects.toMatchObject(refusal);
+      const failed = await held();
+      expect(failed).toMatchObject(Array(2).fill({ state: 'failed', canResend: false, lockedUntil: end }));
+      await expect(queue.retry(owner, failed[0]?.id ?? '')).rejects.toMatchObject(refusal);
+      await writeTo(conversationId);
+    });
+    expect(tried).toEqual(['555666777888@lid', ANA.hidden]);
+    await restart();
+    expect(await lockedUntil()).toBe(end);
+
+    server.lockedUntil = undefined;
+    server.device.tellLock();
+    await soon(lockedUntil).toBeNull();
+    const again = { canResend: true, lockedUntil: null, reason: '发送失败，可重试' };
+    expect(await held()).toMatchObject([again, again]);
+    await queue.close();
+  });
+
+  test('comes again for a phone that could not read it, until it is withdrawn', async () => {
+    const copiesOf = (id: string | null) =>
+      server.received.filter((copy) => copy.id === id).map(({ message }) => message);
+    const ask = (id: string | null) => server.device.askAgain(id ?? '', ANA.hidden);
+    const offer = await sendOffer();
+    const { providerMessageId: text } = await send('USD 11');
+    await restart();
+    ask(offer.providerMessageId);
+    await soon(() => copiesOf(offer.providerMessageId)).toHaveLength(2);
+    const [first, second] = copiesOf(offer.providerMessageId);
+    expect(second?.documentMessage).toEqual(first?.documentMessage);
+
+    // The library has just sent it, and would do so again.
+    await channel.whatsAppWeb.revokeMessage(accountId, offer.id);
+    const withdrawal = server.received.at(-1)?.id ?? '';
+    for (const id of [offer.providerMessageId, text, withdrawal]) ask(id);
+    await soon(() => copiesOf(withdrawal)).toHaveLength(2);
+    expect(copiesOf(text)[1]?.extendedTextMessage?.text).toBe('USD 11');
+    expect(copiesOf(offer.providerMessageId)).toHaveLength(2);
+  });
+
+  test('asks for earlier messages in other words when the phone says nothing', async () => {
+    const asked = () =>
+      server.phoneRequests.flatMap(({ request: { historySyncOnDemandRequest: request } }) =>
+        request ? [[request.chatJid, Number(request.oldestMsgTimestampMs)]] : [],
+      );
+    const ms = (await repository.oldestWhatsAppMessage(conversationId))?.timestamp ?? 0;
+    const seconds = Math.floor(ms / 1000);
+    await channel.whatsAppWeb.requestEarlierHistory(accountId, conversationId);
+    await soon(asked).toEqual([[ANA.hidden, seconds]]);
+    await clock.pass(30_000);
+    await soon(asked).toHaveLength(2);
+    const transportId = server.phoneRequests.at(-1)?.id;
+    await clock.pass(30_000);
+    await soon(asked).toHaveLength(3);
+    expect(asked().slice(1)).toEqual([
+      [ANA.number, seconds],
+      [ANA.number, ms],
+    ]);
+    const messages = [
+      { message: { key: { id: 'OLDEST', remoteJid: ANA.hidden }, message: { conversation: 'Hi' } } },
+    ];
+    const set = {
+      syncType: proto.HistorySync.HistorySyncType.ON_DEMAND,
+      conversations: [{ id: ANA.hidden, messages }],
+    };
+    server.device.history(set, { peerDataRequestSessionId: transportId ?? null });
+    const request = async () => (await channel.history.status(accountId))?.phoneRequest?.status;
+    await soon(request).toBe('received');
+  });
+
+  test('holds up nothing when the answer to an upload breaks off', async () => {
+    server.breaksUploads = true;
+    await expect(clock.during(sendOffer())).rejects.toMatchObject({ code: 'SEND_FAILED' });
+    server.breaksUploads = false;
+    expect(await sendOffer()).toMatchObject({ status: 'accepted' });
+  });
+});
