@@ -86,7 +86,7 @@ export function NewDocument({ conversationId, initialDraftId, onClose }: NewDocu
           type={type}
           conversationId={conversationId}
           onChoose={setSource}
-          onRenew={(expired) => setQuotation({ sourceDocumentId: expired.id })}
+          onRenew={(expired) => setQuotation({ sourceDocumentId: expired.id, isRenewal: true })}
           actions={
             type === 'CONTRACT' ? (
               <Button onClick={() => setType('PI')}>先由报价生成 PI</Button>
