@@ -68,8 +68,26 @@ async function noteNumberBehind(
     if (!(await lockShared(transaction, 'channel_accounts', accountId))) return false;
     const row = { account_id: accountId, address: hidden, phone };
     await upsert(transaction, 'hidden_addresses', row, ['account_id', 'address'], ['phone']);
+    await forgetFormerOwners(transaction, row);
     return revealNumber(transaction, accountId, hidden, phone);
   });
+}
+
+/** Whoever had the number before is another person, and mustn't be taken for its present owner when they hide their new one. */
+async function forgetFormerOwners(
+  transaction: DatabaseTransaction,
+  { account_id, address, phone }: { account_id: string; address: string; phone: string },
+): Promise<void> {
+  const { rows } = await transaction.query<{ address: string }>(
+    'SELECT address FROM hidden_addresses WHERE account_id = $1 AND phone = $2 AND address <> $3',
+    [account_id, phone, address],
+  );
+  for (const former of rows) {
+    await transaction.query('DELETE FROM hidden_addresses WHERE account_id = $1 AND address = $2', [
+      account_id,
+      former.address,
+    ]);
+  }
 }
 
 /**

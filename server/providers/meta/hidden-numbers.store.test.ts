@@ -139,12 +139,43 @@ test('who was only written to by number is known when they answer without it', a
   expect(await chat()).toMatchObject({ id, unreadCount: 1 });
 });
 
-test('who gets another id stays who they are', async () => {
-  const { deliver, userId, write, chat } = await start();
+test.each(['hidden', 'known'])(
+  'who changes a number that is %s gets another id, and stays who they are',
+  async (number) => {
+    const { graph, meta, deliver, userId, write, chat } = await start();
+    await write(number === 'known' ? randomPhone() : undefined);
+    const { id } = await chat();
+    const system = { type: 'user_changed_user_id', previous_user_id: userId, user_id: 'ES.2' };
+    await deliver({ messages: [{ id: 'changed', type: 'system', system }] });
+    await write(undefined, { userId: 'ES.2', name: 'María' });
+    expect(await chat()).toMatchObject({ id, unreadCount: 2 });
+    await meta.sendMessage(textFor(await chat()));
+    expect(graph.delivered).toMatchObject([{ recipient: 'ES.2' }]);
+  },
+);
+
+test('who hides a number and tells the next one is still one person', async () => {
+  const { deliver, userId, write, chat, contacts } = await start();
   await write();
-  const { id } = await chat();
-  const system = { type: 'user_changed_user_id', previous_user_id: userId, user_id: 'ES.2' };
-  await deliver({ messages: [{ id: 'changed', type: 'system', system }] });
-  await write(undefined, { userId: 'ES.2', name: 'María' });
-  expect(await chat()).toMatchObject({ id, unreadCount: 2 });
+  const phone = randomPhone();
+  const system = {
+    type: 'user_changed_number',
+    wa_id: phone.slice(1),
+    previous_user_id: userId,
+    user_id: 'ES.3',
+  };
+  await deliver({ messages: [{ id: 'changed', from_user_id: userId, type: 'system', system }] });
+  await write(phone, { userId: 'ES.3', name: 'María' });
+  expect(await chat()).toMatchObject({ contactPhone: phone, unreadCount: 3 });
+  expect(await contacts()).toHaveLength(1);
+});
+
+test('who hides a new number is not taken for the next owner of the old one', async () => {
+  const { write, chats, contacts } = await start();
+  const phone = randomPhone();
+  await write(phone);
+  await write(phone, { userId: 'PT.1', name: 'João' });
+  await write();
+  expect((await chats()).map(({ unreadCount }) => unreadCount).sort()).toEqual([1, 2]);
+  expect((await contacts()).map((contact) => contact.phone).sort()).toEqual(['', phone]);
 });

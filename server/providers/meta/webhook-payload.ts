@@ -126,12 +126,12 @@ async function storeMessage(
   const { id, timestamp, system } = message;
   const { repository } = needs;
   if (!id) return;
-  if (system?.type === 'user_changed_user_id') {
-    const { previous_user_id: earlier, user_id: present } = system;
-    if (earlier && present) await repository.replaceHiddenAddress(account.id, earlier, present);
-    return;
-  }
-  const address = await addressOf(needs, account.id, message.from, message.from_user_id);
+  if (system) await followNewId(needs, account.id, system);
+  if (system?.type === 'user_changed_user_id') return;
+  // What the system tells names the old number beside the new id.
+  const address = system?.user_id
+    ? message.from || system.user_id
+    : await addressOf(needs, account.id, message.from, message.from_user_id);
   if (!address || (await repository.findMessageByIdempotency(account.id, id))) return;
   const content = inboundMessageContent(message);
   await receiveMessage(
@@ -145,6 +145,18 @@ async function storeMessage(
       occurredAt: noteWrittenAt(instantOf(timestamp)),
     },
   );
+}
+
+/** Who changes their number gets another id with it. Without the new number they can be written to by that id alone. */
+async function followNewId(
+  { repository }: MetaChannel['needs'],
+  accountId: string,
+  { type, previous_user_id: earlier, user_id: present }: NonNullable<MetaMessage['system']>,
+): Promise<void> {
+  if (!earlier || !present) return;
+  const isUntold = type === 'user_changed_user_id';
+  const address = isUntold ? await repository.findOpenAddress(accountId, earlier) : earlier;
+  await repository.replaceHiddenAddress(accountId, address, present);
 }
 
 /** Where somebody is found and answered: by number, unless Meta has never told it. */
