@@ -29,8 +29,13 @@ async function readNumbers(handle: Database | DatabaseTransaction): Promise<Hidd
   return rows;
 }
 
+const keyOf = ({ account_id, phone }: HiddenAddress) => `${account_id} ${phone}`;
+
 async function learnNumbers(transaction: DatabaseTransaction, told: readonly HiddenAddress[]): Promise<void> {
-  await insertNewRows(transaction, 'hidden_addresses', told);
+  // What is known here of a number's owner counts: two who had it one after the other are no one person.
+  const ownerOf = new Map((await readNumbers(transaction)).map((row) => [keyOf(row), row.address]));
+  const fitting = told.filter((row) => (ownerOf.get(keyOf(row)) ?? row.address) === row.address);
+  await insertNewRows(transaction, 'hidden_addresses', fitting);
   const { rows } = await transaction.query<HiddenAddress>(
     `SELECT * FROM hidden_addresses h
      WHERE EXISTS (SELECT 1 FROM contacts c WHERE c.account_id = h.account_id AND c.provider_contact_id = h.address)

@@ -16,6 +16,7 @@ import { addressed, findAddressHolder, findNumberHolder } from './number-holder.
  */
 export const hiddenAddresses = {
   findOpenAddress,
+  findHiddenAddress,
   noteNumberBehind,
   replaceHiddenAddress,
   listHiddenPeople,
@@ -43,6 +44,19 @@ async function findNumberBehind(
   return rows[0]?.phone;
 }
 
+/** Of whoever has the number now, if the channel has told both. */
+async function findHiddenAddress(
+  handle: DatabaseTransaction,
+  accountId: string,
+  phone: string,
+): Promise<string | undefined> {
+  const { rows } = await handle.query<{ address: string }>(
+    'SELECT address FROM hidden_addresses WHERE account_id = $1 AND phone = $2',
+    [accountId, phone],
+  );
+  return rows[0]?.address;
+}
+
 /** The hidden addresses of a linked phone's customers whose number nobody has told. */
 async function listHiddenPeople(handle: DatabaseTransaction, accountId: string): Promise<string[]> {
   const { rows } = await handle.query<{ address: string }>(
@@ -67,27 +81,15 @@ async function noteNumberBehind(
   return retryTransaction(database, async (transaction) => {
     if (!(await lockShared(transaction, 'channel_accounts', accountId))) return false;
     const row = { account_id: accountId, address: hidden, phone };
+    // Whoever had the number before is another person, and not to be taken for this one when they hide their new number.
+    const former = await findHiddenAddress(transaction, accountId, phone);
+    if (former && former !== hidden) {
+      const isFormer = 'account_id = $1 AND address = $2';
+      await transaction.query(`DELETE FROM hidden_addresses WHERE ${isFormer}`, [accountId, former]);
+    }
     await upsert(transaction, 'hidden_addresses', row, ['account_id', 'address'], ['phone']);
-    await forgetFormerOwners(transaction, row);
     return revealNumber(transaction, accountId, hidden, phone);
   });
-}
-
-/** Whoever had the number before is another person, and mustn't be taken for its present owner when they hide their new one. */
-async function forgetFormerOwners(
-  transaction: DatabaseTransaction,
-  { account_id, address, phone }: { account_id: string; address: string; phone: string },
-): Promise<void> {
-  const { rows } = await transaction.query<{ address: string }>(
-    'SELECT address FROM hidden_addresses WHERE account_id = $1 AND phone = $2 AND address <> $3',
-    [account_id, phone, address],
-  );
-  for (const former of rows) {
-    await transaction.query('DELETE FROM hidden_addresses WHERE account_id = $1 AND address = $2', [
-      account_id,
-      former.address,
-    ]);
-  }
 }
 
 /**

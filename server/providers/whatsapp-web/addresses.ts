@@ -40,13 +40,16 @@ export function rememberPhoneMapping(session: Session, lid: Address, pn: Address
 
 /** To be called before anything is stored under a number that came with a hidden address. */
 export async function noteNumber(
-  { id, needs, hiddenPeople }: Session,
+  { id, needs, hiddenPeople, phones }: Session,
   lid: Address,
   pn: Address,
 ): Promise<void> {
-  const phone = phoneFromJid(phoneJidFromCandidates(pn));
+  const phoneJid = phoneJidFromCandidates(pn);
+  const phone = phoneFromJid(phoneJid);
   if (!lid || !isLidUser(lid) || !phone) return;
   const hidden = jidNormalizedUser(lid);
+  // Others may have had the number before.
+  for (const [other, known] of phones) if (known === phoneJid && other !== hidden) phones.delete(other);
   if (await needs.repository.noteNumberBehind(id, hidden, phone)) {
     // Who was two contacts may be one now.
     needs.publish('contact.upserted', id, { imported: true });
@@ -77,7 +80,13 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
 async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
   const mapping = socket?.signalRepository.lidMapping;
   const told = await mapping?.getPNForLID(lid);
-  if (told) return told;
+  if (told) {
+    const owner = await needs.repository.findHiddenAddress(id, phoneFromJid(told) ?? '');
+    if (!owner || owner === lid) return told;
+    // The library never forgets a former owner, and would write to them from now on.
+    await mapping?.storeLIDPNMappings([{ lid: owner, pn: told }]);
+    return null;
+  }
   const pn = await needs.repository.findOpenAddress(id, lid);
   if (pn === lid) return null;
   // By the number, answers find the way back to the hidden address.

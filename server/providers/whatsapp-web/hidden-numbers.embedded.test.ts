@@ -85,6 +85,29 @@ describe('who hides their number from a linked phone', async () => {
     expect(server.tried.at(-1)).toBe(hidden);
   });
 
+  test.each(['at once', 'after a restart'])(
+    'is not taken for the next owner of the number: %s',
+    async (when) => {
+      const isLater = when === 'after a restart';
+      const digits = isLater ? '4915112340008' : '4915112340007';
+      const [former, present] = isLater
+        ? ['100200300417@lid', '100200300418@lid']
+        : ['100200300407@lid', '100200300408@lid'];
+      const name = `Ada ${digits}`;
+      const sender_pn = `${digits}@s.whatsapp.net`;
+      server.message(former, `ADA 1 ${when}`, { conversation: 'Price?' }, { notify: name, sender_pn });
+      await soon(() => chatsOf(name)).toHaveLength(1);
+      server.message(present, `BEN 1 ${when}`, { conversation: 'Hello' }, { notify: 'Ben', sender_pn });
+      await soon(() => chatsOf(name)).toMatchObject([{ unreadCount: 2 }]);
+      if (isLater) await restart();
+      server.message(former, `ADA 2 ${when}`, { conversation: 'New number' }, { notify: name });
+      await soon(async () => (await chatsOf(name)).map((chat) => chat.contactPhone).sort()).toEqual([
+        '',
+        `+${digits}`,
+      ]);
+    },
+  );
+
   test('gets a chat for what has waited since an earlier version', async () => {
     const item = {
       key: { remoteJid: '100200300404@lid', id: 'TOM 1', fromMe: false },
