@@ -369,6 +369,21 @@ test.each(['hidden there', 'hidden here', 'hidden on both'])(
   },
 );
 
+test('who hides a new number is not taken for the next owner of the old one, which the backup knows as theirs', async () => {
+  const { accountId } = chat.contact;
+  const phone = randomPhone();
+  const given = { accountId, displayName: 'Ana', source: 'meta' } as const;
+  await hiddenAddresses.noteNumberBehind(backup, accountId, 'ES.1', phone);
+  await contacts.upsertContact(live, { ...given, providerContactId: 'ES.1', phone: null });
+  await hiddenAddresses.noteNumberBehind(live, accountId, 'PT.1', phone);
+  await contacts.upsertContact(live, { ...given, providerContactId: phone.slice(1), phone });
+
+  await mergeBackup();
+  const { contacts: people = [] } = await readTables(live);
+  const anas = people.filter(({ display_name }) => display_name === 'Ana');
+  expect(anas.map(({ phone: number }) => number).sort()).toEqual([phone, null]);
+});
+
 test('a removed chat comes back to its person, also when the number is somebody else’s now', async () => {
   const { contact, conversation, message } = chat;
   await contacts.updateContactDetails(live, 'owner', contact.id, { phone: randomPhone(), company: '' });

@@ -20,7 +20,11 @@ export async function shareNumbers({ source, target, ids }: Merge): Promise<void
       const account_id = accounts.get(row.account_id);
       return account_id ? [{ ...row, account_id }] : [];
     });
-  await learnNumbers(target, moved(theirs, ids.account_id));
+  // Of two who had a number one after the other, the target knows the later one.
+  const ownerOf = new Map(ours.map((row) => [keyOf(row), row.address]));
+  const isFormer = (row: HiddenAddress) => (ownerOf.get(keyOf(row)) ?? row.address) !== row.address;
+  const news = moved(theirs, ids.account_id).filter((row) => !isFormer(row));
+  await learnNumbers(target, news);
   await source.transaction((transaction) => learnNumbers(transaction, moved(ours, there)));
 }
 
@@ -32,10 +36,7 @@ async function readNumbers(handle: Database | DatabaseTransaction): Promise<Hidd
 const keyOf = ({ account_id, phone }: HiddenAddress) => `${account_id} ${phone}`;
 
 async function learnNumbers(transaction: DatabaseTransaction, told: readonly HiddenAddress[]): Promise<void> {
-  // What is known here of a number's owner counts: two who had it one after the other are no one person.
-  const ownerOf = new Map((await readNumbers(transaction)).map((row) => [keyOf(row), row.address]));
-  const fitting = told.filter((row) => (ownerOf.get(keyOf(row)) ?? row.address) === row.address);
-  await insertNewRows(transaction, 'hidden_addresses', fitting);
+  await insertNewRows(transaction, 'hidden_addresses', told);
   const { rows } = await transaction.query<HiddenAddress>(
     `SELECT * FROM hidden_addresses h
      WHERE EXISTS (SELECT 1 FROM contacts c WHERE c.account_id = h.account_id AND c.provider_contact_id = h.address)
