@@ -48,6 +48,7 @@ test('who hides their number is read, answered and quoted to, and tells it when 
   await page.locator('li', { hasText: 'María' }).getByLabel('1 条未读').waitFor();
   await press(page, 'María');
   await page.getByRole('region', { name: 'María 的聊天' }).getByText('号码未知').waitFor();
+  await page.getByText('还没有号码。').waitFor();
   await page.getByRole('textbox', { name: '消息输入框' }).fill('Ahora le mando la oferta');
   await page.keyboard.press('Enter');
   await expect.poll(() => graph.delivered).toMatchObject([{ recipient: userId, type: 'text' }]);

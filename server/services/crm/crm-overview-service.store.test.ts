@@ -246,6 +246,17 @@ test('a customer whose old number is somebody else’s waits until they are answ
   expect(await waiting()).toEqual([]);
 });
 
+test('who hides their number has their work listed by themselves, with the time of the last word', async () => {
+  const { newChat, rows } = await start();
+  for (const providerContactId of ['ES.1', 'ES.2']) {
+    const chat = await newChat({ phone: null, providerContactId });
+    await buildMessage(database, chat, { direction: 'inbound', body: 'Hola' });
+  }
+  const hidden = (await rows()).filter(({ customerId }) => customerId === null);
+  expect(hidden).toMatchObject([{ phone: '—' }, { phone: '—' }]);
+  for (const { lastAt } of hidden) expect(Date.parse(lastAt ?? '')).toBeGreaterThan(Date.now() - HOUR_MS);
+});
+
 test('a price is a quote whatever blank stands before its figures', async () => {
   const { newChat, rows } = await start();
   for (const blank of ['', ' ', '\u00a0', '\u202f', '\u3000']) {

@@ -120,7 +120,8 @@ function workChats(
         stage: shownStage(salesProgress),
         salesProgress,
         interaction: conversationInteraction(chat.lastInboundAt, now),
-        lastAt: newest.get(chat.id) ?? null,
+        // Without a number nobody has a history as a customer.
+        lastAt: newest.get(chat.id) ?? (contact?.customerId ? null : chat.lastMessageAt),
         blocker: contact?.blocker || '—',
         nextAction: '',
         dueAt: null,

@@ -58,6 +58,9 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
         />
         <AliasHeading conversation={conversation} />
       </div>
+      {snapshot?.customerId === null && (
+        <p className="note">还没有号码。在通讯录填写后，可以记录需求、外部报价和成交。</p>
+      )}
       <Tabs
         label="客户摘要标签"
         value={tab}
