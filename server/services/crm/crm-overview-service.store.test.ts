@@ -247,14 +247,24 @@ test('a customer whose old number is somebody else’s waits until they are answ
 });
 
 test('who hides their number has their work listed by themselves, with the time of the last word', async () => {
-  const { newChat, rows } = await start();
+  const { owner, newChat, rows } = await start();
+  const chats = [];
   for (const providerContactId of ['ES.1', 'ES.2']) {
     const chat = await newChat({ phone: null, providerContactId });
-    await buildMessage(database, chat, { direction: 'inbound', body: 'Hola' });
+    await buildMessage(database, chat, { direction: 'inbound', body: 'Hola', occurredAt: hours(-0.5) });
+    chats.push(chat);
   }
   const hidden = (await rows()).filter(({ customerId }) => customerId === null);
   expect(hidden).toMatchObject([{ phone: '—' }, { phone: '—' }]);
   for (const { lastAt } of hidden) expect(Date.parse(lastAt ?? '')).toBeGreaterThan(Date.now() - HOUR_MS);
+
+  const [quoted] = chats as [Conversation, Conversation];
+  await buildSentQuotation(database, owner, quoted, { at: hours(-0.2) });
+  const waiting = async () =>
+    (await rows()).filter(({ kind }) => kind === 'quote').map(({ conversationId }) => conversationId);
+  expect(await waiting()).toEqual([quoted.id]);
+  await buildMessage(database, quoted, { direction: 'inbound', body: 'Gracias', occurredAt: hours(-0.1) });
+  expect(await waiting()).toEqual([]);
 });
 
 test('a price is a quote whatever blank stands before its figures', async () => {

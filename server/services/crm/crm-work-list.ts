@@ -12,7 +12,7 @@ import { quoteRows, taskRows } from './crm-work-rules.ts';
 import type { OpenCustomer } from './customer-books.ts';
 
 /** What the work list needs besides the context. */
-export type WorkRecords = Pick<CustomerRecords, 'messages' | 'quotations' | 'sales'>;
+export type WorkRecords = Pick<CustomerRecords, 'messages' | 'quotations' | 'sales' | 'today'>;
 
 /** A conversation as the work list sees it. */
 export interface WorkChat {

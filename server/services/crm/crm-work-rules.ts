@@ -41,9 +41,9 @@ function isSameTime(a: string | null, b: string | null): boolean {
 
 /** Quotations that wait for an answer, and those that the customer wants changed. */
 export function quoteRows(
-  { facts }: OverviewContext,
+  { facts, contacts }: OverviewContext,
   chats: Chats,
-  { quotations, sales }: Pick<WorkRecords, 'quotations' | 'sales'>,
+  { quotations, sales, today }: Pick<WorkRecords, 'quotations' | 'sales' | 'today'>,
   now: number,
 ): CrmWorkItem[] {
   const asOf = new Date(now).toISOString();
@@ -54,6 +54,14 @@ export function quoteRows(
     if (occurredAt > asOf) continue;
     if (kind === 'quote_sent') sentAt.set(quoteId, occurredAt);
     if (kind === 'message_in') answeredAt.set(conversationId, occurredAt);
+  }
+  // Without a number nobody has events.
+  const isHidden = ({ contactId }: { contactId: string }) => !contacts.get(contactId)?.customerId;
+  for (const { id, sentAt: at } of today.documents.filter(isHidden)) {
+    if (at && at <= asOf) sentAt.set(id, at);
+  }
+  for (const { id, lastInboundAt: at } of today.conversations.filter(isHidden)) {
+    if (at) answeredAt.set(id, at);
   }
   const saidTo = Map.groupBy(
     sales.filter(({ current }) => current.action !== 'retract' && Date.parse(current.occurredAt) <= now),
