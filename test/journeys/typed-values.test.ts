@@ -157,6 +157,34 @@ test('each typed value counts for what it was typed for, and its owner is told',
   await expect.poll(countsNow).toEqual({ ...counted, destination: none });
 });
 
+test('freight that was typed before its port belongs to that port as soon as another customer is chosen', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const { lastAsked } = await openDoorQuotation(page);
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  await openFolds(page);
+  await field(page, '起运港').fill('Ningbo');
+  await field(page, '手填海运费 / 本票').fill('1200');
+  const sea = () => [lastAsked()?.ocean?.destinationPort, lastAsked()?.ocean?.manualAmount];
+  for (const [customer, port, amount] of [
+    [1, 'Antwerp', 1200],
+    [2, 'Santos', undefined],
+    [1, 'Antwerp', 1200],
+  ] as const) {
+    await page.getByLabel('报价客户').selectOption({ index: customer });
+    await field(page, '报价目的地').fill(port);
+    await expect.poll(sea).toEqual([port, amount]);
+  }
+  // So it does once the quotation was put away.
+  await page.getByLabel('报价客户').selectOption({ index: 2 });
+  await field(page, '手填海运费 / 本票').fill('1300');
+  await field(page, '报价目的地').fill('Antwerp');
+  await expect.poll(sea).toEqual(['Antwerp', 1300]);
+  await rest(page);
+  await field(page, '报价目的地').fill('Santos');
+  await expect.poll(sea).toEqual(['Santos', undefined]);
+});
+
 test('a draft of an earlier version says which of its values nobody can vouch for', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');

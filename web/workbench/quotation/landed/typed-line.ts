@@ -145,8 +145,11 @@ export function lineCounting(line: TypedLine, reason: 'quantity' | 'unsure', ter
   return pricedAsAsked({ ...line, typedFor }, terms);
 }
 
-/** The user answers for all that counts. */
-export function agreedLine(line: TypedLine, terms: LineTerms): TypedLine {
+/**
+ * What was typed before its port or address had a name belongs to the one that has it now: the user answers for the price,
+ * puts it away, or turns to another customer.
+ */
+export function settledLine(line: TypedLine, terms: LineTerms): TypedLine {
   const { values } = askedWith(line, terms);
   return { ...line, typedFor: typedForAgreed(values, line.typedFor, occasionOf(line, terms)) };
 }
