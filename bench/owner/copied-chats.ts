@@ -69,6 +69,13 @@ const tables: Record<string, { chat: string; columns: Record<string, string> }> 
       attempt_id: ownId('source.attempt_id'),
     },
   },
+  reception_conversations: {
+    chat: 'source.id',
+    columns: {
+      id: ownId('source.id'),
+      data_json: `replace(source.data_json, source.id, ${ownId('source.id')})`,
+    },
+  },
   followup_events: {
     chat: 'source.conversation_id',
     columns: {

@@ -1,5 +1,9 @@
 import { Router } from 'express';
-import { receptionApprovalSchema, receptionPauseSchema } from '../../shared/reception/reception-inputs.ts';
+import {
+  receptionApprovalSchema,
+  receptionPauseSchema,
+  receptionQuerySchema,
+} from '../../shared/reception/reception-inputs.ts';
 import { receptionInputSchema } from '../../shared/reception/settings-schema.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute, routeParam } from '../http/route.ts';
@@ -11,7 +15,8 @@ export function receptionRoutes({ reception }: { reception: ReceptionService }):
   router.get(
     '/reception',
     asyncRoute(async (request, response) => {
-      response.json(await reception.overview(ownerOf(request)));
+      const { conversationId } = receptionQuerySchema.parse(request.query);
+      response.json(await reception.overview(ownerOf(request), conversationId));
     }),
   );
 

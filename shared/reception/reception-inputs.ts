@@ -1,4 +1,8 @@
 import { z } from 'zod';
+import { idSchema } from '../ids.ts';
+
+/** Without a chat it is about all of them. */
+export const receptionQuerySchema = z.object({ conversationId: idSchema.optional() });
 
 // What a person decides about AI reception in one conversation.
 

@@ -46,6 +46,8 @@ interface JobFindings {
   contextHash: string;
   /** What was known of the conversation before this job wrote anything about it. */
   baseSummary: string;
+  /** The translations of that time. A later one makes no reply outdated. */
+  translated: string;
   reply: string;
   summary: string;
   sources: string[];
@@ -88,6 +90,8 @@ export interface ReceptionConversationState {
   /** What the customer wants, and what comes next. */
   summary: string;
   needsHuman: boolean;
+  /** Our reply that left something to a person: the customer waits until one has written. */
+  leftOpenBy?: string | undefined;
   /** Messages that still wait for an answer, and the settings under which they were collected. */
   pendingIds?: string[];
   pendingRevision?: string;
@@ -96,9 +100,16 @@ export interface ReceptionConversationState {
   catalogueProductIds?: string[];
 }
 
+export interface ShownReceptionState extends ReceptionConversationState {
+  contactName: string;
+  /** For a person's answer. Whoever was answered last doesn't, also while a person is in charge. */
+  isWaiting: boolean;
+}
+
+/** Of all chats, or of one. */
 export interface ReceptionOverview {
   settings: ReceptionSettings;
-  states: (ReceptionConversationState & { contactName: string })[];
+  states: ShownReceptionState[];
   /** The last changed first; all that still wait are among them. */
   jobs: (ReceptionJob & { contactName?: string | undefined })[];
   /** Why reception stands still until the next start; else empty. */

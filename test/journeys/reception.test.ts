@@ -40,6 +40,9 @@ test('reception is switched on, prepares a reply, and sends what was confirmed',
 
   await page.getByRole('button', { name: '设置', exact: true }).click();
   await page.getByRole('button', { name: /翻译与 AI/ }).click();
+  // They were answered; whoever writes again waits for a person.
+  await card.getByText('待人工处理 · 0').waitFor();
+  await receive(workbench, 'Oliver Bennett', 'In red, please');
   await card.getByText('待人工处理 · 1').waitFor();
   await card.getByRole('button', { name: 'Oliver Bennett' }).click();
   await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).waitFor();

@@ -5,6 +5,7 @@ export async function rows({ account, conversation }: AccessWorld): Promise<Acce
   const { revision: _, enabledAt: _at, ...settings } = defaultReception();
   return [
     ['GET', '/reception', undefined, 200, 200],
+    ['GET', `/reception?conversationId=${conversation.id}`, undefined, 200, 200],
     ['PUT', '/reception/settings', { ...settings, accountIds: [account.id] }, 200, 404],
     ['POST', '/reception/jobs/live-1/approve', undefined, 409, 409],
     ['GET', `/conversations/${conversation.id}/reception`, undefined, 200, 404],

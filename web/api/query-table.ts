@@ -359,15 +359,17 @@ export const queries = {
     },
   }),
   aiDraftStats: query('ai-draft-stats', apiClient.aiDraftStats),
+  /** Who waits for an answer changes with every message. */
   reception: query('reception', apiClient.reception, {
-    events: { 'reception.changed': 'again' },
-    groups: ['reception'],
+    events: { 'reception.changed': 'again', 'message.received': 'again', 'message.accepted': 'again' },
+    groups: ['reception', 'models'],
+    isSlow: true,
   }),
-  /** Of one conversation. */
-  receptionState: queryOf('reception-state', apiClient.receptionState, {
+  /** Of one conversation. The event names none when the settings have changed. */
+  chatReception: queryOf('chat-reception', apiClient.chatReception, {
     events: {
       'reception.changed': (known, { data }, conversationId) =>
-        data.conversationId === conversationId ? undefined : known,
+        (data.conversationId ?? conversationId) === conversationId ? undefined : known,
     },
     groups: ['reception'],
   }),

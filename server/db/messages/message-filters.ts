@@ -25,6 +25,12 @@ export function boardMessage(alias: string): string {
     OR ${alias}.status IN ('accepted', 'sent', 'delivered', 'read')))`;
 }
 
+/** What was said in a chat, for whoever answers there by itself: received or certainly sent, and no reaction. */
+export function saidMessage(alias: string): string {
+  return `(${alias}.revoked_at IS NULL AND ${alias}.status NOT IN ('queued', 'failed', 'unknown', 'sending')
+    AND NOT ${reaction(alias)})`;
+}
+
 /** Neither revoked nor taken from a chat export. */
 export function liveMessage(alias: string): string {
   return `${alias}.revoked_at IS NULL AND ${alias}.imported = false`;

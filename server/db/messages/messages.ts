@@ -3,7 +3,7 @@ import type { Message, MessageDirection } from '../../../shared/types.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { accountedInsert, accountedMessage, insertMessage, type NewMessage } from './message-accounting.ts';
-import { reaction } from './message-filters.ts';
+import { saidMessage } from './message-filters.ts';
 import { getMessage, messageOfAnyOwner, selectMessages } from './message-rows.ts';
 import { outgoingMessages } from './outgoing-messages.ts';
 
@@ -97,9 +97,7 @@ async function receptionMessages(
   owner: string,
   conversationId: string,
 ): Promise<Message[]> {
-  const isSaid = `AND m.revoked_at IS NULL AND m.status NOT IN ('queued', 'failed', 'unknown', 'sending')
-    AND NOT ${reaction('m')}`;
-  const newest = await selectNewest(handle, [conversationId, owner], 60, isSaid);
+  const newest = await selectNewest(handle, [conversationId, owner], 60, `AND ${saidMessage('m')}`);
   return newest.sort(byTurn);
 }
 

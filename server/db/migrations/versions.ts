@@ -14,6 +14,7 @@ import { customerIndexes } from './versions/54-customer-indexes.ts';
 import { revisionsGiven } from './versions/55-revisions-given.ts';
 import { correctedNumbers } from './versions/56-corrected-numbers.ts';
 import { newChatLocks } from './versions/58-new-chat-locks.ts';
+import { hiddenAddresses } from './versions/60-hidden-addresses.ts';
 import { profileNames } from './versions/63-profile-names.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
@@ -34,6 +35,7 @@ const newVersions: readonly SchemaVersion[] = [
   revisionsGiven,
   correctedNumbers,
   newChatLocks,
+  hiddenAddresses,
   profileNames,
 ];
 

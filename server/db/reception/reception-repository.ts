@@ -4,16 +4,19 @@ import {
   type ReceptionConversationState,
   type ReceptionJob,
   type ReceptionJobState,
+  type ShownReceptionState,
 } from '../../../shared/reception/reception-records.ts';
 import {
   defaultReception,
   type ReceptionSettings,
   receptionInputSchema,
 } from '../../../shared/reception/settings-schema.ts';
+import { aiProfiles } from '../ai-models/ai-profiles.ts';
 import { bindStores } from '../bind-stores.ts';
 import { upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
+import { saidMessage } from '../messages/message-filters.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
 import { contextRows } from './context-rows.ts';
 
@@ -21,7 +24,8 @@ export type ReceptionRepository = ReturnType<typeof receptionRepository>;
 
 /** AI reception: an owner's settings, what is known of each conversation, and the replies that are being prepared. */
 export function receptionRepository(database: Database) {
-  return bindStores(database, receptionRows, contextRows);
+  // By it messages are stamped, and only with that time can theirs be compared.
+  return { ...bindStores(database, receptionRows, contextRows), now };
 }
 
 const receptionRows = {
@@ -30,6 +34,7 @@ const receptionRows = {
   saveSettings,
   state,
   states,
+  shownStates,
   unreadChats,
   saveState,
   job,
@@ -57,7 +62,10 @@ async function owners(handle: DatabaseTransaction): Promise<string[]> {
   return rows.map(({ owner }) => owner);
 }
 
-/** Fields that are no longer known fall away; those that a document lacks get their defaults. */
+/**
+ * Fields that are no longer known fall away; those that a document lacks get their defaults. A model service that was deleted
+ * gives way to the owner's default one.
+ */
 async function settings(handle: DatabaseTransaction, owner: string): Promise<ReceptionSettings> {
   requireOwner(owner);
   const { rows } = await handle.query<{ data_json: string }>(
@@ -66,7 +74,17 @@ async function settings(handle: DatabaseTransaction, owner: string): Promise<Rec
   );
   if (!rows[0]) return defaultReception();
   const { revision = 'legacy', enabledAt = null, ...stored } = JSON.parse(rows[0].data_json);
-  return { ...receptionInputSchema.strip().parse(stored), revision, enabledAt };
+  const input = receptionInputSchema.strip().parse(stored);
+  return { ...input, providerId: await presentModel(handle, owner, input.providerId), revision, enabledAt };
+}
+
+async function presentModel(
+  handle: DatabaseTransaction,
+  owner: string,
+  chosen: string | null,
+): Promise<string | null> {
+  if (!chosen || (await aiProfiles.getAiProfile(handle, owner, chosen))) return chosen;
+  return aiProfiles.defaultAiProviderId(handle, owner);
 }
 
 async function saveSettings(
@@ -93,30 +111,52 @@ async function state(
   return found ?? null;
 }
 
-/** With the customers' names. Without those of deleted chats, which wait for their return. */
-async function states(
+/** Without those of deleted chats, which wait for their return. */
+function states(handle: DatabaseTransaction, owner: string): Promise<ReceptionConversationState[]> {
+  requireOwner(owner);
+  const ofPresentChats = `reception_conversations WHERE owner_id = $1 AND id IN (SELECT id FROM conversations) ORDER BY id`;
+  return selectJson(handle, ofPresentChats, [owner]);
+}
+
+/** The same as the user sees them, the last active first, or that of one chat: with the customer's name, and whether somebody owes them an answer. */
+async function shownStates(
   handle: DatabaseTransaction,
   owner: string,
-): Promise<(ReceptionConversationState & { contactName: string })[]> {
+  conversationId?: string,
+): Promise<ShownReceptionState[]> {
   requireOwner(owner);
   const { rows } = await handle.query<{
     data_json: string;
     alias: string;
     displayName: string;
     phone: string | null;
+    lastWord: string | null;
   }>(
-    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone
+    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone, ${lastWord} AS "lastWord"
      FROM reception_conversations r
      JOIN conversations c ON c.id = r.id
      JOIN contacts p ON p.id = c.contact_id
-     WHERE r.owner_id = $1 ORDER BY r.id`,
-    [owner],
+     WHERE r.owner_id = $1 ${conversationId ? 'AND r.id = $2' : ''} ORDER BY c.last_message_at DESC, r.id`,
+    [owner, ...(conversationId ? [conversationId] : [])],
   );
-  return rows.map(({ data_json, phone, ...names }) => ({
-    ...JSON.parse(data_json),
-    contactName: contactName({ ...names, phone: phone ?? '' }),
-  }));
+  return rows.map(({ data_json, phone, lastWord, ...names }) => {
+    const state: ReceptionConversationState = JSON.parse(data_json);
+    const isOpen = lastWord === 'inbound' || (lastWord !== null && lastWord === state.leftOpenBy);
+    return {
+      ...state,
+      contactName: contactName({ ...names, phone: phone ?? '' }),
+      isWaiting: state.needsHuman && isOpen,
+    };
+  });
 }
+
+/**
+ * "inbound" where the customer spoke last, else our message's id. Without COALESCE, PostgreSQL may take such messages for so
+ * rare that it sorts the whole chat instead of walking back.
+ */
+const lastWord = `(SELECT CASE WHEN n.direction = 'inbound' THEN 'inbound' ELSE n.id END FROM messages n
+  WHERE n.conversation_id = c.id AND COALESCE(${saidMessage('n')}, false)
+  ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)`;
 
 /** Chats of these accounts in which something was said since, and not all of it has been read. */
 async function unreadChats(
@@ -160,11 +200,20 @@ async function job(handle: DatabaseTransaction, owner: string, id: string): Prom
  * The last changed first, and behind them all others that still wait. A job that was called off stands behind the one that
  * took its place in the same moment.
  */
-async function jobs(handle: DatabaseTransaction, owner: string): Promise<ReceptionJob[]> {
-  const order = "ORDER BY updated_at DESC, status = 'cancelled', id";
-  const newest = await selectJobs(handle, owner, `${order} LIMIT ${MOST_JOBS}`, []);
+async function jobs(
+  handle: DatabaseTransaction,
+  owner: string,
+  conversationId?: string,
+): Promise<ReceptionJob[]> {
+  const ofChat = conversationId ? 'AND conversation_id = $2' : '';
+  const newest = await selectJobs(
+    handle,
+    owner,
+    `${ofChat} ORDER BY updated_at DESC, status = 'cancelled', id LIMIT ${conversationId ? 1 : MOST_JOBS}`,
+    conversationId ? [conversationId] : [],
+  );
   const known = new Set(newest.map(({ id }) => id));
-  const waiting = (await activeJobs(handle, owner)).filter(({ id }) => !known.has(id));
+  const waiting = (await activeJobs(handle, owner, conversationId)).filter(({ id }) => !known.has(id));
   return [...newest, ...waiting.reverse()];
 }
 

@@ -104,6 +104,9 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     connectTimeoutMs,
   };
   logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
+  session.hiddenPeople = new Set(await repository.listHiddenPeople(session.id));
+  session.isHistoryComing = false;
+  signal.throwIfAborted();
   const historyFiles = new HistoryFiles(session);
   const options = socketOptions(session, {
     auth: state,

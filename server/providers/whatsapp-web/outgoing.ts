@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
 import { newChatLock, newChatsLocked, strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
-import { phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
+import { isHiddenAddress, phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
@@ -116,7 +116,7 @@ async function knownAddress(
   session: Session,
   { contactId, providerConversationId: address, lastInboundAt }: Conversation,
 ): Promise<string> {
-  if (lastInboundAt) return address;
+  if (lastInboundAt || isHiddenAddress(address)) return address;
   const phone = phoneOfAddress(address);
   const contact = await session.needs.repository.contactOfAnyOwner(contactId);
   const isTold = contact?.providerContactId === address;

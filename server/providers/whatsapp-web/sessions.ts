@@ -179,6 +179,8 @@ export class Session {
   readonly phones = new Map<string, string>();
   /** Contacts of which only the hidden address is known, by that address. */
   readonly hiddenContacts = new Map<string, KnownContact>();
+  /** The hidden addresses of those who have a chat, and whose number nobody has told. */
+  hiddenPeople = new Set<string>();
   contactRefresh: Promise<ContactSync> | undefined;
   /** What the refresh under way has found. */
   contactSync: { ids: Set<string>; error?: unknown } | undefined;
@@ -187,7 +189,9 @@ export class Session {
   /** When each conversation last asked for earlier messages, in ms. */
   readonly historyRequests = new Map<string, number>();
 
-  /** Messages that wait for their sender's number: the ids of their copies, with the hidden address. */
+  /** Whether the phone is still handing over earlier chats, and may tell whose numbers are behind hidden addresses. */
+  isHistoryComing = false;
+  /** Earlier messages that wait for it: the ids of their copies, with the hidden address. */
   readonly waitingMessages = new Map<string, string>();
   readonly failedMessages = new Set<string>();
   /** Ids of copies that were stored before the client library had handed the message over. */

@@ -11,7 +11,6 @@ import {
 } from '../../../shared/reception/reception-records.ts';
 import type { Clock } from '../../../tools/clock.ts';
 import { TaskChains } from '../../../tools/task-chains.ts';
-import { now } from '../../db/records.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
 import { wasRefused } from '../../providers/send-outcome.ts';
@@ -218,9 +217,9 @@ export class ReceptionCore {
         takenOver,
         needsHuman: paused,
         revision: randomUUID(),
-        // By the clock that stamps the messages.
-        resumeAt: now(),
+        resumeAt: this.store.now(),
         pendingIds: [],
+        ...(ended?.needsHuman && { leftOpenBy: ended.messageId }),
       };
       await this.saveState(owner, state);
       if (ended) await this.#noteEnd(ended);

@@ -39,8 +39,8 @@ export async function dispatchDecision(
   });
   if (!isReserved) return core.handOff(run.job, '已达今日自动回复上限');
   const message = await send(core, run.job, context);
-  await updateConversation(core, run.job, context, decision);
   const sent = afterSend(run.job, message);
+  await updateConversation(core, sent, context, decision);
   if (sent.reviewed) await core.endForPerson(sent, '业务员已确认发送，客户由人工接管');
   else await core.saveJob(sent);
 }
@@ -149,7 +149,15 @@ async function updateConversation(
   { facts }: ReceptionContext,
   decision: ReceptionDecision,
 ): Promise<void> {
-  const { owner, conversationId, messageIds, needsHuman, handoffAfterSend, handoffReason = '' } = job;
+  const {
+    owner,
+    conversationId,
+    messageIds,
+    needsHuman,
+    handoffAfterSend,
+    handoffReason = '',
+    messageId,
+  } = job;
   await core.inChat(job, async (state) => {
     if (state.revision !== job.conversationRevision) return;
     const selectedProductId =
@@ -163,6 +171,7 @@ async function updateConversation(
       summary: cutText(decision.summary, 1000),
       needsHuman: state.needsHuman || needsHuman === true,
       reason: needsHuman ? handoffReason : state.reason,
+      leftOpenBy: needsHuman ? messageId : state.leftOpenBy,
       pendingIds: (state.pendingIds ?? []).filter((id) => !messageIds.includes(id)),
       ...(selectedProductId && { selectedProductId }),
       catalogueProductIds: facts.recentCatalogueProductIds,

@@ -114,7 +114,16 @@ export class ReceptionInbox {
     const last = (await needs.repository.receptionMessages(owner, conversationId)).at(-1);
     if (last?.direction !== 'inbound' || last.imported) return false;
     if (Date.parse(last.occurredAt) < this.#newsBegin()) return false;
-    return !isFromBefore(last, settings.enabledAt, resumeAt);
+    return !this.#isFromBefore(last, settings.enabledAt, resumeAt);
+  }
+
+  /** A channel tells the time of a message in whole seconds, by a clock of its own. */
+  #isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
+    const begin = beginOf(enabledAt, resumeAt);
+    // It can only lie ahead when the clock was wrong then, and has been corrected.
+    if (begin > Date.parse(this.#core.store.now())) return false;
+    const inChat = Math.floor(chatTime(begin) / 1000) * 1000;
+    return Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < inChat;
   }
 
   #newsBegin(): number {
@@ -158,7 +167,7 @@ export class ReceptionInbox {
     const settings = await store.settings(owner);
     if (!isServed(settings, accountId) || message.revokedAt) return;
     if (state.paused) return;
-    if (isFromBefore(message, settings.enabledAt, state.resumeAt)) {
+    if (this.#isFromBefore(message, settings.enabledAt, state.resumeAt)) {
       // It was under way while a person handed the chat back, who has not seen it.
       const isUnseen = Date.parse(message.createdAt) >= beginOf(settings.enabledAt, state.resumeAt);
       if (isUnseen && !(await this.#lookAgain(owner, conversationId))) {
@@ -208,15 +217,6 @@ export class ReceptionInbox {
 
 const beginOf = (enabledAt: string | null, resumeAt: string) =>
   Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
-
-/** A channel tells the time of a message in whole seconds, by a clock of its own. */
-function isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
-  const begin = beginOf(enabledAt, resumeAt);
-  // It can only lie ahead when the clock was wrong then, and has been corrected.
-  if (begin > Date.now()) return false;
-  const inChat = Math.floor(chatTime(begin) / 1000) * 1000;
-  return Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < inChat;
-}
 
 function remember(ids: Set<string>, id: string): void {
   ids.add(id);

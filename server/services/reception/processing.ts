@@ -62,6 +62,7 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
   await core.advance(run, {
     status: 'generating',
     attempt: (run.job.attempt ?? 0) + 1,
+    translated: undefined,
     reviewed: undefined,
     reviewedAt: undefined,
     reviewedReplyHash: undefined,
@@ -78,6 +79,7 @@ async function answer(core: ReceptionCore, run: Run): Promise<void> {
     messageIds,
     contextHash: context.contextHash,
     baseSummary: context.previousSummary,
+    translated: context.translated,
     ...(!written && { reply: undefined, authorizationIds: [] }),
   };
   const decision = written || (await decide(core, run, context, settings));

@@ -53,10 +53,11 @@ export class ReceptionService implements ReceptionHooks {
     return saveReceptionSettings(this.#core, owner, input);
   }
 
-  async overview(owner: string): Promise<ReceptionOverview> {
+  /** Of all chats; a chat that is open asks again and again, and only for itself. */
+  async overview(owner: string, conversationId?: string): Promise<ReceptionOverview> {
     const { store, lastError } = this.#core;
-    const jobs = await store.jobs(owner);
-    const states = await store.states(owner);
+    const jobs = await store.jobs(owner, conversationId);
+    const states = await store.shownStates(owner, conversationId);
     const names = new Map(states.map(({ conversationId, contactName }) => [conversationId, contactName]));
     return {
       settings: await store.settings(owner),

@@ -20,12 +20,14 @@ const stillWaits = { paused: false, needsHuman: true, reason: '客户仍在等�
 
 async function open() {
   const desk = await openReception(database, models);
-  const { clock, publish, accountId, repository, channels, conversation, ask } = desk;
+  const { clock, publish, accountId, repository, channels, conversation, jobs, ask } = desk;
   const setStatus = async (status: 'reconnecting' | 'connected') =>
     publish('account.connection.changed', accountId, await repository.updateAccountStatus(accountId, status));
   /** What is said meanwhile comes with the next connection, and counts as read. */
   async function loseConnection(...said: Pick<Message, 'direction' | 'body'>[]) {
     await setStatus('reconnecting');
+    // The reply that was there is taken back by then.
+    await expect.poll(async () => (await jobs()).some(({ status }) => status === 'review')).toBe(false);
     await clock.pass(6000);
     const messages = [];
     for (const { direction, body } of said) {

@@ -10,7 +10,7 @@ export const toConfirm = '待人工确认发送；手机接管尚未通过真实
  * What the chats say, with the replies that wait there. This is not stored with a chat: it comes and goes with the reply,
  * and no chat ever asks to confirm what isn't there.
  */
-export function withReviewSigns<State extends ReceptionConversationState>(
+export function withReviewSigns<State extends ReceptionConversationState & { isWaiting?: boolean }>(
   states: readonly State[],
   jobs: readonly ReceptionJob[],
 ): State[] {
@@ -18,6 +18,6 @@ export function withReviewSigns<State extends ReceptionConversationState>(
   const reasons = new Map(reviews.map(({ conversationId, reason }) => [conversationId, reason]));
   return states.map((state) => {
     const reason = reasons.get(state.conversationId);
-    return reason && !state.paused ? { ...state, needsHuman: true, reason } : state;
+    return reason && !state.paused ? { ...state, needsHuman: true, isWaiting: true, reason } : state;
   });
 }

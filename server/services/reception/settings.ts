@@ -8,7 +8,6 @@ import {
 } from '../../../shared/reception/settings-schema.ts';
 import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
-import { now } from '../../db/records.ts';
 import type { ReceptionCore } from './core.ts';
 
 /** Replies that were made under the old settings are called off, also when the new ones are refused late. */
@@ -27,7 +26,7 @@ export async function saveReceptionSettings(
       await core.needs.stopAutoChat(owner);
     }
     const before = await core.store.settings(owner);
-    const enabledAt = before.enabled ? before.enabledAt : now();
+    const enabledAt = before.enabled ? before.enabledAt : core.store.now();
     const settings = { ...input, revision: randomUUID(), enabledAt: input.enabled ? enabledAt : null };
     await core.store.saveSettings(owner, settings);
     await core.giveUpAll(owner, '接待设置已更新，旧回复已取消');

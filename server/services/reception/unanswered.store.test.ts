@@ -1,4 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { Message } from '../../../shared/types.ts';
+import { randomPhone } from '../../../test/builders/contacts.ts';
 import { openReception } from '../../../test/builders/reception.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
@@ -82,6 +84,34 @@ test('a reply that is outdated right before it leaves is written anew, and then 
     ['Which lamp?', 'failed'],
     ['Do you need the L-9?', 'accepted'],
   ]);
+});
+
+test('a product is found by what the message was translated into, and a later translation outdates no reply', async () => {
+  const { write, until, approve, addProduct, repository, settings } = await open();
+  for (let index = 0; index < 21; index++) await addProduct({ model: `A-${index}` });
+  const kettle = await addProduct({ model: 'Z-1', name: '电热水壶' });
+  async function translate({ id: messageId }: Message) {
+    const { id } = await repository.createPendingTranslation({
+      messageId,
+      sourceLanguage: 'es',
+      targetLanguage: 'zh-CN',
+      profileId: settings.providerId ?? '',
+      model: 'm-1',
+      trigger: 'automatic',
+    });
+    await repository.claimTranslation(id, 'attempt', false);
+    await repository.completeTranslation(id, '有水壶吗？', 7, 'attempt');
+  }
+  await translate(await write('¿Tienen hervidores?'));
+  const { id } = await until('review');
+  expect(models.calls({ textIncludes: kettle.id })).toHaveLength(1);
+  expect(await approve(id)).toMatchObject({ status: 200 });
+
+  const late = await write('¿Tienen hervidores?', { from: randomPhone() });
+  const job = await until('review');
+  expect(models.calls({ textIncludes: kettle.id })).toHaveLength(1);
+  await translate(late);
+  expect(await approve(job.id)).toMatchObject({ status: 200, body: { status: 'sent' } });
 });
 
 test('whose reply is lost to new settings or to a restart waits for a person', async () => {

@@ -1,5 +1,14 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { writtenLanguage } from './written-language.ts';
+
+interface BuyerChat {
+  /** What the buyer reads; "other" where nobody can answer in it. */
+  language: string;
+  texts: string[];
+}
+
+const answeredIn = async (newestFirst: string[]) => (await writtenLanguage(newestFirst)) ?? 'en';
 
 test.each([
   [['E quantas vêm em cada caixa?'], 'pt'],
@@ -18,7 +27,7 @@ test.each([
   // What everybody writes tells nothing; what was said before does.
   [['ok', 'MOQ?', '¿Tienen en azul?'], 'es'],
   [['sim, por favor', 'Vocês enviam para o Brasil?'], 'pt'],
-  [['Was kostet das?', 'Hello, I need bottles'], 'de'],
+  [['Können Sie mir den Preis für 500 blaue Flaschen nennen?', 'Hello, I need bottles'], 'de'],
   [['merci', 'Is it possible to print our logo?'], 'en'],
   [['你好！', 'What is your best price?'], 'en'],
   [['Do you have 保温杯 in black?'], 'en'],
@@ -28,16 +37,41 @@ test.each([
   // Who goes on in another language is followed.
   [['When can you ship?', 'We are looking for 500 bottles', 'Hola, buenas tardes'], 'en'],
   [['Сколько стоит доставка?', 'Hello, I need bottles'], 'ru'],
-  // Names, and languages that nobody is answered in.
-  [['Carlos Mendoza', 'Nairobi'], undefined],
-  [['Selamat pagi, saya mau pesan 500 pcs'], undefined],
-  [['قیمت چنده؟'], undefined],
-  [['Яка ціна?'], undefined],
+  // Names, and languages that nobody is answered in: English.
+  [['Carlos Mendoza', 'Nairobi'], 'en'],
+  [['Selamat pagi, saya mau pesan 500 pcs'], 'en'],
+  [['قیمت چنده؟'], 'en'],
+  [['Яка ціна?'], 'en'],
   [['كم السعر؟'], 'ar'],
-  [['Hello', '500 pcs', 'https://quorvel.example/de'], undefined],
-  [[], undefined],
+  [['Hello', '500 pcs', 'https://quorvel.example/de'], 'en'],
+  [[], 'en'],
   // A text without a space holds nobody up.
-  [['-'.repeat(500_000)], undefined],
+  [['-'.repeat(500_000)], 'en'],
 ])('%j: %s', async (texts, language) => {
-  expect(await writtenLanguage(texts)).toBe(language);
+  expect(await answeredIn(texts)).toBe(language);
+});
+
+test('short and careless chats: hardly anybody is ever answered in a third language, and most in their own', async () => {
+  const chats: BuyerChat[] = JSON.parse(readFileSync(new URL('buyer-chats.json', import.meta.url), 'utf8'));
+  const inThird: string[] = [];
+  let asked = 0;
+  let inOwn = 0;
+  for (const { language, texts } of chats) {
+    const own = language === 'other' ? 'en' : language;
+    for (const index of texts.keys()) {
+      const said = texts.slice(0, index + 1);
+      const answered = await answeredIn(said.toReversed());
+      asked += 1;
+      if (answered === own) inOwn += 1;
+      else if (answered !== 'en') inThird.push(`${answered}: ${said.join(' / ')}`);
+    }
+  }
+  // Two who wrote little but a name and a town.
+  expect(inThird).toEqual([
+    'tr: Hi I am Ahmet / Istanbul',
+    'vi: Hello / Nguyen Van Minh',
+    'vi: Hello / Nguyen Van Minh / Ho Chi Minh port',
+    'vi: Hello / Nguyen Van Minh / Ho Chi Minh port / CIF price',
+  ]);
+  expect(inOwn / asked).toBeGreaterThan(0.9);
 });

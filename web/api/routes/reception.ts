@@ -11,10 +11,11 @@ import type { ReceptionSettings, receptionInputSchema } from '../../../shared/re
 import type { Merged } from '../../editing/merge-changes.ts';
 import { type InputOf, request, withJson } from '../request.ts';
 
-const ofConversation = (id: string) => `/v1/conversations/${id}/reception`;
-
 export const receptionRoutes = {
   reception: () => request<ReceptionOverview>('/v1/reception'),
+  /** The same of one chat. */
+  chatReception: (conversationId: string) =>
+    request<ReceptionOverview>(`/v1/reception?conversationId=${conversationId}`),
   saveReception: (input: Merged<InputOf<typeof receptionInputSchema>>) =>
     request<ReceptionSettings>('/v1/reception/settings', withJson('PUT', input)),
   /** Is answered when the reply has left. Asked again, it would only say that nothing is left to confirm. */
@@ -23,11 +24,9 @@ export const receptionRoutes = {
       `/v1/reception/jobs/${id}/approve`,
       withJson<typeof receptionApprovalSchema>('POST', { reply }),
     ),
-  receptionState: (conversationId: string) =>
-    request<ReceptionConversationState>(ofConversation(conversationId)),
   pauseReception: (conversationId: string, paused: boolean) =>
     request<ReceptionConversationState>(
-      ofConversation(conversationId),
+      `/v1/conversations/${conversationId}/reception`,
       withJson<typeof receptionPauseSchema>('PATCH', { paused }),
     ),
 };

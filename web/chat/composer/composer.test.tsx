@@ -60,6 +60,10 @@ async function openField(unsent = '') {
   );
   const field = page.getByLabelText('消息输入框');
   const answer = (given: object | Error = {}) => answers.shift()?.(given);
+  // What is left unanswered would be sent once more, amid a later test.
+  onTestFinished(() => {
+    for (const end of answers) end({});
+  });
   return { field, posted, answer };
 }
 
@@ -97,6 +101,23 @@ test('a text waits for its translation, another in its place does not, and the l
   await expect.element(page.getByText('发送：输入框原文（Enter）')).toBeVisible();
   await userEvent.keyboard('{Enter}');
   expect(posted).toEqual(['translate 可以', 'OK']);
+});
+
+test('a text that is edited after its translation was asked for never goes out as it is by itself', async () => {
+  const { field, posted, answer } = await openField();
+  await field.fill('可以');
+  await page.getByRole('button', { name: '翻译草稿' }).click();
+  answer({ text: 'Fine' });
+  await expect.element(page.getByText('Fine')).toBeVisible();
+  await field.click();
+  await userEvent.keyboard('{End}的{Enter}');
+  await expect.element(page.getByText('请选择发送语言')).toBeVisible();
+  expect(posted).toEqual(['translate 可以']);
+  await page.getByRole('button', { name: '翻译成英语' }).click();
+  answer({ text: 'Fine with us' });
+  await page.getByRole('button', { name: '使用英语译文' }).click();
+  await userEvent.keyboard('{End}!{Enter}');
+  expect(posted).toEqual(['translate 可以', 'translate 可以的', 'Fine with us!']);
 });
 
 test('a translation that a restart cut off is asked for again', async () => {

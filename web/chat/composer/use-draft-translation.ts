@@ -29,7 +29,6 @@ export function useDraftTranslation(
   customerLanguage: AnswerLanguage | undefined,
 ) {
   const { outbox, ...state } = useOutbox(conversation);
-  const { translation: request } = state;
   const { translationProviderId: providerId, open: openModels } = useModelReadiness();
   const [chosenLanguage, chooseLanguage] = useState<AnswerLanguage>();
   const [isOriginalChosen, setIsOriginalChosen] = useState(false);
@@ -44,8 +43,9 @@ export function useDraftTranslation(
       gcTime: Number.POSITIVE_INFINITY,
       retry: (_, error) => isCutOff(error),
     });
-  const answer = useQuery<Answer>({ ...queryOf(request), enabled: false });
   const draft = textInWriting(state).trim();
+  const request = draft ? state.translation : undefined;
+  const answer = useQuery<Answer>({ ...queryOf(request), enabled: false });
 
   function ask(wanted: WantedTranslation): void {
     close();
@@ -59,14 +59,15 @@ export function useDraftTranslation(
     if (request) running.get(request)?.abort();
   }
 
-  // What was asked for another text says nothing about this one.
-  const asked = request?.text === draft ? request : undefined;
   // The customer may write in another language meanwhile: without the translation, Enter would send the original.
-  const knownLanguage = chosenLanguage ?? asked?.targetLanguage ?? customerLanguage;
+  const knownLanguage = chosenLanguage ?? request?.targetLanguage ?? customerLanguage;
   const language = knownLanguage ?? 'en';
-  const isCurrent = asked?.targetLanguage === language && asked.providerId === providerId;
+  // One that was edited since is still wanted in the customer's language, and not translated yet.
+  const isSameText = request?.text === draft;
+  const isCurrent = isSameText && request?.targetLanguage === language && request.providerId === providerId;
   const preview = isCurrent ? answer.data?.text : undefined;
-  const isTranslating = asked !== undefined && answer.isFetching;
+  const isTranslating = isSameText && answer.isFetching;
+  const isChoice = request !== undefined && !isTranslating;
 
   return {
     language,
@@ -77,10 +78,10 @@ export function useDraftTranslation(
     error: isCurrent ? answer.error?.message : undefined,
     isTranslating,
     /** There is a translation of this text, or one was wanted and is still missing. */
-    isChoice: asked !== undefined && !isTranslating,
+    isChoice,
     isOriginalChosen,
     /** Nothing may be sent before the user has chosen: who wanted a translation would send what the customer can't read. */
-    isChoiceOpen: asked !== undefined && !isTranslating && !isOriginalChosen,
+    isChoiceOpen: isChoice && !isOriginalChosen,
     translate() {
       setIsOriginalChosen(false);
       if (!providerId) return openModels();
@@ -94,8 +95,9 @@ export function useDraftTranslation(
       close();
     },
     chooseOriginal: () => setIsOriginalChosen(true),
-    /** The text has changed: the choice is open again. */
+    /** The user has typed. Who begins another text, or has chosen the original, wants no translation any more. */
     changed(typed: string) {
+      if (request && (isOriginalChosen || !isEdit(draft, textInWriting(outbox.read()).trim()))) close();
       setIsOriginalChosen(false);
       if (!typed.trim()) setSendLanguage(undefined);
     },
@@ -106,6 +108,11 @@ export function useDraftTranslation(
       close();
     },
   };
+}
+
+/** Something of the text still stands at its beginning or at its end. */
+function isEdit(before: string, after: string): boolean {
+  return after !== '' && (before.at(0) === after.at(0) || before.at(-1) === after.at(-1));
 }
 
 export type DraftTranslation = ReturnType<typeof useDraftTranslation>;

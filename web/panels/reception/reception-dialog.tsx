@@ -1,18 +1,14 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { useMutation } from '@tanstack/react-query';
 import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
-import { queryClient } from '../../api/query-client.ts';
-import { queryKeys } from '../../api/query-keys.ts';
-import { queries } from '../../api/query-table.ts';
 import { refreshReception } from '../../api/refresh.ts';
-import { usePolling } from '../../api/use-polling.ts';
 import { Button } from '../../ui/button.tsx';
 import { CardPart } from '../../ui/card.tsx';
 import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import styles from './reception-dialog.module.css';
 import { receptionJobStateLabels, receptionStatus } from './reception-status.ts';
-import { useReceptionOverview } from './use-reception-overview.ts';
+import { useChatReception } from './use-reception-overview.ts';
 
 interface ReceptionDialogProps {
   account: Account;
@@ -22,25 +18,19 @@ interface ReceptionDialogProps {
 
 /** All that AI reception knows of one customer, and the words that it wants to send. */
 export function ReceptionDialog({ account, conversationId, onClose }: ReceptionDialogProps) {
-  const overview = useReceptionOverview();
-  const own = useQuery({
-    ...queries.receptionState(conversationId),
-    refetchInterval: usePolling(5000),
-  });
+  const reception = useChatReception(conversationId);
   const approve = useMutation({ mutationFn: apiClient.approveReception, onSettled: refreshReception });
   const pause = useMutation({
     mutationFn: (paused: boolean) => apiClient.pauseReception(conversationId, paused),
-    onSuccess: (state) => queryClient.setQueryData(queryKeys.receptionState(conversationId), state),
     onSettled: refreshReception,
   });
   const { isActive, isOffline, state, job, label, detail } = receptionStatus(
     account,
     conversationId,
-    overview,
-    own.data,
+    reception,
   );
   const isPaused = state?.paused ?? false;
-  const failure = own.error ?? pause.error ?? approve.error;
+  const failure = pause.error ?? approve.error;
   const usual = isActive
     ? '收到客户新消息后自动回复。你从手机或软件回复后，此客户会暂停 AI 接待。'
     : '在设置 → 翻译与 AI → AI 接待中选择账号和模型后开启。';
@@ -51,7 +41,7 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
       onClose={onClose}
       actions={
         isActive && (
-          <Button busy={pause.isPending} disabled={!own.data} onClick={() => pause.mutate(!isPaused)}>
+          <Button busy={pause.isPending} disabled={!reception.data} onClick={() => pause.mutate(!isPaused)}>
             {isPaused ? '恢复此客户 AI 接待' : '暂停此客户，人工接管'}
           </Button>
         )

@@ -6,7 +6,7 @@ import { Button } from '../../ui/button.tsx';
 import { onDemand } from '../../ui/on-demand.tsx';
 import { receptionStatus } from './reception-status.ts';
 import styles from './reception-status-control.module.css';
-import { useReceptionOverview } from './use-reception-overview.ts';
+import { useChatReception } from './use-reception-overview.ts';
 
 const ReceptionDialog = onDemand(async () => (await import('./reception-dialog.tsx')).ReceptionDialog);
 
@@ -18,11 +18,11 @@ interface ReceptionStatusControlProps {
 /** Says in the chat's header what AI reception does for this customer, and leads to the rest. */
 export function ReceptionStatusControl({ account, conversationId }: ReceptionStatusControlProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const overview = useReceptionOverview();
+  const reception = useChatReception(conversationId);
   const { isActive, isOffline, state, job, failure, label, detail } = receptionStatus(
     account,
     conversationId,
-    overview,
+    reception,
   );
   const needsPerson = isActive && (state?.paused || state?.needsHuman || failure !== '');
   const isOn = isActive && !state?.paused && !isOffline && !failure;

@@ -41,10 +41,9 @@ export function receptionStatus(
   account: Pick<Account, 'id' | 'status' | 'provider'>,
   conversationId: string,
   { data, error }: { data: ReceptionOverview | undefined; error: Error | null },
-  ownState?: ReceptionConversationState,
 ): ReceptionStatus {
   const isOfThis = (record: { conversationId: string }) => record.conversationId === conversationId;
-  const state = data?.states.find(isOfThis) ?? ownState;
+  const state = data?.states.find(isOfThis);
   // After the computer's date was wrong, one that has ended may stand before it.
   const jobs = data?.jobs.filter(isOfThis) ?? [];
   const job = jobs.find(isUnderWay) ?? jobs[0];

@@ -29,9 +29,9 @@ import {
 } from './authorized-answers.ts';
 import { receptionContextLedger, speakerOf } from './context-ledger.ts';
 import { receptionProductOrder, referencedProduct } from './conversation-reading.ts';
+import { relevantProducts, translatedWords } from './product-choice.ts';
 
 const RECENT_MESSAGES = 18;
-const MOST_PRODUCTS = 20;
 const MOST_QUOTES = 2;
 const MOST_QUOTE_LINES = 3;
 const SEARCHED_MESSAGES = 6;
@@ -104,6 +104,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
       language,
     ]),
     previousSummary,
+    translated: talk.translated,
     messages,
     facts,
     products,
@@ -128,17 +129,19 @@ type Talk = Awaited<ReturnType<typeof readTalk>>;
 
 /** The chat, with what is set and remembered for it. */
 async function readTalk({ repository, store, now: clock }: ContextNeeds, job: ReceptionJob) {
-  const { owner, accountId, conversationId, baseSummary } = job;
+  const { owner, accountId, conversationId, baseSummary, translated } = job;
   const chat = await store.chat(owner, conversationId);
   if (!chat) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '会话不存在');
   const state = await store.state(owner, conversationId);
   const now = clock();
+  const messages = await repository.receptionMessages(owner, conversationId);
   return {
     owner,
     place: { accountId, conversationId, contactId: chat.contactId },
     now,
     day: documentDay(new Date(now)),
-    messages: await repository.receptionMessages(owner, conversationId),
+    messages,
+    translated: translated ?? translatedWords(messages.slice(-RECENT_MESSAGES)),
     state,
     settings: await store.settings(owner),
     previousSummary: baseSummary ?? state?.summary ?? '',
@@ -149,11 +152,11 @@ async function readTalk({ repository, store, now: clock }: ContextNeeds, job: Re
 async function readOffer(needs: ContextNeeds, talk: Talk) {
   const { owner, place, day, messages, state, settings, previousSummary } = talk;
   const publicFacts = publicReceptionFacts(settings.publicFacts, day);
-  const said = messages.slice(-RECENT_MESSAGES).map(({ body }) => body);
-  const kept = relevantProducts(
-    await needs.workbench.listProducts(owner),
-    [...said, previousSummary, settings.companyInfo].join(' '),
-  );
+  const said = [...messages.slice(-RECENT_MESSAGES).map(({ body }) => body), previousSummary].join(' ');
+  const kept = relevantProducts(await needs.workbench.listProducts(owner), {
+    text: `${said} ${settings.companyInfo}`,
+    words: `${said} ${talk.translated}`,
+  });
   const imageAssets = await mainImages(needs.productImages, owner, kept);
   const products = kept.map((product) => productView(product, publicFacts, imageAssets.has(product.id)));
   const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
@@ -204,20 +207,6 @@ function authorizationView(authorization: BusinessAuthorization) {
   const { accountId: _, conversationId: _c, approvedBy: _b, approvedAt: _a, ...shown } = authorization;
   return { ...shown, certification: safe(shown.certification), source: safe(shown.source) };
 }
-
-/** Sold now; first those that the conversation names. */
-function relevantProducts(products: readonly Product[], text: string): Product[] {
-  const said = text.toLowerCase();
-  const isNamed = ({ model }: Product) => said.includes(model.toLowerCase());
-  return products
-    .filter(({ status, model }) => status === 'active' && safe(model).trim() !== '')
-    .map((product) => ({ product, rank: isNamed(product) ? 0 : 1 }))
-    .sort((a, b) => a.rank - b.rank || byModel.compare(a.product.model, b.product.model))
-    .slice(0, MOST_PRODUCTS)
-    .map(({ product }) => product);
-}
-
-const byModel = new Intl.Collator('en', { numeric: true });
 
 type MainImages = Map<string, { imageId: string; bytes: Buffer }>;
 
