@@ -3,7 +3,7 @@ import { createTables } from '../table-changes.ts';
 
 /** The number behind the address by which a channel names somebody who hides it. */
 export const hiddenAddresses: SchemaVersion = {
-  version: 60,
+  version: 58,
   name: 'hidden_addresses',
   apply: (transaction) =>
     createTables(
