@@ -8,6 +8,11 @@ export function contactName({ alias, displayName, phone }: Named): string {
   return alias.trim() || displayName.trim() || phone;
 }
 
+/** In lists, where a number is expected. */
+export function shownPhone(phone: string): string {
+  return phone || '号码未知';
+}
+
 /** Whether only the owner calls the contact so: nobody outside may read that name. */
 export function isPrivateName(
   {
@@ -17,9 +22,10 @@ export function isPrivateName(
     profileName,
   }: Pick<Contact, 'alias' | 'displayName' | 'company' | 'profileName'>,
   name: string,
+  formerNames: readonly string[] = [],
 ): boolean {
   const isAmong = (...names: string[]) => names.some((known) => known.trim() === name.trim());
-  return name.trim() !== '' && isAmong(alias, displayName) && !isAmong(company, profileName);
+  return name.trim() !== '' && isAmong(alias, displayName, ...formerNames) && !isAmong(company, profileName);
 }
 
 export function contactMatches(contact: Named, query: string): boolean {

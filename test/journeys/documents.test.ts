@@ -291,5 +291,5 @@ test('what is no longer true is named before a paper leaves, each with the way t
   await ask();
   await notes.waitFor();
   await send();
-  await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).first().waitFor();
 });
