@@ -10,10 +10,10 @@ import {
   quotationDraftInputSchema,
 } from '../../shared/quotation/quotation-draft.ts';
 import { quotationRequestSchema } from '../../shared/quotation/quotation-request.ts';
-import type { Repository } from '../db/repository.ts';
 import type { WorkbenchRepository } from '../db/settings/workbench-repository.ts';
 import { ownerOf } from '../http/owner.ts';
 import { asyncRoute } from '../http/route.ts';
+import { type BuyerNeeds, withoutOwnersName } from '../services/documents/customer-buyer.ts';
 import { type PricingReviewNeeds, reviewPricing } from '../services/documents/pricing-review.ts';
 import { createQuotation, type QuotationNeeds } from '../services/documents/quotation-from-products.ts';
 import { validPayload } from '../services/documents/valid-payload.ts';
@@ -60,11 +60,12 @@ export function quotationDocumentRoutes(
   return router;
 }
 
-export function quotationDraftRoutes(needs: {
-  drafts: QuotationDraftStore;
-  repository: Pick<Repository, 'getConversation'>;
-  workbench: Pick<WorkbenchRepository, 'hasProducts' | 'getProduct'>;
-}): Router {
+export function quotationDraftRoutes(
+  needs: BuyerNeeds & {
+    drafts: QuotationDraftStore;
+    workbench: Pick<WorkbenchRepository, 'hasProducts' | 'getProduct'>;
+  },
+): Router {
   const { drafts, repository, workbench } = needs;
   const router = Router();
 
@@ -98,7 +99,9 @@ export function quotationDraftRoutes(needs: {
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const draft = drafts.get(owner, idSchema.parse(request.params.id));
-      response.json(await openedDraft(draft, (id) => workbench.getProduct(owner, id)));
+      const documentTerms = await withoutOwnersName(needs, owner, draft);
+      const open = { ...draft, ...(documentTerms && { documentTerms }) };
+      response.json(await openedDraft(open, (id) => workbench.getProduct(owner, id)));
     }),
   );
   router.put(

@@ -17,9 +17,10 @@ export function isPrivateName(
     profileName,
   }: Pick<Contact, 'alias' | 'displayName' | 'company' | 'profileName'>,
   name: string,
+  formerNames: readonly string[] = [],
 ): boolean {
   const isAmong = (...names: string[]) => names.some((known) => known.trim() === name.trim());
-  return name.trim() !== '' && isAmong(alias, displayName) && !isAmong(company, profileName);
+  return name.trim() !== '' && isAmong(alias, displayName, ...formerNames) && !isAmong(company, profileName);
 }
 
 export function contactMatches(contact: Named, query: string): boolean {

@@ -58,7 +58,7 @@ export function normalizeCustomerPhone(raw: unknown): string | null {
  * 0 from abroad, too.
  */
 export function typedPhone(text: string): string | null {
-  const phone = text.trim();
+  const phone = text.trim().replace(/[./·]/g, '');
   return normalizeCustomerPhone(phone.startsWith('+39') ? phone : phone.replace(/[(（]0[)）]/, ''));
 }
 

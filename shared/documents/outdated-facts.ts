@@ -12,7 +12,7 @@ export interface OutdatedFacts {
   newer: TradeDocument | null;
   /** The customer's number, if the document would go to a former one. */
   phone: string | null;
-  /** The buyer as they may read it, where an earlier program named them as only the owner does. */
+  /** The buyer as they may read it, where the document names none, or an earlier program as only the owner does. */
   buyer: DocumentParty | null;
   /** Lines that cost more by now than the customer would pay. */
   prices: { model: string; unitPrice: number; costPerUnit: number }[];

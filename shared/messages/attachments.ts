@@ -42,6 +42,21 @@ const metaLimits = {
     megabytes: 16,
     text: '官方通道只收 MP4 和 3GP 视频，最大 16 MB',
   },
+  file: {
+    types: [
+      'application/pdf',
+      'text/plain',
+      'application/msword',
+      'application/vnd.ms-excel',
+      'application/vnd.ms-powerpoint',
+      'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+      'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+      'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+      ...['audio/aac', 'audio/mp4', 'audio/mpeg', 'audio/amr', 'audio/ogg', 'audio/opus'],
+    ],
+    megabytes: 100,
+    text: '官方通道只收 PDF、Word、Excel、PPT、TXT 和音频文件',
+  },
 };
 
 /** Why the account's channel would not take the file. */
@@ -49,7 +64,7 @@ export function channelRefusal(
   provider: Provider,
   { kind, type, size }: { kind: 'image' | 'video' | 'file'; type: string; size: number },
 ): string | undefined {
-  if (provider !== 'meta' || kind === 'file') return undefined;
+  if (provider !== 'meta') return undefined;
   const { types, megabytes, text } = metaLimits[kind];
   return types.includes(type.toLowerCase()) && size <= megabytes * 1024 * 1024 ? undefined : text;
 }

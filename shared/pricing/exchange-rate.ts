@@ -1,4 +1,5 @@
 import { type Currency, currencies } from '../currencies.ts';
+import { documentDay } from '../documents/validity.ts';
 import { DomainError } from '../domain-error.ts';
 
 /** One `base` is worth `rate` of `quote`. */
@@ -23,6 +24,7 @@ export type ExchangeConversion = ExchangeRate & { warning: string | null };
 
 const HOUR_MS = 3_600_000;
 const LIFETIME_MS = 24 * HOUR_MS;
+const OWN_LIFETIME_MS = 7 * LIFETIME_MS;
 
 const ageOf = (fetchedAt: string, now: Date) => now.getTime() - Date.parse(fetchedAt);
 const isFreshAge = (age: number) => age >= 0 && age < LIFETIME_MS;
@@ -45,7 +47,18 @@ export function exchangeSnapshot(
   return { base, rates, warning: warnings.length > 0 ? warnings.join('；') : null };
 }
 
-/** What the owner set is theirs to renew. */
+/** What the owner set is theirs to renew, and counts for every price until then: they are reminded of it. */
+function ownRateWarning(rates: readonly ExchangeRate[], now: Date): string | null {
+  const isOld = ({ manual, fetchedAt }: ExchangeRate) => {
+    const age = ageOf(fetchedAt, now);
+    return manual && !(age >= 0 && age < OWN_LIFETIME_MS);
+  };
+  const times = rates.filter(isOld).map(({ fetchedAt }) => fetchedAt);
+  const [since] = times.toSorted();
+  return since === undefined ? null : `手动汇率自 ${documentDay(since)} 起未更新，请核对`;
+}
+
+/** Of what was fetched. */
 function staleWarning(rates: readonly ExchangeRate[], now: Date): string | null {
   const ages = rates.filter(({ manual }) => !manual).map(({ fetchedAt }) => ageOf(fetchedAt, now));
   if (ages.every(isFreshAge)) return null;
@@ -70,7 +83,10 @@ export function conversionBetween(
 ): ExchangeConversion {
   const parts = ratesBetween(known, base, quote, now);
   const rate = joined(parts);
-  if (rate) return { ...rate, warning: staleWarning(parts, now) };
+  const warnings = [staleWarning(parts, now), ownRateWarning(parts, now)].filter(
+    (warning) => warning !== null,
+  );
+  if (rate) return { ...rate, warning: warnings.join('；') || null };
   throw new DomainError(
     'EXCHANGE_RATE_UNAVAILABLE',
     503,

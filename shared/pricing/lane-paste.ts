@@ -38,7 +38,7 @@ function readLane(line: string, defaults: LanePasteDefaults): Omit<LanePasteRow,
     return failure('需要三列：航线、柜型、价格；金额含逗号时请用制表符或 CSV 引号');
   }
   const ports = route.split(/→|->|至|—>|\/|\s-\s/).map((port) => port.trim());
-  if (ports.length !== 2 || ports.includes('')) return failure('航线请写成「深圳 → Hamburg」');
+  if (ports.length !== 2 || ports.includes('')) return failure('航线请写成「Shenzhen → Hamburg」');
   const amount = readPrice(price, defaults.currency);
   if (!amount) return failure('价格无法识别，请填写数字及币种');
 

@@ -24,14 +24,17 @@ const lane = (change: Partial<LaneRate> = {}): LaneRate => ({
   ...change,
 });
 const longer = lane({ id: 'longer', validUntil: '2026-04-30' });
-const newer = lane({ id: 'newer', validUntil: '2026-04-30', updatedAt: '2026-02-01T00:00:00.000Z' });
+const corrected = lane({ id: 'corrected', updatedAt: '2026-02-01T00:00:00.000Z' });
+// What a forwarder asks from today, for a week.
+const newest = lane({ id: 'newest', validFrom: today, validUntil: '2026-03-17' });
 const expired = lane({ id: 'expired', validUntil: '2026-03-09', updatedAt: '2026-03-09T00:00:00.000Z' });
 const older = lane({ id: 'older', validUntil: '2026-03-01' });
 const future = lane({ id: 'future', validFrom: '2026-03-11', validUntil: '2026-12-31' });
 
 test.each([
-  ['the one that lasts longest', [lane(), longer, expired], 'longer'],
-  ['of these the newest', [longer, newer], 'newer'],
+  ['the one that began last', [longer, newest, corrected, future], 'newest'],
+  ['of these the one that was entered last', [longer, corrected], 'corrected'],
+  ['of these the one that lasts longest', [lane(), longer, expired], 'longer'],
   ['an expired one only where nothing else is, and then the last', [older, expired, future], 'expired'],
   ['none before its time', [future], undefined],
 ])('of several lanes, %s', (_, lanes, id) => {

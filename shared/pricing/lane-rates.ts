@@ -61,7 +61,10 @@ export function portKey(place: string): string {
   return place.normalize('NFKC').trim().toLowerCase().replace(/\s+/g, ' ');
 }
 
-/** The rate to use: one that is valid today, else the one that expired last. None is used before its time. */
+/**
+ * The rate to use. Of those that are valid today it is the one that began last: a forwarder's new rate replaces the old one,
+ * however long that was to hold. Without any it is the one that expired last. None is used before its time.
+ */
 export function matchLaneRate(
   lanes: LaneRate[],
   originPort: string,
@@ -79,14 +82,14 @@ export function matchLaneRate(
         lane.containerType === containerType &&
         lane.validFrom <= today,
     )
-    // Whatever is still valid ends later than what has expired.
-    .toSorted(
-      (a, b) =>
-        compareCodeUnits(b.validUntil, a.validUntil) ||
-        compareCodeUnits(b.updatedAt, a.updatedAt) ||
-        compareCodeUnits(b.id, a.id),
-    );
+    .toSorted((a, b) => compareCodeUnits(precedence(b, today), precedence(a, today)));
   return best ?? null;
+}
+
+/** The greatest text comes first. Days and times are of one length, and whatever is valid begins with a digit. */
+function precedence({ id, validFrom, validUntil, updatedAt }: LaneRate, today: string): string {
+  const isValid = validUntil >= today;
+  return (isValid ? [validFrom, updatedAt, validUntil, id] : ['', validUntil, updatedAt, id]).join(' ');
 }
 
 /** What goes into a container at the very most. */

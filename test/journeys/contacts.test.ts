@@ -64,7 +64,7 @@ test('a chat begins with the number that its contact has now, and each shows whe
   const page = await open('?view=contacts');
   await page.getByRole('button', { name: `管理 ${name}` }).click();
   await page.getByRole('menuitem', { name: '编辑电话与公司' }).click();
-  await page.getByLabel('客户电话').fill('+33698765432');
+  await page.getByLabel('客户电话').fill('+33 (0)6 98.76.54.32');
   await page.getByRole('button', { name: '保存客户资料' }).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   await contactRows(page).filter({ hasText: name }).getByRole('button', { name: '开始聊天' }).click();

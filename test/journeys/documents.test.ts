@@ -1,8 +1,10 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+import { dateAfter } from '../../shared/calendar-day.ts';
 import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
+import { documentDay } from '../../shared/documents/validity.ts';
 import type { Product } from '../../shared/products/product.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
@@ -203,14 +205,27 @@ test('a quotation that ran out is renewed from the notice above the page', async
   expect(await notice.count()).toBe(0);
   await page.reload();
   await notice.click();
+  const renewed = await renew(page);
+  expect(renewed.revision).toBe(3);
+
+  // One that still holds for a day is renewed for as long as a new one holds.
+  await page.getByLabel('有效期').fill(dateAfter(documentDay(), 1));
+  await press(page, '保存修改');
+  await titled(page, `${renewed.number}_R4`);
+  await renew(page);
+});
+
+async function renew(page: Page) {
   await press(page, '一键续报');
   await press(page, '确认此价格');
   await press(page, '预览客户报价');
   await page.getByRole('region', { name: '报价版本链' }).waitFor();
   const [renewed] = await list(page);
-  expect(renewed?.revision).toBe(3);
-  await titled(page, renewed?.number ?? '');
-});
+  if (!renewed) throw new Error('There is no quotation.');
+  await titled(page, renewed.number);
+  expect(renewed.payload.validUntil).toBe(dateAfter(renewed.payload.issueDate, 15));
+  return renewed;
+}
 
 test('a quotation is renewed for the customer’s present number once their former one is somebody else’s', async () => {
   const { open, runtime } = await openWorkbench();
@@ -276,5 +291,5 @@ test('what is no longer true is named before a paper leaves, each with the way t
   await ask();
   await notes.waitFor();
   await send();
-  await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).first().waitFor();
 });

@@ -69,11 +69,19 @@ test('a newcomer is led from a linked number to the first quotation', async () =
   await press('测试连接');
   await guide.getByRole('alert').getByText('模型认证失败').waitFor();
   await guide.getByLabel('API Key').fill(' right ');
+  await guide.getByLabel('模型名').fill('deepseek-chat');
+  await press('测试连接');
+  await guide.getByRole('alert').getByText('服务商没有这个模型').waitFor();
+  await guide.getByLabel('模型名').fill(' newest-flash ');
   await press('测试连接');
   await guide.getByText('连接通过，可以设为默认模型').waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);
   await press('设为默认并下一步');
 
+  await guide.getByLabel('工厂所在省市').waitFor();
+  expect(await workbench.runtime.repository.listAiProfiles('u_admin')).toMatchObject([
+    { model: 'newest-flash' },
+  ]);
   await guide.getByLabel('工厂所在省市').fill('浙江省 金华市');
   await guide.getByLabel('详细地址').fill('工业路 8 号');
   await guide.getByLabel('内陆运费').fill('800');

@@ -1,8 +1,10 @@
 import { createServer } from 'node:http';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import type { Product } from '../../shared/products/product.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { serve } from '../builders/loopback-server.ts';
+import { addProduct, api, press } from '../builders/page-steps.ts';
 import { photographed } from '../builders/product-sources.ts';
 import { models, openTranslating } from '../builders/translating-workbench.ts';
 
@@ -47,6 +49,40 @@ test('the rows of a Chinese price list become products, one by one', async () =>
   await confirm(page);
   await page.getByText('没有待确认草稿').waitFor();
   await product(page, 'A-2').waitFor({ state: 'attached' });
+});
+
+test('the next price list of a supplier goes into the products of the last one', async () => {
+  const { open } = await openTranslating();
+  const page = await open(library);
+  const known = await addProduct(page, 'TH-500');
+  const gone = await addProduct(page, 'TH-900');
+  await page.reload();
+  await upload(page, '价目表.csv', Buffer.from('型号,EXW 基价\nth 500,28.5\nTH900,40\n'));
+  await press(page, '确认映射，生成待确认草稿');
+  await review(page, 'th 500');
+  await page.getByText('产品库已有此型号：TH-500 保温瓶 · 成本 CNY 26.5/件').waitFor();
+  await page.getByText('更新将改动：EXW 基价 26.5 → 28.5；其余保持不变。').waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  // What another window changes meanwhile stays.
+  const { id, createdAt: _, updatedAt: __, ...input } = known;
+  await api(page, 'PUT', `products/${id}`, { ...input, status: 'active', leadTime: '20 天' });
+  await press(page, '更新此产品');
+  await page.getByText('已更新现有产品').waitFor();
+  const updated = { ...input, status: 'active', leadTime: '20 天', exwPrice: 28.5 };
+  const products = await api<Product[]>(page, 'GET', 'products');
+  expect(products.filter(({ model }) => /TH.?500/i.test(model))).toMatchObject([updated]);
+
+  await review(page, 'TH900');
+  await page.getByText('产品库已有此型号：TH-900').waitFor();
+  await page.evaluate(
+    (id) => fetch(`/quendral/api/v1/workbench/products/${id}`, { method: 'DELETE' }),
+    gone.id,
+  );
+  await press(page, '更新此产品');
+  await page.getByRole('alert').getByText('这款产品已在另一处删除').waitFor();
+  await page.getByRole('textbox', { name: '品名' }).fill('保温瓶');
+  await confirm(page);
+  await page.getByText('没有待确认草稿').waitFor();
 });
 
 test('a found product that another window has confirmed keeps what is corrected here, and says so', async () => {

@@ -204,6 +204,11 @@ test('a name that only the salesperson may read is no buyer, and the one that th
   await page.getByText('单据买方：Souza Ltda').waitFor();
   await page.getByLabel('选择 N-1').check();
   await page.getByLabel('送到哪里').selectOption('factory');
+  // Where the product comes from is known to the owner alone.
+  const isPrinted = page.getByText('客户会在单据上看到这个产品发货地');
+  await isPrinted.waitFor();
+  await page.getByLabel('报价目的地').fill('Our warehouse, Yiwu');
+  await isPrinted.waitFor({ state: 'detached' });
   await page.getByLabel('报价币种').selectOption('CNY');
   await page.getByText('核算已完成，请确认本次价格').waitFor();
   await press(page, '确认此价格');

@@ -68,6 +68,15 @@ test('a price that rests on old rates says so, and so does a refresh that brings
   await page.getByText(`as of ${documentDay(weeksAgo)}`).click();
   await press(page, '刷新汇率');
   await page.getByRole('alert').getByText('汇率更新失败，沿用上次值').waitFor();
+  // One that the owner set counts for later quotations too, until they take it back.
+  const exchange = page.locator('summary').filter({ hasText: '汇率' });
+  await page.getByLabel('手动汇率').fill('7.5');
+  await press(page, '应用汇率');
+  await exchange.getByText('手动').waitFor();
+  await press(page, '刷新汇率');
+  await page.getByText(`正在使用 ${documentDay()} 设置的手动汇率`).waitFor();
+  await press(page, '清除手动汇率');
+  await exchange.getByText('接口').waitFor();
 
   const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
   const dates = { validFrom: '2020-01-01', validUntil: '2020-02-01' };

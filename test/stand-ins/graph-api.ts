@@ -115,9 +115,10 @@ export class GraphApi {
   }
 }
 
-/** Of pictures and videos it takes a few kinds, up to a size. */
+/** It takes a few kinds of each, and pictures and videos up to a size. */
 function isTaken({ type, file }: Record<string, unknown>): boolean {
   if (!(file instanceof Blob)) return false;
+  if (type === 'document') return /^(audio|text\/plain|application\/(pdf|msword|vnd\.))/.test(file.type);
   if (type === 'image') return /^image\/(jpeg|png)$/.test(file.type) && file.size <= 5 * 1024 * 1024;
   return type !== 'video' || (/^video\/(mp4|3gpp)$/.test(file.type) && file.size <= 16 * 1024 * 1024);
 }

@@ -1,4 +1,5 @@
-import { type Contact, isE164PhoneNumber } from '../../shared/types.ts';
+import { typedPhone } from '../../shared/crm/customer-identity.ts';
+import type { Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';
 import { useRecordForm } from '../editing/use-record-form.ts';
@@ -23,17 +24,16 @@ export function ContactDetailsForm({ contact, onClose }: ContactDetailsFormProps
     refresh: refreshCustomerWork,
     onSaved: onClose,
   });
-  const phone = data.phone.trim();
-  const isComplete = isE164PhoneNumber(phone);
+  const phone = typedPhone(data.phone);
   return (
     <Modal
       title="补全客户资料"
       locked={busy}
       onClose={onClose}
-      onSubmit={() => submit({ phone, company: data.company.trim() })}
-      status={!isComplete && '请填写带国家区号的电话，如 +8613800138000'}
+      onSubmit={() => phone && submit({ phone, company: data.company.trim() })}
+      status={!phone && '请填写带国家区号的电话，如 +8613800138000'}
       actions={
-        <Button type="submit" kind="primary" busy={busy} disabled={!isComplete}>
+        <Button type="submit" kind="primary" busy={busy} disabled={!phone}>
           保存客户资料
         </Button>
       }

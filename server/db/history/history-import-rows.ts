@@ -46,10 +46,16 @@ export async function oldestConversation(
   return rows[0]?.id;
 }
 
-interface StoredText {
+interface HistoryText {
   direction: MessageDirection;
   occurredAt: string;
   body: string;
+}
+
+export interface StoredText extends HistoryText {
+  id: string;
+  /** What came from a file is text, with the name of what was sent. */
+  messageType: string;
 }
 
 const PAGE_SIZE = 2000;
@@ -58,11 +64,12 @@ const PAGE_SIZE = 2000;
 export async function* storedTexts(
   handle: DatabaseTransaction,
   conversationId: string,
-): AsyncGenerator<(StoredText & { id: string })[]> {
+): AsyncGenerator<StoredText[]> {
   let last = { occurredAt: '0001-01-01T00:00:00.000Z', id: '' };
   for (;;) {
-    const { rows } = await handle.query<StoredText & { id: string }>(
-      `SELECT id, direction, occurred_at AS "occurredAt", body FROM messages
+    const { rows } = await handle.query<StoredText>(
+      `SELECT id, direction, occurred_at AS "occurredAt", body,
+         CASE WHEN imported THEN 'text' ELSE message_type END AS "messageType" FROM messages
        WHERE conversation_id = $1 AND occurred_at >= $2 AND (occurred_at > $2 OR id > $3)
        ORDER BY occurred_at, id LIMIT ${PAGE_SIZE}`,
       [conversationId, dbTime(last.occurredAt), last.id],
@@ -74,7 +81,7 @@ export async function* storedTexts(
   }
 }
 
-export interface ImportedMessage extends StoredText {
+export interface ImportedMessage extends HistoryText {
   /** Names the message within its file and conversation, so that it is stored once. */
   providerMessageId: string;
   sender: string;
@@ -163,14 +170,19 @@ export async function messageWithoutFile(
   return rows[0]?.id;
 }
 
-/** False when the message has been revoked or removed meanwhile, and nobody would find the file. */
+/**
+ * What a channel has told of the attachment stays. False when the message has been revoked or removed meanwhile, and nobody
+ * would find the file.
+ */
 export async function attachImportedFile(
   handle: DatabaseTransaction,
   messageId: string,
   file: { name: string; sizeBytes: number; storageKey: string },
 ): Promise<boolean> {
   await handle.query(
-    `UPDATE messages SET message_type = 'file', media_file_name = $2, media_mime_type = 'application/octet-stream',
+    `UPDATE messages SET message_type = CASE WHEN media_mime_type IS NULL THEN 'file' ELSE message_type END,
+       media_file_name = COALESCE(media_file_name, $2),
+       media_mime_type = COALESCE(media_mime_type, 'application/octet-stream'),
        media_size_bytes = $3, media_storage_key = $4
      WHERE id = $1 AND media_storage_key IS NULL AND revoked_at IS NULL`,
     [messageId, cutText(file.name, 512), file.sizeBytes, file.storageKey],

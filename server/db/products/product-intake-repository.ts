@@ -3,11 +3,13 @@ import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct, type ProductInput, productInputSchema } from '../../../shared/products/product.ts';
-import type {
-  FoundProduct,
-  ProductDraft,
-  ProductIntake,
-  StagedProducts,
+import {
+  type FoundProduct,
+  type ImportField,
+  importFieldNames,
+  type ProductDraft,
+  type ProductIntake,
+  type StagedProducts,
 } from '../../../shared/products/product-import.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
 import { bindStores } from '../bind-stores.ts';
@@ -58,7 +60,7 @@ async function createIntake(
   database: Database,
   owner: string,
   source: NewIntake,
-  found: FoundProduct[] = [],
+  found: Partial<FoundProduct>[] = [],
 ): Promise<StagedProducts> {
   requireOwner(owner);
   const { sourceType, sourceName, storageKey, warning, table = { headers: [], rows: [] } } = source;
@@ -121,7 +123,7 @@ async function stageDrafts(
   database: Database,
   owner: string,
   intakeId: string,
-  found: FoundProduct[],
+  found: Partial<FoundProduct>[],
 ): Promise<StagedProducts> {
   await database.transaction(async (transaction) => {
     const intake = await getIntake(transaction, owner, intakeId, 'FOR UPDATE');
@@ -188,7 +190,7 @@ async function insertDrafts(
   transaction: DatabaseTransaction,
   owner: string,
   intake: Pick<ProductIntake, 'id' | 'sourceType' | 'sourceName' | 'warning'>,
-  found: FoundProduct[],
+  found: Partial<FoundProduct>[],
 ): Promise<void> {
   if (!found.every((product) => fitsTextColumn(product))) {
     throw new DomainError('DRAFT_TOO_LARGE', 422, '单条产品资料过长，请拆分文档后再导入');
@@ -246,7 +248,8 @@ function intakeOf(row: IntakeRow): ProductIntake {
 }
 
 function draftOf(row: DraftRow): ProductDraft {
-  const data: FoundProduct = { ...emptyProduct, ...JSON.parse(row.data_json) };
+  const found: Partial<FoundProduct> = JSON.parse(row.data_json);
+  const data: FoundProduct = { ...emptyProduct, ...found };
   return {
     id: row.id,
     intakeId: row.intake_id,
@@ -254,11 +257,21 @@ function draftOf(row: DraftRow): ProductDraft {
     sourceName: row.source_name,
     status: row.status,
     data,
+    said: saidIn(found),
     issues: issuesOf(data),
     warning: row.warning,
     productId: row.confirmed_product_id,
     createdAt: row.created_at,
   };
+}
+
+function saidIn(found: Partial<FoundProduct>): ImportField[] {
+  const said = importFieldNames.filter((field) => field in found);
+  if (said.length < importFieldNames.length) return said;
+  // Earlier versions stored a whole new product. What an amount is in may have been said there all the same.
+  const isSaid = (field: ImportField) =>
+    field === 'costCurrency' || field === 'unit' || !isDeepStrictEqual(found[field], emptyProduct[field]);
+  return said.filter(isSaid);
 }
 
 const chineseWords = { error: z.locales.zhCN().localeError };

@@ -210,8 +210,9 @@ test('gathers who the customer is, what was offered and what is on offer', async
     tierPrices: [{ quantity: '100 件', unitPrice: 'USD 2.50' }],
     images: [
       local,
-      'https://www.acme.example/a.jpg',
+      'https://img.acme.example/a.jpg',
       'https://acme.example.supplier.example/a.jpg',
+      'https://notacme.example/a.jpg',
       'http:supplier',
     ],
   });
@@ -222,6 +223,6 @@ test('gathers who the customer is, what was offered and what is on offer', async
   const { identity } = (await ask('GET', '/workbench/settings')).body;
   await ask('PATCH', '/workbench/settings/identity', { ...identity, website: 'https://acme.example/en' });
   const { body: catalogue } = await ask('GET', `${panel}/catalogue`);
-  expect(catalogue.text).toBe('A1 · Bag\n100 件: USD 2.50\nhttps://www.acme.example/a.jpg');
+  expect(catalogue.text).toBe('A1 · Bag\n100 件: USD 2.50\nhttps://img.acme.example/a.jpg');
   expect(Object.keys(catalogue.products[0])).toEqual(['model', 'name', 'category', 'images', 'tierPrices']);
 });

@@ -71,6 +71,16 @@ test('a price list becomes drafts once, and each draft one product', async () =>
     ['A-3', 7, 0],
   ]);
 
+  // What is in none of its columns the list doesn't say. Earlier versions stored a whole product.
+  const said = async () => (await ask('GET', '/workbench/product-drafts')).body[0].said;
+  expect(await said()).toEqual(['model', 'name', 'exwPrice']);
+  const whole = JSON.stringify(drafts[0]?.data);
+  await database.query('UPDATE workbench_product_drafts SET data_json = $1 WHERE id = $2', [
+    whole,
+    drafts[0]?.id,
+  ]);
+  expect(await said()).toEqual(['model', 'name', 'unit', 'exwPrice', 'costCurrency']);
+
   const [pump, valve, pipe] = drafts.map(({ id }) => `/workbench/product-drafts/${id}`);
   const reviewed = { ...drafts[0]?.data, status: 'active' };
   const confirmed = await Promise.all([1, 2].map(() => ask('POST', `${pump}/confirm`, reviewed)));

@@ -19,7 +19,7 @@ export function quotationFeature(
   return {
     name: 'quotation',
     routes: {
-      '/api/v1/workbench/quotation-drafts': quotationDraftRoutes({ ...base, drafts }),
+      '/api/v1/workbench/quotation-drafts': quotationDraftRoutes({ ...base, documents, drafts }),
       '/api/v1/workbench/documents': quotationDocumentRoutes({
         ...base,
         documents,

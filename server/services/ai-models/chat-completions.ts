@@ -51,9 +51,9 @@ export class ModelCallError extends Error {
 
 /**
  * The only call to model services. None of our questions is worth thinking aloud for: it takes seconds, costs ten times the
- * answer, and uses up the tokens that the answer is allowed. Gives the answer's JSON, or null for a body that is none; `read` takes another way
- * from the response to the answer. Fails with the address policy's refusal, with a `ModelCallError`, or with a
- * `DomainError` of `read`.
+ * answer, and uses up the tokens that the answer is allowed. Gives the answer's JSON, or null for a body that is none; `read`
+ * takes another way from the response to the answer. Fails with the address policy's refusal, with a `ModelCallError`, or
+ * with a `DomainError` of `read`.
  */
 export async function callChatCompletion(
   { config, repository, encryption }: ModelCallNeeds,

@@ -35,7 +35,7 @@ const proposal = new RegExp(
 
 /** The clauses that assert something, a line each. Disclaimers and plain questions to the customer are left out. */
 export function commercialAssertionText(text: string): string {
-  return text
+  return withoutListNumbers(text)
     .split(boundary)
     .filter((clause) => !assertsNothing(clause.trim()))
     .join('\n');
@@ -49,4 +49,18 @@ function assertsNothing(clause: string): boolean {
 
 function proposes(clause: string): boolean {
   return proposal.test(clause) || moneyClaims(clause).length > 0 || durations(clause).length > 0;
+}
+
+/** "To work out the price, please tell us: 1. the quantity 2. the port" names no amount: only a list counts from one. */
+export function withoutListNumbers(text: string): string {
+  let counted = 0;
+  const plain = text.replace(
+    /(?<![\p{L}\p{N}.,])[(（]?(\d{1,2})[.．)）、]\s*(?=[*_]*\p{L})/gu,
+    (found, number) => {
+      if (Number(number) !== counted + 1) return found;
+      counted++;
+      return '\n';
+    },
+  );
+  return counted > 1 ? plain : text;
 }

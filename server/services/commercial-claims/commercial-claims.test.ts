@@ -42,6 +42,7 @@ test.each([
   ['目前无法确认，价格5美元', '价格5美元'],
   ['We cannot confirm the stock, USD 4 is fine', 'We cannot confirm the stock, USD 4 is fine'],
   ['We cannot confirm 1,200 USD yet', ''],
+  ['The price needs: 1. size 2. port', 'The price needs: \nsize \nport'],
   // The accent is part of the word: nothing is cut inside "début".
   ['Au début USD 5', 'Au début USD 5'],
 ])('a clause counts if it asserts something: %s', (text, asserted) => {

@@ -41,8 +41,8 @@ export async function loadCatalogue(
 
 /** Pictures that were found on a supplier's page lead there. Those that lie here have no address that a customer could open. */
 function isOwnPicture(address: string, website: string): boolean {
-  const own = siteOf(website);
-  return !/^\s*https?:/i.test(address) || (own !== undefined && siteOf(address) === own);
+  const [own, site] = [siteOf(website), siteOf(address)];
+  return !/^\s*https?:/i.test(address) || (own !== undefined && `.${site}`.endsWith(`.${own}`));
 }
 
 const siteOf = (address: string) => URL.parse(address)?.host.replace(/^www\./, '');

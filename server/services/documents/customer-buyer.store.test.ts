@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import type { DocumentParty } from '../../../shared/documents/document-payload.ts';
+import type { QuotationTerms } from '../../../shared/quotation/quotation-draft.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildDocumentCustomer } from '../../../test/builders/documents.ts';
 import { openQuotation } from '../../../test/builders/quotation.ts';
+import { draftInput } from '../../../test/builders/quotation-draft.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 
 const database = await testDatabase();
@@ -68,15 +70,52 @@ test('the buyer is whom a document was corrected to, else the company, else the 
   expect((await newest()).payload.buyer.address).toBe(buyer.address);
 });
 
-test.each(['巴西 Ana 砍价狠', '老赖'])(
-  'a document that was made out to "%s" hands that on to none',
-  async (name) => {
-    const { ask, chat, derive } = await openSecretive();
+test('whoever was missing is looked for again before the document leaves, unless that was meant so', async () => {
+  const { ask, contact, nextBuyer, newest, derive, repository } = await openSecretive();
+  expect(await nextBuyer()).toBe('');
+  const { id, payload } = await newest();
+  const outdated = async () =>
+    (await ask('GET', `/workbench/documents/${(await newest()).id}/outdated`)).body;
+  expect(await outdated()).toMatchObject({ buyer: { name: '' } });
+  const { phone, accountId, source } = contact;
+  await repository.upsertContact({ accountId, phone, source, profileName: 'Ana Souza' });
+  expect(await outdated()).toMatchObject({ buyer: { name: 'Ana Souza' } });
+  expect(await derive(id, 'revise', { payload })).toBe('Ana Souza');
+  const nobody = { payload: { ...payload, buyer: { name: '', address: '', contact: '' } } };
+  expect(await derive((await newest()).id, 'revise', nobody)).toBe('');
+  expect(await outdated()).toMatchObject({ buyer: null });
+});
+
+test('a draft of an earlier program lets go of the name that only its owner may read', async () => {
+  const { ask, chat } = await openSecretive();
+  const termsOf = async (terms: QuotationTerms) => {
+    const documentTerms = { ...terms, payment: 'Cash' };
+    const draft = draftInput({ conversationId: chat.id, documentTerms });
+    const { body } = await ask('POST', '/workbench/quotation-drafts', draft);
+    return (await ask('GET', `/workbench/quotation-drafts/${body.id}`)).body.documentTerms;
+  };
+  const buyer = { name: '老赖', address: '', contact: '' };
+  expect(await termsOf({ buyer })).toEqual({ payment: 'Cash' });
+  const typed = { buyer, buyerMode: 'contact' } as const;
+  expect(await termsOf(typed)).toEqual({ ...typed, payment: 'Cash' });
+});
+
+test.each([
+  ['巴西 Ana 砍价狠', '老赖'],
+  ['老赖', '老赖'],
+  ['老赖', '付款慢'],
+])(
+  'a document that was made out to "%s", who is called "%s" by now, hands that on to none',
+  async (name, alias) => {
+    const { ask, chat, contact, derive, owner, repository } = await openSecretive();
+    await repository.updateContactAlias(owner, contact.id, alias);
     const buyer = { name, address: '', contact: '' };
     const { create } = await buildDocumentCustomer(database, chat);
     const { id, payload } = await create('QUOTATION', { buyer, validUntil: '2999-01-01' });
     const { body: outdated } = await ask('GET', `/workbench/documents/${id}/outdated`);
     expect(outdated.buyer).toMatchObject({ name: '' });
+    const known = await ask('GET', `/workbench/documents/buyer?conversationId=${chat.id}`);
+    expect(known.body.name).toBe('');
     expect(await derive(id, 'convert-preview', { type: 'PI' })).toBe('');
     expect(await derive(id, 'convert', { type: 'PI' })).toBe('');
     expect(await derive(id, 'revise', { payload })).toBe('');

@@ -1,13 +1,14 @@
 import { isPrivateName } from '../../../shared/contacts/contact-list.ts';
 import type { DocumentParty } from '../../../shared/documents/document-payload.ts';
+import type { QuotationDraft } from '../../../shared/quotation/quotation-draft.ts';
 import { cutText } from '../../../shared/text.ts';
-import { type Conversation, isE164PhoneNumber } from '../../../shared/types.ts';
+import { type Contact, type Conversation, isE164PhoneNumber } from '../../../shared/types.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { Repository } from '../../db/repository.ts';
 
 export interface BuyerNeeds {
-  documents: Pick<DocumentRepository, 'correctedBuyer'>;
+  documents: Pick<DocumentRepository, 'correctedBuyer' | 'formerNames'>;
   repository: Pick<Repository, 'getContact' | 'getConversation'>;
 }
 
@@ -34,7 +35,7 @@ export async function customerBuyer(
 
 /**
  * A stored document as others begin with it. Earlier programs took whatever the owner called the customer for the buyer: that
- * goes no further.
+ * goes no further. Who was missing may have given a name since.
  */
 export async function withOpenBuyer(
   needs: BuyerNeeds,
@@ -43,10 +44,11 @@ export async function withOpenBuyer(
 ): Promise<StoredDocument> {
   const { document, details } = stored;
   const { contactId, conversationId, payload } = document;
-  const person = details.buyerFrom ? null : await needs.repository.getContact(owner, contactId);
   const { name } = payload.buyer;
-  // Who never gave a name went by the number.
-  if (!person || !(isPrivateName(person, name) || isE164PhoneNumber(name))) return stored;
+  const isMissing = name.trim() === '' && details.buyerFrom !== 'correction';
+  if (!isMissing && details.buyerFrom) return stored;
+  const person = await needs.repository.getContact(owner, contactId);
+  if (!person || !(isMissing || (await isOwnersName(needs, person, name)))) return stored;
   const chat = await needs.repository.getConversation(owner, conversationId);
   const contactPhone = chat?.contactPhone ?? person.phone;
   const { buyer, buyerFrom } = await customerBuyer(needs, owner, { contactId, contactPhone });
@@ -55,6 +57,30 @@ export async function withOpenBuyer(
     details: { ...details, buyerFrom },
     document: { ...document, payload: { ...payload, buyer } },
   };
+}
+
+/** Who never gave a name went by the number. */
+async function isOwnersName(
+  { documents }: Pick<BuyerNeeds, 'documents'>,
+  person: Contact,
+  name: string,
+): Promise<boolean> {
+  return (
+    isE164PhoneNumber(name) || isPrivateName(person, name, await documents.formerNames(person.customerId))
+  );
+}
+
+/** The terms of a draft. Those of earlier programs hold the same names; what was typed since says that it is about this customer. */
+export async function withoutOwnersName(
+  needs: BuyerNeeds,
+  owner: string,
+  { conversationId, documentTerms }: Pick<QuotationDraft, 'conversationId' | 'documentTerms'>,
+): Promise<QuotationDraft['documentTerms']> {
+  const { buyer, ...others } = documentTerms ?? {};
+  if (!conversationId || !buyer || others.buyerMode) return documentTerms;
+  const chat = await needs.repository.getConversation(owner, conversationId);
+  const person = chat && (await needs.repository.getContact(owner, chat.contactId));
+  return person && (await isOwnersName(needs, person, buyer.name)) ? others : documentTerms;
 }
 
 /** What another document is made of. */

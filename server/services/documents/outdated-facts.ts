@@ -11,7 +11,10 @@ import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
 
 export interface OutdatedFactsNeeds extends CostNeeds {
-  documents: Pick<DocumentRepository, 'raw' | 'get' | 'listed' | 'settings' | 'correctedBuyer'>;
+  documents: Pick<
+    DocumentRepository,
+    'raw' | 'get' | 'listed' | 'settings' | 'correctedBuyer' | 'formerNames'
+  >;
   repository: Pick<Repository, 'getConversation' | 'getContact' | 'isNumberOfAnother'>;
 }
 

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import { expect, test } from 'vitest';
 import type { Currency } from '../../../shared/currencies.ts';
+import { documentDay } from '../../../shared/documents/validity.ts';
 import { conversionBetween } from '../../../shared/pricing/exchange-rate.ts';
 import { serve } from '../../../test/builders/loopback-server.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -55,6 +56,9 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
   const own = await exchange.knownRates('anna');
   const warningFor = (quote: Currency) => conversionBetween(own, 'CNY', quote, new Date(now())).warning;
   expect([warningFor('USD'), warningFor('EUR')]).toEqual([null, '汇率 30 小时前，更新失败，沿用上次值']);
+  // Theirs is never fetched, and grows old all the same.
+  passed = 8 * 24 * HOUR_MS;
+  expect(warningFor('USD')).toBe(`手动汇率自 ${documentDay()} 起未更新，请核对`);
 });
 
 test('a rate that was fetched while the clock was ahead is no rate of today', async () => {
@@ -96,6 +100,10 @@ test('a rate of the owner counts both ways, is never fetched over, and gives its
     { quote: 'USD', rate: 2, manual: true },
     { quote: 'EUR' },
   ]);
+  // Between yuan and euro there is none but by way of the dollar.
+  await exchange.override('ben', 'USD', 'EUR', 0.8);
+  await exchange.override('ben', 'CNY', 'EUR', null);
+  expect((await exchange.snapshot('ben')).rates.some(({ manual }) => manual)).toBe(false);
   await expect(exchange.override('ben', 'CNY', 'CNY', 1)).rejects.toMatchObject({
     code: 'RATE_PAIR_INVALID',
   });

@@ -58,7 +58,14 @@ export class ExchangeRateService {
     if (base === 'USD' || quote === 'USD') {
       return this.#store.clearManualRates(owner, base === 'USD' ? quote : base);
     }
-    await this.#store.saveManualRate(owner, [base, quote], null);
+    const pair: string[] = [base, quote];
+    const stored = await this.#store.listExchangeRates(owner);
+    const isOwn = stored.some(
+      (row) => row.manualRate !== null && pair.includes(row.base) && pair.includes(row.quote),
+    );
+    if (isOwn) return this.#store.saveManualRate(owner, [base, quote], null);
+    // Then it is the owner's by what a dollar is worth in either.
+    for (const currency of pair) await this.#store.saveManualRate(owner, ['USD', currency], null);
   }
 
   /** Whatever goes wrong, the stored rates go on serving. */

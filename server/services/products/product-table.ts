@@ -1,5 +1,4 @@
 import { DomainError } from '../../../shared/domain-error.ts';
-import { emptyProduct } from '../../../shared/products/product.ts';
 import {
   type ColumnMapping,
   type FoundProduct,
@@ -65,9 +64,9 @@ function previewOf(grid: string[][]): Pick<ProductIntake, 'headers' | 'rows'> {
   };
 }
 
-/** One row as a product. An empty cell leaves its field as it is in a new one. */
-export function mapProductRow(row: string[], mapping: ColumnMapping): FoundProduct {
-  const product: FoundProduct = { ...emptyProduct };
+/** What one row says of a product. An empty cell says nothing. */
+export function mapProductRow(row: string[], mapping: ColumnMapping): Partial<FoundProduct> {
+  const product: Partial<FoundProduct> = {};
   for (const { column, field } of mapping) {
     const text = row[column]?.trim();
     if (text) Object.assign(product, { [field]: fieldValue(field, text) });

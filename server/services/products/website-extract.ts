@@ -1,6 +1,6 @@
 import { type CheerioAPI, load } from 'cheerio';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { emptyProduct, type ProductInput } from '../../../shared/products/product.ts';
+import type { ProductInput } from '../../../shared/products/product.ts';
 import { isPublicFact, publicFactText } from '../ai-models/text-safety.ts';
 
 const MAX_SCRIPTS = 20;
@@ -33,7 +33,7 @@ const marks = [
 ];
 
 export interface FoundOnPage {
-  product: ProductInput;
+  product: Partial<ProductInput>;
   /** What the owner has to look out for. */
   warning: string;
 }
@@ -73,13 +73,11 @@ export function extractProductWebsite(html: string, address: string): FoundOnPag
     $(descriptions.join()).first().text();
   return {
     product: {
-      ...emptyProduct,
       model: clean(data?.sku ?? data?.mpn ?? $('[itemprop=sku]').first().text(), 120),
       name,
       specifications: clean(publicFactText(clean(description)), 5000),
       specs,
       images: pictureAddresses($, [data?.image, meta('og:image')], address),
-      status: 'draft',
     },
     warning: '待核实 · 官网只提取标题、描述、规格与图片；价格需人工填写。',
   };

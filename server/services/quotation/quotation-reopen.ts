@@ -91,7 +91,7 @@ function termsOf(payload: TradeDocument['payload']): object {
 /** What was known of the customer then is looked up again. */
 function buyerOf({ buyer }: TradeDocument['payload'], { buyerFrom }: DocumentDetails): QuotationTerms {
   if (buyerFrom === 'designation') return { buyer, buyerMode: 'designated' };
-  return buyerFrom === 'customer' ? {} : { buyer };
+  return buyerFrom === 'customer' ? {} : { buyer, buyerMode: 'contact' };
 }
 
 /** Where the goods go by now, and all that travels together. */

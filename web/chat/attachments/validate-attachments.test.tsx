@@ -40,7 +40,7 @@ test('a picture from the clipboard gets the type that the server asks for', () =
   expect([picture?.type, film?.type]).toEqual(['image/png', '']);
 });
 
-test('the official channel takes fewer kinds of pictures and videos, and smaller ones', () => {
+test('the official channel takes fewer kinds of files, and smaller ones', () => {
   const megabyte = 1024 * 1024;
   const given = [
     file('a.jpg', 5 * megabyte, 'image/jpeg'),
@@ -49,6 +49,8 @@ test('the official channel takes fewer kinds of pictures and videos, and smaller
     file('d.mp4', 16 * megabyte, 'video/mp4'),
     file('e.mov', 1, 'video/quicktime'),
     file('f.pdf', 20 * megabyte, 'application/pdf'),
+    file('g.zip', 1, 'application/zip'),
+    file('h.dwg'),
   ];
   const { files, errors } = validateAttachments(given, 0, 'meta');
   expect(files.map(({ name }) => name)).toEqual(['a.jpg', 'd.mp4', 'f.pdf']);
@@ -56,5 +58,7 @@ test('the official channel takes fewer kinds of pictures and videos, and smaller
     'b.png：官方通道只收 JPG 和 PNG 图片，最大 5 MB',
     'c.webp：官方通道只收 JPG 和 PNG 图片，最大 5 MB',
     'e.mov：官方通道只收 MP4 和 3GP 视频，最大 16 MB',
+    'g.zip：官方通道只收 PDF、Word、Excel、PPT、TXT 和音频文件',
+    'h.dwg：官方通道只收 PDF、Word、Excel、PPT、TXT 和音频文件',
   ]);
 });

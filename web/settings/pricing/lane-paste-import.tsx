@@ -63,7 +63,7 @@ export function LanePasteImport(usual: Validity) {
   return (
     <Fold title="粘贴货代运价表">
       <p className="note">
-        三列：航线 / 柜型 / 价格。支持 Excel 制表符、CSV 或 | 分隔，例如「深圳 → Hamburg　40HQ　USD
+        三列：航线 / 柜型 / 价格。支持 Excel 制表符、CSV 或 | 分隔，例如「Shenzhen → Hamburg　40HQ　USD
         3000」。有效期由你确认后再保存。
       </p>
       <Field label="货代运价表">

@@ -116,8 +116,8 @@ export function LaneRateSettings() {
       actions={<SectionSaveNote label="海运运价" dirty={opened !== undefined} busy={busy} />}
     >
       <p className="note">
-        航线运价独立保存，不修改国内运费或按票费用模板。LCL 按 RT 计费：取 CBM 与吨数的较大值；即将过期指剩余
-        7 天以内。
+        航线运价独立保存，不修改国内运费或按票费用模板。同一航线有多条有效运价时，以生效日期最晚的为准。LCL 按
+        RT 计费：取 CBM 与吨数的较大值；即将过期指剩余 7 天以内。
       </p>
       {(editor || (lanes && lanes.length > 0)) && (
         <Table>

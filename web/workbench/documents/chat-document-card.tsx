@@ -8,8 +8,8 @@ import { Button, ExternalLink } from '../../ui/button.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import styles from './chat-document-card.module.css';
 import { DocumentDeleteRestore } from './document-delete-restore.tsx';
-import { buyerLabel } from './document-groups.ts';
 import { DocumentStatusBadge } from './document-status.tsx';
+import { useBuyerLabel } from './use-buyer-label.ts';
 import type { OpenDocument } from './use-document-window.tsx';
 
 interface ChatDocumentCardProps {
@@ -24,6 +24,7 @@ interface ChatDocumentCardProps {
 export function ChatDocumentCard({ document, onOpen, related, onRelated }: ChatDocumentCardProps) {
   const { type, number, revision, payload } = document;
   const [isMoreOpen, setIsMoreOpen] = useState(false);
+  const buyer = useBuyerLabel([document])(document);
   const { days, expired, expiring } = documentValidity(document);
   const terms = [...new Set(payload.lines.map(({ incoterm }) => incoterm))].join(' / ');
   const sum =
@@ -44,9 +45,9 @@ export function ChatDocumentCard({ document, onOpen, related, onRelated }: ChatD
         <h3 className="heading">
           <LatinText text={`${number} · V${revision}`} />
         </h3>
-        <p className="row" title={buyerLabel(payload)}>
+        <p className="row" title={buyer}>
           <span className="clip">
-            <LatinText text={buyerLabel(payload)} />
+            <LatinText text={buyer} />
           </span>
           <span className="no-wrap">
             <LatinText text={`· ${terms}`} />

@@ -55,7 +55,11 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   const { document, type } = view;
   const [editing, setEditing] = useState<EditingState>();
   /** What the workbench is pricing again. */
-  const [requote, setRequote] = useState<{ document: TradeDocument; edits?: SourceEdits }>();
+  const [requote, setRequote] = useState<{
+    document: TradeDocument;
+    isRenewal?: boolean;
+    edits?: SourceEdits;
+  }>();
   /** Waits until the user gives up what they typed. */
   const [held, setHeld] = useState<{ next: () => void }>();
 
@@ -103,7 +107,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
               <Remark tone="attention">
                 <div className="row wrap">
                   <p className="grow">{expiry}</p>
-                  <Button kind="primary" onClick={() => setRequote({ document })}>
+                  <Button kind="primary" onClick={() => setRequote({ document, isRenewal: true })}>
                     续报
                   </Button>
                 </div>
@@ -136,7 +140,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             opensHistory={view.opensHistory}
             onState={setEditing}
             onView={(next) => leaveFor(() => show(next))}
-            onRequote={(next) => leaveFor(() => setRequote({ document: next }))}
+            onRequote={(next, isRenewal) => leaveFor(() => setRequote({ document: next, isRenewal }))}
             onRecalculate={(edited) => {
               const stored = editing?.document ?? document;
               setRequote({ document: stored, edits: editsOf(edited, stored.payload) });
@@ -151,6 +155,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
           <NewQuotation
             sourceDocumentId={requote.document.id}
             sourceEdits={requote.edits}
+            isRenewal={requote.isRenewal}
             onClose={() => setRequote(undefined)}
             onCreated={(created) => {
               setRequote(undefined);

@@ -32,7 +32,7 @@ interface DocumentEditorProps extends DocumentEditingNeeds {
   onState: (state: EditingState) => void;
   onView: (document: TradeDocument) => void;
   /** Prices the document again in the workbench. */
-  onRequote: (document: TradeDocument) => void;
+  onRequote: (document: TradeDocument, isRenewal: boolean) => void;
   /** The same, with what was changed here. */
   onRecalculate: (edited: DocumentPayload) => void;
   onClose: () => void;
@@ -129,7 +129,10 @@ export function DocumentEditor(props: DocumentEditorProps) {
                   {expiry ? `${expiry}。` : '此单即将到期。'}
                   已保存快照可下载，仅供历史核对。续报将带入原参数，确认价格后生成新版本。
                 </p>
-                <Button disabled={isBusy || isDirty || isVoid || isDeleted} onClick={() => onRequote(stored)}>
+                <Button
+                  disabled={isBusy || isDirty || isVoid || isDeleted}
+                  onClick={() => onRequote(stored, true)}
+                >
                   一键续报
                 </Button>
               </div>
@@ -174,7 +177,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             // Once the buttons below can be pressed again, one of which gets the focus.
             onSend={() => send.mutate(undefined, { onSettled: () => editing.ask(undefined) })}
             onView={onView}
-            onRequote={() => onRequote(stored)}
+            onRequote={() => onRequote(stored, false)}
             onTake={takePresent}
           />
         )}

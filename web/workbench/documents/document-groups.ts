@@ -1,6 +1,7 @@
 import type { ListedDocument } from '../../../shared/documents/document-types.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import { documentDay, documentValidity } from '../../../shared/documents/validity.ts';
+import type { BuyerLabel } from './use-buyer-label.ts';
 
 const groupNames = ['草稿', '已发送', '即将到期', '已过期', '其他'] as const;
 
@@ -41,12 +42,10 @@ function groupOf(document: ListedDocument, today: string): string {
 }
 
 /** The customers of the documents, the newest first, each by the oldest name that a document has for them. */
-export function documentCustomers(documents: readonly ListedDocument[]): [contactId: string, name: string][] {
+export function documentCustomers(
+  documents: readonly ListedDocument[],
+  labelOf: BuyerLabel,
+): [contactId: string, name: string][] {
   const named = documents.filter(({ payload }) => payload.buyer.name);
-  return [
-    ...new Map([...documents, ...named].map(({ contactId, payload }) => [contactId, buyerLabel(payload)])),
-  ];
+  return [...new Map([...documents, ...named].map((document) => [document.contactId, labelOf(document)]))];
 }
-
-/** Documents may lack a name that the buyer may read. */
-export const buyerLabel = ({ buyer }: ListedDocument['payload']): string => buyer.name || '买方待补';

@@ -22,6 +22,7 @@ import { ChatDocumentCard } from './chat-document-card.tsx';
 import { documentCustomers, documentGroups } from './document-groups.ts';
 import styles from './documents-page.module.css';
 import { NewDocument } from './new-document.tsx';
+import { useBuyerLabel } from './use-buyer-label.ts';
 import { type OpenDocument, useDocumentWindow } from './use-document-window.tsx';
 
 interface DocumentsPageProps {
@@ -58,7 +59,8 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
   // What stands in the list comes first, then the choice of thousands of customers and what each quotation led to.
   const others = useDeferredValue(all, []);
   const chats = useMemo(() => Map.groupBy(others, ({ conversationId }) => conversationId), [others]);
-  const customers = useMemo(() => documentCustomers(others), [others]);
+  const labelOf = useBuyerLabel(others);
+  const customers = useMemo(() => documentCustomers(others, labelOf), [others, labelOf]);
   const shown = quotation && list.data ? quoteDocuments(list.data, quotation) : list.data;
   const choose = (changes: Record<keyof DocumentFilter, string> | Partial<Record<string, string>>) =>
     setFilter(({ ...last }) => withoutEmpty({ ...last, ...changes }));

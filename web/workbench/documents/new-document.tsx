@@ -21,7 +21,8 @@ import { LoadError } from '../../ui/placeholders.tsx';
 import { Segments } from '../../ui/segments.tsx';
 import { Select } from '../../ui/select.tsx';
 import type { QuotationAims } from '../quotation/editor/new-quotation.tsx';
-import { buyerLabel, documentCustomers } from './document-groups.ts';
+import { documentCustomers } from './document-groups.ts';
+import { type BuyerLabel, useBuyerLabel } from './use-buyer-label.ts';
 import { StoredDocument } from './use-document-window.tsx';
 
 const NewQuotation = onDemand(
@@ -85,7 +86,7 @@ export function NewDocument({ conversationId, initialDraftId, onClose }: NewDocu
           type={type}
           conversationId={conversationId}
           onChoose={setSource}
-          onRenew={(expired) => setQuotation({ sourceDocumentId: expired.id })}
+          onRenew={(expired) => setQuotation({ sourceDocumentId: expired.id, isRenewal: true })}
           actions={
             type === 'CONTRACT' ? (
               <Button onClick={() => setType('PI')}>先由报价生成 PI</Button>
@@ -117,6 +118,7 @@ function SourceChoice({ type, conversationId, onChoose, onRenew, actions }: Sour
     ...queries.documents(conversationId ? { conversationId } : {}),
     retry: false,
   });
+  const labelOf = useBuyerLabel(data ?? []);
   const sources = data?.filter(
     (document) =>
       isConvertible(document.type, type) &&
@@ -130,7 +132,7 @@ function SourceChoice({ type, conversationId, onChoose, onRenew, actions }: Sour
         <Field label="客户">
           <Select value={contactId} onChange={({ target }) => setContactId(target.value)}>
             <option value="">全部客户</option>
-            {documentCustomers(data ?? []).map(([id, name]) => (
+            {documentCustomers(data ?? [], labelOf).map(([id, name]) => (
               <option key={id} value={id}>
                 {name}
               </option>
@@ -148,6 +150,7 @@ function SourceChoice({ type, conversationId, onChoose, onRenew, actions }: Sour
               key={source.id}
               source={source}
               type={type}
+              labelOf={labelOf}
               onChoose={() => onChoose(source)}
               onRenew={() => onRenew(source)}
             />
@@ -162,11 +165,12 @@ function SourceChoice({ type, conversationId, onChoose, onRenew, actions }: Sour
 interface SourceProps {
   source: ListedDocument;
   type: ConvertedType;
+  labelOf: BuyerLabel;
   onChoose: () => void;
   onRenew: () => void;
 }
 
-function Source({ source, type, onChoose, onRenew }: SourceProps) {
+function Source({ source, type, labelOf, onChoose, onRenew }: SourceProps) {
   const { number, status, payload } = source;
   const facts = [
     documentTypeNames[source.type],
@@ -177,7 +181,7 @@ function Source({ source, type, onChoose, onRenew }: SourceProps) {
     <ListRow>
       <RowText>
         <span className="clip strong">
-          <LatinText text={`${number} · ${buyerLabel(payload)}`} />
+          <LatinText text={`${number} · ${labelOf(source)}`} />
         </span>
         <span className="note">
           <LatinText text={facts.join(' · ')} />

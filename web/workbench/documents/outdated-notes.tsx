@@ -1,10 +1,12 @@
-import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import { useState } from 'react';
+import type { DocumentParty, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { compareDocuments } from '../../../shared/documents/version-comparison.ts';
 import { cutText } from '../../../shared/text.ts';
 import { Button } from '../../ui/button.tsx';
+import { Input } from '../../ui/field.tsx';
 import { PrivateMark } from '../../ui/private-mark.tsx';
 import styles from './document-editor.module.css';
 
@@ -62,14 +64,12 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
         </div>
       )}
       {buyer && (
-        <div className="row wrap">
-          <p className="grow">买方写的是仅你可见的称呼：{payload.buyer.name}</p>
-          {!newer && (
-            <Button size="small" disabled={busy} onClick={() => onTake({ buyer })}>
-              {buyer.name ? `改为 ${cutText(buyer.name, MOST_SHOWN)}` : '去掉这个称呼'}
-            </Button>
-          )}
-        </div>
+        <BuyerNote
+          named={payload.buyer.name}
+          buyer={buyer}
+          busy={busy}
+          onTake={newer ? undefined : (named) => onTake({ buyer: named })}
+        />
       )}
       {prices.length > 0 && (
         <div className="row wrap">
@@ -104,5 +104,41 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
         </div>
       )}
     </section>
+  );
+}
+
+interface BuyerNoteProps {
+  /** As the document has it. */
+  named: string;
+  /** As far as the customer may read it. */
+  buyer: DocumentParty;
+  busy: boolean;
+  onTake: ((buyer: DocumentParty) => void) | undefined;
+}
+
+/** The name is typed where it is missed; later documents know it. */
+function BuyerNote({ named, buyer, busy, onTake }: BuyerNoteProps) {
+  const [name, setName] = useState(buyer.name);
+  const isSame = name.trim() === named.trim();
+  return (
+    <div className="row wrap">
+      <p className="grow">{named.trim() ? `买方写的是仅你可见的称呼：${named}` : '未填买方名称'}</p>
+      {onTake && (
+        <>
+          <div>
+            <Input
+              aria-label="买方名称"
+              placeholder="客户的公司或姓名"
+              maxLength={200}
+              value={name}
+              onChange={({ target }) => setName(target.value)}
+            />
+          </div>
+          <Button size="small" disabled={busy || isSame} onClick={() => onTake({ ...buyer, name })}>
+            {name.trim() || !named.trim() ? '写为买方' : '去掉这个称呼'}
+          </Button>
+        </>
+      )}
+    </div>
   );
 }

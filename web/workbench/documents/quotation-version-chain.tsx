@@ -16,7 +16,8 @@ interface QuotationVersionChainProps {
   /** The one that is being looked at. */
   document: TradeDocument;
   onView: (document: TradeDocument) => void;
-  onRequote: (document: TradeDocument) => void;
+  /** One that has expired is renewed. */
+  onRequote: (document: TradeDocument, isRenewal: boolean) => void;
 }
 
 /** All revisions of a document: what changed between two of them, and the way back to any. */
@@ -92,7 +93,7 @@ export function QuotationVersionChain({ document, onView, onRequote }: Quotation
                   }
                   onView={() => onView(version)}
                   onCompare={() => select([id, document.id], true)}
-                  onRequote={() => onRequote(version)}
+                  onRequote={(isRenewal) => onRequote(version, isRenewal)}
                 />
               );
             })}
@@ -117,7 +118,7 @@ interface VersionRowProps {
   choice: ReactNode;
   onView: () => void;
   onCompare: () => void;
-  onRequote: () => void;
+  onRequote: (isRenewal: boolean) => void;
 }
 
 function VersionRow({ version, isViewed, choice, onView, onCompare, onRequote }: VersionRowProps) {
@@ -176,7 +177,7 @@ function VersionRow({ version, isViewed, choice, onView, onCompare, onRequote }:
             size="small"
             kind={isExpired ? undefined : 'plain'}
             disabled={status === 'void' || status === 'sending' || type === 'PL'}
-            onClick={onRequote}
+            onClick={() => onRequote(isExpired)}
           >
             {isExpired ? '续报（以此版本）' : '以此版本重新报价'}
           </Button>

@@ -37,7 +37,12 @@ export function useDocumentWindow(): { openDocument: OpenDocument; documentWindo
     if (aim === 'RENEWAL') {
       const id = typeof document === 'string' ? document : document.id;
       return (
-        <NewQuotation sourceDocumentId={id} onClose={close} onCreated={(created) => openDocument(created)} />
+        <NewQuotation
+          sourceDocumentId={id}
+          isRenewal
+          onClose={close}
+          onCreated={(created) => openDocument(created)}
+        />
       );
     }
     if (typeof document !== 'string' && 'canRetry' in document) {

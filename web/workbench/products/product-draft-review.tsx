@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
-import type { ProductInput } from '../../../shared/products/product.ts';
+import type { Product, ProductInput } from '../../../shared/products/product.ts';
 import {
   type ImportField,
   importFieldNames,
@@ -19,7 +19,8 @@ import { leadTo } from '../../ui/lead-to.ts';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Select } from '../../ui/select.tsx';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
-import { checkDraft, draftTexts } from './draft-form.ts';
+import { checkDraft, type DraftTexts, draftTexts, valuesOf } from './draft-form.ts';
+import { ExistingProduct } from './existing-product.tsx';
 import { intakeMutationKey } from './intake-requests.ts';
 import { currencyOptions } from './product-fields.tsx';
 
@@ -27,12 +28,17 @@ interface ProductDraftReviewProps {
   draft: ProductDraft;
   /** Takes the draft's id while something is typed in it that isn't saved. */
   edited: Set<string>;
-  onConfirmed: (productId: string) => void;
+  /** The products that have a model already. */
+  productsOf: (model: string) => readonly Product[];
+  /** It has become a product, or went into one. */
+  onConfirmed: (productId: string, isUpdate?: boolean) => void;
 }
 
 /** A row for a product that was found; it opens to be put right. */
-export function ProductDraftReview({ draft, edited, onConfirmed }: ProductDraftReviewProps) {
+export function ProductDraftReview(props: ProductDraftReviewProps) {
+  const { draft, edited, productsOf } = props;
   const { id, data, sourceName, sourceType } = draft;
+  const [existing] = productsOf(data.model);
   const [isOpen, setIsOpen] = useState(false);
   const discard = useMutation({
     mutationKey: intakeMutationKey,
@@ -54,7 +60,10 @@ export function ProductDraftReview({ draft, edited, onConfirmed }: ProductDraftR
             {data.specifications.slice(0, 100) || '待核实规格'} · {sourceName}
           </p>
         </td>
-        <td>{hasPrice ? `${data.costCurrency} ${data.exwPrice}` : '需人工填写'}</td>
+        <td>
+          {hasPrice ? `${draftTexts(draft, existing).costCurrency} ${data.exwPrice}` : '需人工填写'}
+          {existing && <p className="note">已有此型号</p>}
+        </td>
         <td>
           <Badge tone="waiting">待核实</Badge>
         </td>
@@ -79,7 +88,7 @@ export function ProductDraftReview({ draft, edited, onConfirmed }: ProductDraftR
       {isOpen && (
         <tr>
           <td colSpan={5}>
-            <DraftEditor draft={draft} edited={edited} onConfirmed={onConfirmed} />
+            <DraftEditor {...props} />
           </td>
         </tr>
       )}
@@ -91,12 +100,14 @@ export function ProductDraftReview({ draft, edited, onConfirmed }: ProductDraftR
 const mainFields = importFieldNames.slice(0, importFieldNames.indexOf('packagingCost'));
 const moreFields = importFieldNames.slice(mainFields.length);
 
-function DraftEditor({ draft, edited, onConfirmed }: ProductDraftReviewProps) {
-  const found = draftTexts(draft.data);
-  const [texts, setTexts] = useState(found);
+function DraftEditor({ draft, edited, productsOf, onConfirmed }: ProductDraftReviewProps) {
+  const [typed, setTyped] = useState<Partial<DraftTexts>>({});
+  const existing = productsOf(typed.model ?? draft.data.model);
+  const found = draftTexts(draft, existing[0]);
+  const texts = { ...found, ...typed };
   const [fault, setFault] = useState('');
   const form = useRef<HTMLFormElement>(null);
-  const { input, problems } = checkDraft(draft.data, texts);
+  const { input, problems } = checkDraft({ ...draft.data, ...valuesOf(texts) });
   const isDirty = JSON.stringify(texts) !== JSON.stringify(found);
   const confirmation = useMutation({
     mutationKey: intakeMutationKey,
@@ -107,19 +118,23 @@ function DraftEditor({ draft, edited, onConfirmed }: ProductDraftReviewProps) {
     },
     onSettled: refreshProducts,
   });
-  useUnsavedChangesGuard(isDirty, confirmation.isPending, '产品草稿', () => setTexts(found));
+  useUnsavedChangesGuard(isDirty, confirmation.isPending, '产品草稿', () => setTyped({}));
   useEffect(() => {
     if (isDirty) edited.add(draft.id);
     return () => void edited.delete(draft.id);
   }, [isDirty, edited, draft.id]);
 
   function submit() {
-    const wrong = importFieldNames.find((field) => problems.has(field));
     if (input) confirmation.mutate(input);
-    else if (wrong) {
-      setFault(`${importFields[wrong]}：${problems.get(wrong)}`);
-      leadTo(form.current?.querySelector(`[name="${wrong}"]`));
-    } else setFault([...problems.values()][0] ?? '');
+    else leadToProblem(problems);
+  }
+
+  function leadToProblem(wrongFields: typeof problems) {
+    const wrong = importFieldNames.find((field) => wrongFields.has(field));
+    setFault(
+      wrong ? `${importFields[wrong]}：${wrongFields.get(wrong)}` : ([...wrongFields.values()][0] ?? ''),
+    );
+    if (wrong) leadTo(form.current?.querySelector(`[name="${wrong}"]`));
   }
 
   const controls = (fields: ImportField[]) => (
@@ -129,10 +144,11 @@ function DraftEditor({ draft, edited, onConfirmed }: ProductDraftReviewProps) {
           key={field}
           field={field}
           value={texts[field]}
-          problem={problems.get(field)}
+          // What is missing for a new product may stand in the one that there is.
+          problem={existing.length === 0 || texts[field] ? problems.get(field) : undefined}
           onChange={(value) => {
             setFault('');
-            setTexts({ ...texts, [field]: value });
+            setTyped({ ...typed, [field]: value });
           }}
         />
       ))}
@@ -159,11 +175,36 @@ function DraftEditor({ draft, edited, onConfirmed }: ProductDraftReviewProps) {
       >
         {controls(moreFields)}
       </Fold>
+      {existing.map((product) => (
+        <ExistingProduct
+          key={product.id}
+          product={product}
+          draft={draft}
+          texts={texts}
+          isOnly={existing.length === 1}
+          onProblems={leadToProblem}
+          onFault={setFault}
+          onUpdated={() => {
+            edited.delete(draft.id);
+            onConfirmed(product.id, true);
+          }}
+        />
+      ))}
       {(fault || confirmation.error) && <AlertLine>{fault || confirmation.error?.message}</AlertLine>}
       <div className="row">
-        <Button type="submit" kind="primary" busy={confirmation.isPending}>
-          {confirmation.isPending ? '正在确认…' : '确认此条入库'}
-        </Button>
+        {existing.length === 0 ? (
+          <Button type="submit" kind="primary" busy={confirmation.isPending}>
+            {confirmation.isPending ? '正在确认…' : '确认此条入库'}
+          </Button>
+        ) : (
+          <>
+            {/* Not by the Enter key: it makes a second product. */}
+            <Button busy={confirmation.isPending} onClick={submit}>
+              {confirmation.isPending ? '正在确认…' : '确认此条入库'}
+            </Button>
+            <span className="note">另建一款同型号的产品</span>
+          </>
+        )}
       </div>
     </form>
   );

@@ -14,6 +14,20 @@ export function attachmentName(body: string): string | undefined {
   return name?.replace(/^[\s\u200e\u200f]+/, '').trim() || undefined;
 }
 
+/** Stands for a file that the export left out. */
+const leftOut = /<(?:media omitted|媒体文件已省略|省略多媒体文件|省略影音内容|忽略多媒體檔)>/i;
+
+export function bringsFile(body: string): boolean {
+  return attachmentName(body) !== undefined || leftOut.test(body);
+}
+
+/** As what a channel would have stored it. */
+export function kindOfFile(name: string): 'image' | 'video' | 'audio' | 'file' {
+  if (/\.(?:jpe?g|png|webp|gif|heic)$/i.test(name)) return 'image';
+  if (/\.(?:mp4|3gp|mov)$/i.test(name)) return 'video';
+  return /\.(?:opus|ogg|m4a|mp3|aac|amr)$/i.test(name) ? 'audio' : 'file';
+}
+
 /** Finds a named file among those of the archive, which may lie in a folder. */
 export function attachmentFinder(
   attachments: ReadonlyMap<string, Buffer>,
@@ -36,7 +50,7 @@ export function missingAttachments(
   for (const { body } of messages) {
     const name = attachmentName(body);
     if (name && !find(name)) missing.add(name);
-    else if (/<(?:media omitted|媒体文件已省略)>/i.test(body)) missing.add('未包含的媒体');
+    else if (leftOut.test(body)) missing.add('未包含的媒体');
   }
   return [...missing];
 }

@@ -323,6 +323,50 @@ test.each([
   }
 });
 
+test('an export finds what a channel has brought: letters of several parts, and files that it names in its own way', async () => {
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id });
+  const { id: target } = await buildConversation(database, contact);
+  const known = { id: target, accountId: account.id };
+  const occurredAt = '2026-10-15T08:05:12.000Z';
+  const letter = 'Dear Li Wei, \n\nwe need:\n  500 pcs\n\nRegards';
+  await buildMessage(database, known, { body: letter, occurredAt });
+  const photo = await buildMessage(database, known, { body: '[图片]', messageType: 'image', occurredAt });
+  await repository.updateMessageMediaMetadata(photo.id, {
+    fileName: 'WhatsApp-1.jpg',
+    mimeType: 'image/jpeg',
+    sizeBytes: 9,
+  });
+  await buildMessage(database, known, { body: 'offer.pdf', messageType: 'file', occurredAt });
+  await buildMessage(database, known, { body: '这个颜色', messageType: 'image', occurredAt });
+
+  const sent = (text: string) => `2026/10/15 上午8:05 - Ana: ${text}`;
+  const text = [
+    sent(letter),
+    sent('offer.pdf (文件附件)'),
+    sent('IMG-20261015-WA0002.jpg (文件附件)\n这个颜色'),
+    sent('IMG-20261015-WA0001.jpg (文件附件)'),
+    '2026/10/15 上午8:05 - Li Wei: Hello',
+  ].join('\n');
+  const attachments = { 'IMG-20261015-WA0001.jpg': 'a photo', 'offer.pdf': 'an offer' };
+  const choices = { target, policy: 'skip', attachments } as const;
+  for (const imported of [1, 0]) {
+    expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported });
+  }
+  const withoutFiles = [text.split('\n').at(-1), ...Array(3).fill(sent('<省略影音内容>'))].join('\n');
+  expect(await importChat(startService(), account, withoutFiles, choices)).toMatchObject({
+    imported: 0,
+    missingAttachments: ['未包含的媒体'],
+  });
+  const files = (await messagesOf(account)).filter(({ media: kept }) => kept?.available);
+  expect(files.map(({ messageType, media: kept }) => [messageType, kept?.fileName, kept?.sizeBytes])).toEqual(
+    [
+      ['image', 'WhatsApp-1.jpg', 7],
+      ['file', 'offer.pdf', 8],
+    ],
+  );
+});
+
 test('refuses what is unclear, in the words that the user reads', async () => {
   const service = startService();
   const account = await buildAccount(database);

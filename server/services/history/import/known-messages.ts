@@ -1,26 +1,34 @@
 import type { Message } from '../../../../shared/types.ts';
 import type { Database } from '../../../db/engine/database.ts';
-import { storedTexts } from '../../../db/history/history-import-rows.ts';
+import { type StoredText, storedTexts } from '../../../db/history/history-import-rows.ts';
+import { attachmentName, bringsFile, kindOfFile } from './attachment-names.ts';
 import type { ParsedMessage } from './parse-export.ts';
 
-interface KnownMessage {
-  id: string;
-  direction: Message['direction'];
+interface KnownMessage extends Pick<StoredText, 'id' | 'direction' | 'messageType' | 'body'> {
   time: number;
+  /** Where it is kept. */
+  place: string;
 }
 
+const MINUTE_MS = 60_000;
 /** What was sent from here has the time of this computer, and in the export that of the phone. */
 const CLOCKS_APART_MS = 2000;
 
+/** An export leaves blank lines and marks out. */
+const textOf = (body: string) => body.replace(/[\s\u200e\u200f]+/g, ' ').trim();
+
+/** Pictures and files that came through a channel lie together: the export has names of its own for them. */
+const placeOf = (time: number, text?: string) => `${Math.floor(time / MINUTE_MS)} ${text ?? '\0'}`;
+
 /** What a conversation holds already, to be found by the messages of an export. */
 export class KnownMessages {
-  readonly #texts = new Map<string, KnownMessage[]>();
+  readonly #places = new Map<string, KnownMessage[]>();
   /** Android phones leave the seconds out. */
   readonly #exactToMs: number;
 
   private constructor(messages: readonly ParsedMessage[]) {
     const hasSeconds = messages.some(({ occurredAt }) => !occurredAt.endsWith(':00.000Z'));
-    this.#exactToMs = hasSeconds ? 1000 : 60_000;
+    this.#exactToMs = hasSeconds ? 1000 : MINUTE_MS;
   }
 
   static async read(
@@ -29,35 +37,51 @@ export class KnownMessages {
     messages: readonly ParsedMessage[],
   ): Promise<KnownMessages> {
     const known = new KnownMessages(messages);
-    for await (const page of storedTexts(database, conversationId)) {
-      for (const { id, direction, occurredAt, body } of page) {
-        const alike = known.#texts.get(body.trim()) ?? [];
-        alike.push({ id, direction, time: Date.parse(occurredAt) });
-        known.#texts.set(body.trim(), alike);
-      }
-    }
+    for await (const page of storedTexts(database, conversationId)) for (const row of page) known.#add(row);
     return known;
   }
 
+  #add({ occurredAt, ...message }: StoredText): void {
+    const time = Date.parse(occurredAt);
+    const isFile = ['image', 'video', 'audio', 'file'].includes(message.messageType);
+    const place = placeOf(time, isFile ? undefined : textOf(message.body));
+    const alike = this.#places.get(place) ?? [];
+    alike.push({ ...message, time, place });
+    this.#places.set(place, alike);
+  }
+
   has(message: ParsedMessage): boolean {
-    return this.#alike(message).some(this.#isAt(message));
+    return this.#find(message) !== undefined;
   }
 
   /** The id of the same message. Of two that are alike each is found once. */
-  take(message: ParsedMessage & Pick<KnownMessage, 'direction'>): string | undefined {
-    const alike = this.#alike(message);
-    const isAtItsTime = this.#isAt(message);
-    const place = alike.findIndex((known) => known.direction === message.direction && isAtItsTime(known));
-    return place < 0 ? undefined : alike.splice(place, 1)[0]?.id;
+  take(message: ParsedMessage & { direction: Message['direction'] }): string | undefined {
+    const found = this.#find(message, message.direction);
+    if (!found) return undefined;
+    const alike = this.#places.get(found.place) ?? [];
+    alike.splice(alike.indexOf(found), 1);
+    return found.id;
   }
 
-  #alike({ body }: ParsedMessage): KnownMessage[] {
-    return this.#texts.get(body) ?? [];
-  }
-
-  #isAt({ occurredAt }: ParsedMessage) {
+  #find({ body, occurredAt }: ParsedMessage, direction?: Message['direction']): KnownMessage | undefined {
     const start = Date.parse(occurredAt);
-    return ({ time }: KnownMessage) =>
-      time > start - CLOCKS_APART_MS && time < start + this.#exactToMs + CLOCKS_APART_MS;
+    const knownThen = (text?: string) =>
+      [start - MINUTE_MS, start, start + MINUTE_MS]
+        .flatMap((time) => this.#places.get(placeOf(time, text)) ?? [])
+        .filter(
+          (known) =>
+            known.time > start - CLOCKS_APART_MS &&
+            known.time < start + this.#exactToMs + CLOCKS_APART_MS &&
+            (direction === undefined || known.direction === direction),
+        );
+    const [same] = knownThen(textOf(body));
+    if (same || !bringsFile(body)) return same;
+    const files = knownThen();
+    const name = attachmentName(body);
+    return (
+      // Its own name, or the words beside it.
+      files.find((known) => name && body.includes(known.body)) ??
+      files.find(({ messageType }) => !name || messageType === kindOfFile(name))
+    );
   }
 }

@@ -110,8 +110,8 @@ function historyParser(dateOrder: DateOrder, timeZone: string) {
 /** "[15/10/2026, 08:55:12] Ana: hello", as iPhones write it; the inside of the brackets varies. */
 const bracketFrame = /^\[([^\]]+)\]([^:]+):\s?(.*)$/s;
 
-const dashStamp = String.raw`\d{1,4}[/.]\d{1,2}[/.]\d{1,4},?\s+\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:AM|PM|上午|下午))?`;
-/** "10/15/26, 8:55 PM - Ana: hello", as Android phones write it. */
+const dashStamp = String.raw`\d{1,4}[/.]\d{1,2}[/.]\d{1,4},?\s+(?:上午|下午)?\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:AM|PM|上午|下午))?`;
+/** "10/15/26, 8:55 PM - Ana: hello" or "2026/10/15 下午8:55 - Ana: hello", as Android phones write it. */
 const dashFrame = new RegExp(String.raw`^(${dashStamp})\s*[-–]([^:]+):\s?(.*)$`, 'is');
 /** A notice of a kind that we don't know has no sender. */
 const dashStart = new RegExp(String.raw`^${dashStamp}\s*[-–]\s`, 'i');

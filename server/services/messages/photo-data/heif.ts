@@ -1,15 +1,9 @@
+import { type Box, boxesIn, emptyBox } from './boxes.ts';
+
 /*
  * HEIC and AVIF name places within the file, so nothing may move: what tells of the photo's making is overwritten. How the
  * picture is turned stands elsewhere and stays.
  */
-
-interface Box {
-  type: string;
-  /** Of the whole box, then of what it holds. */
-  start: number;
-  content: number;
-  end: number;
-}
 
 const drawn = new Set(['ftyp', 'meta', 'mdat', 'moov', 'free', 'skip']);
 /** Pictures say by this type what they are made with; these others hold data about them. */
@@ -17,37 +11,18 @@ const aboutThePhoto = new Set(['Exif', 'mime', 'uri ']);
 
 export function cleanHeif(photo: Buffer): Buffer {
   const bytes = Buffer.from(photo);
-  const boxes = boxesIn(bytes, 0, bytes.length);
-  for (const { type, start, content, end } of boxes) {
-    // Some phones add a short film, with its own place.
-    if (drawn.has(type)) continue;
-    bytes.write('free', start + 4, 'latin1');
-    bytes.fill(0, content, end);
-  }
+  const boxes = [...boxesIn(bytes, 0, bytes.length)];
+  // Some phones add a short film, with its own place.
+  for (const box of boxes) if (!drawn.has(box.type)) emptyBox(bytes, box);
   const meta = boxes.find(({ type }) => type === 'meta');
   if (!meta) return bytes;
-  const parts = boxesIn(bytes, meta.content + 4, meta.end);
+  const parts = [...boxesIn(bytes, meta.content + 4, meta.end)];
   const find = (wanted: string) => parts.find(({ type }) => type === wanted);
   const items = itemsAbout(bytes, find('iinf'));
   for (const { id, from, to } of placesOf(bytes, find('iloc'), find('idat')?.content ?? 0)) {
     if (items.has(id)) bytes.fill(0, from, to);
   }
   return bytes;
-}
-
-function boxesIn(bytes: Buffer, from: number, to: number): Box[] {
-  const boxes: Box[] = [];
-  for (let start = from; start + 8 <= to; ) {
-    const short = bytes.readUInt32BE(start);
-    const isLong = short === 1;
-    const size = isLong ? Number(bytes.readBigUInt64BE(start + 8)) : short || to - start;
-    const content = start + (isLong ? 16 : 8);
-    const end = start + size;
-    if (end < content || end > to) throw new RangeError('A box reaches beyond its place');
-    boxes.push({ type: bytes.toString('latin1', start + 4, start + 8), start, content, end });
-    start = end;
-  }
-  return boxes;
 }
 
 function itemsAbout(bytes: Buffer, info: Box | undefined): Set<number> {

@@ -54,3 +54,25 @@ test('what a phone hides behind a picture, and in a broken one, goes too', async
 test.each(['%PDF-1.7 Exif', 'RIFF1234WAVE', '', 'x'])('other files stay as they are: %j', (text) => {
   expect(withoutPhotoData(Buffer.from(text)).toString()).toBe(text);
 });
+
+test('a film keeps its pictures in their place, and loses that where it was taken', () => {
+  const box = (type: string, ...content: (string | Buffer)[]) => {
+    const parts = content.map((part) => (typeof part === 'string' ? Buffer.from(part) : part));
+    const head = Buffer.alloc(8);
+    head.writeUInt32BE(8 + parts.reduce((sum, { length }) => sum + length, 0));
+    head.write(type, 4, 'latin1');
+    return Buffer.concat([head, ...parts]);
+  };
+  const note = box('udta', box('\xa9xyz', `+28.8900+120.0300/${secret}`));
+  const filmed = (notes: Buffer) =>
+    Buffer.concat([
+      box('ftyp', 'mp42'),
+      box('mdat', 'udta pictures'),
+      box('moov', box('mvhd', 'turned'), notes, box('trak', box('tkhd', 'size'), notes)),
+    ]);
+  const film = filmed(note);
+  const clean = withoutPhotoData(film);
+  expect(clean.equals(filmed(box('free', Buffer.alloc(note.length - 8))))).toBe(true);
+  const torn = Buffer.concat([film, Buffer.from('torn off')]);
+  expect(withoutPhotoData(torn).includes(secret)).toBe(false);
+});

@@ -1,10 +1,11 @@
 import { DomainError } from '../../../../shared/domain-error.ts';
 import { cleanPng, cleanWebp } from './chunks.ts';
+import { cleanFilm } from './film.ts';
 import { cleanHeif } from './heif.ts';
 import { cleanJpeg } from './jpeg.ts';
 
 /**
- * A photo without where, when and with what it was taken: customers would learn the way to the supplier. The picture itself stays
+ * A photo or film without where and with what it was taken: customers would learn the way to the supplier. The picture itself stays
  * as it is, to the byte, and so does all that is no photo. What it is, its own bytes say.
  */
 export function withoutPhotoData(bytes: Buffer): Buffer {
@@ -12,7 +13,9 @@ export function withoutPhotoData(bytes: Buffer): Buffer {
   if (begin.startsWith('\xff\xd8')) return cleanJpeg(bytes);
   if (begin.startsWith('\x89PNG\r\n\x1a\n')) return cleanPng(bytes);
   if (/^RIFF.{4}WEBP$/s.test(begin)) return cleanWebp(bytes);
-  if (!/^.{4}ftyp(?:hei|hev|mif1|msf1|avi)/s.test(begin)) return bytes;
+  // Music has its title there.
+  if (!/^.{4}ftyp(?!M4[AB])/s.test(begin)) return bytes;
+  if (!/ftyp(?:hei|hev|mif1|msf1|avi)/.test(begin)) return cleanFilm(bytes);
   try {
     return cleanHeif(bytes);
   } catch (error) {

@@ -1,4 +1,5 @@
 import { englishWord, numbersIn } from '../../commercial-claims/amounts.ts';
+import { commercialAssertionText } from '../../commercial-claims/clauses.ts';
 
 // "The lowest price we can give is 5.5" names a price, though no currency. A number is one only where the sentence says so:
 // "the price depends on the size, 20 or 30" tells of none.
@@ -17,7 +18,7 @@ const equals =
 const nearly =
   '(?:(?:only|just|about|around|approximately|at|from|under|down\\s+to|now|solo|só|nur|只要|只|大约|大概|约)\\s*)?';
 /** No part of a date. */
-const number = '(?<![\\p{Script=Latin}\\p{N}.,-])\\d+(?:[.,]\\d+)*(?![\\p{N}-])';
+const number = '(?<![\\p{Script=Latin}\\p{N}.,-])\\d+(?:[.,]\\d+)*(?![\\p{N}-]|[.,]\\d)';
 /** Nor a number of something: what stands behind it only goes on with the deal. */
 const amount =
   `(?<amount>${number})` +
@@ -34,6 +35,8 @@ const prices = [
   // "The price of 500" is that of a quantity.
   `${price}\\s+(?:of|de)\\s+(?=\\d+[.,]\\d)${amount}`,
   `${lowest}\\s*(?:${equals}\\s*)?${nearly}${amount}`,
+  // Pieces come whole.
+  `${englishWord('(?:we|I)\\s+(?:can|could|will|would)\\s+(?:do|give|accept|go)|best\\s+offer\\s+is|how\\s+about')}(?:\\s+(?:you|it|for|at|as|low|down|to))*\\s+(?=\\d+[.,]\\d)${amount}`,
   `${number}\\s*${equals}\\s*(?:(?:our|the|my|your|我们的?|您的?)\\s*)?(?:\\p{L}+\\s+){0,2}${price}`,
 ].map((pattern) => new RegExp(pattern, 'iu'));
 
@@ -46,7 +49,8 @@ const minimum = new RegExp(
  * Whether the text names a price without its currency, or a minimum that none of the facts tells: it could be one of either, a
  * quantity or a price.
  */
-export function claimsBareAmount(text: string, facts: string): boolean {
+export function claimsBareAmount(reply: string, facts: string): boolean {
+  const text = commercialAssertionText(reply);
   const said = text.replace(/[a-z][a-z-]*\d[a-z\d-]*/gi, 'it');
   if (prices.some((pattern) => pattern.test(said))) return true;
   const known = new Set(numbersIn(facts));

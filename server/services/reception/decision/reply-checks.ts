@@ -8,7 +8,7 @@ import {
   numberValue,
   wholeNumber,
 } from '../../commercial-claims/amounts.ts';
-import { commercialAssertionText } from '../../commercial-claims/clauses.ts';
+import { commercialAssertionText, withoutListNumbers } from '../../commercial-claims/clauses.ts';
 import { ungroundedCommercialClaim } from '../../commercial-claims/evidence-check.ts';
 import type { ReceptionAuthorizationResult } from './authorized-answers.ts';
 import { claimsBareAmount } from './bare-amounts.ts';
@@ -84,7 +84,8 @@ export function ungroundedReceptionClaim(
   customerText: string,
 ): boolean {
   const asked = new Set(customerQuantities(customerText));
-  const kept = reply.split(/[;；。\n!?！？]|\.(?=\s|$)/).filter((clause) => {
+  const clauses = withoutListNumbers(reply).split(/[;；。\n!?！？]|\.(?=\s|$)/);
+  const kept = clauses.filter((clause) => {
     const named = customerQuantities(clause);
     const onlyAcknowledges =
       acknowledges.test(clause) && !offers.test(clause) && moneyClaims(clause).length === 0;
@@ -132,7 +133,7 @@ export function checkReceptionReply(
     !isAuthorized &&
     ((!facts.allowQuotedPrices && moneyClaims(reply).length > 0) ||
       containsCommercialAssertion(reply) ||
-      claimsBareAmount(commercialAssertionText(reply), toldFacts(context)) ||
+      claimsBareAmount(reply, toldFacts(context)) ||
       ungroundedReceptionClaim(reply, products, customerText()))
   ) {
     return '回复包含未获授权的价格或商业承诺';

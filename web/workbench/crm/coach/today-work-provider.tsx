@@ -97,7 +97,7 @@ export function TodayWorkProvider({ children }: { children: ReactNode }) {
     act({ action }) {
       if (action.kind === 'reply') open.mutate(action.conversationId);
       else if (action.kind === 'product') showProduct(action.productId);
-      else openQuotation({ sourceDocumentId: action.documentId });
+      else openQuotation({ sourceDocumentId: action.documentId, isRenewal: action.kind === 'renew' });
     },
     openConversation(conversationId) {
       if (conversationId) open.mutate(conversationId);

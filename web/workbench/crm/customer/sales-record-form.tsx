@@ -13,6 +13,7 @@ import {
 } from '../../../../shared/crm/customer-sales.ts';
 import type { CustomerSalesRecord } from '../../../../shared/crm/sales-records.ts';
 import { type Currency, currencies, currencyNames } from '../../../../shared/currencies.ts';
+import { withoutGroups } from '../../../../shared/text.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
@@ -69,7 +70,8 @@ export function SalesRecordForm({
       const value = {
         feedback: kind === 'quote_feedback' ? typed.feedback : null,
         outcome: kind === 'outcome' ? typed.outcome : null,
-        amount: typed.amount.trim() || null,
+        // As the program itself shows it, too.
+        amount: withoutGroups(typed.amount.normalize('NFKC').trim()) || null,
         currency: typed.currency || null,
         note: typed.note.trim() || null,
         // The field has no seconds: a time that nobody changed stays what it was.
@@ -194,7 +196,7 @@ export function SalesRecordForm({
               <Field label="金额（未知留空）">
                 <Input
                   inputMode="decimal"
-                  maxLength={15}
+                  maxLength={18}
                   placeholder="例如 1250.00"
                   value={typed.amount}
                   onChange={({ target }) => change({ amount: target.value })}

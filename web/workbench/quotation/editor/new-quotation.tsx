@@ -9,7 +9,7 @@ import { withPresentChat } from './present-chat.ts';
 import { QuotationDesk, type QuotationStart } from './quotation-desk.tsx';
 import { applyRequoteEdits, type SourceEdits } from './requote-edits.ts';
 import { withTypedForEach } from './typed-for-each.ts';
-import { emptyWork, type Known, workOf } from './working-state.ts';
+import { emptyWork, type Known, withTerms, workOf } from './working-state.ts';
 
 /** What the workbench is opened for. */
 export interface QuotationAims {
@@ -21,6 +21,8 @@ export interface QuotationAims {
   /** A document to price again, with what was changed in its editor meanwhile. */
   sourceDocumentId?: string | undefined;
   sourceEdits?: SourceEdits | undefined;
+  /** The same offer once more: it holds as long as a new one, whatever is left of the old one's days. */
+  isRenewal?: boolean | undefined;
 }
 
 export interface NewQuotationProps extends QuotationAims {
@@ -65,7 +67,7 @@ interface OpenedQuotationProps extends NewQuotationProps {
 
 /** Reads what the desk rests on before it is drawn: prices worked out from half of it would have to be made again. */
 function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationProps) {
-  const { conversationId = null, preselectedProductIds, sourceEdits, onClose } = props;
+  const { conversationId = null, preselectedProductIds, sourceEdits, isRenewal, onClose } = props;
   const sourceId = isFirst ? props.sourceDocumentId : undefined;
   const defaults = useQuery(queries.documentDefaults);
   const settings = useQuery(queries.workbenchSettings);
@@ -93,10 +95,11 @@ function OpenedQuotation({ draftId, isFirst, leave, ...props }: OpenedQuotationP
     const reopened = requote.data && applyRequoteEdits(requote.data.input, sourceEdits);
     const stored = draft.data && !draft.error ? withTypedForEach(draft.data) : undefined;
     const input = stored ?? (reopened && withTypedForEach(reopened.input));
+    const work = input
+      ? withPresentChat(workOf(input, conversationId), chats.data ?? [])
+      : emptyWork(conversationId, isFirst && !sourceId ? preselectedProductIds : []);
     setStart({
-      work: input
-        ? withPresentChat(workOf(input, conversationId), chats.data ?? [])
-        : emptyWork(conversationId, isFirst && !sourceId ? preselectedProductIds : []),
+      work: isRenewal && reopened ? withTerms(work, { validUntil: undefined }) : work,
       draft: stored,
       notice: reopened && requote.data.notice + reopened.notice,
       fault: draft.error?.message ?? requote.error?.message,

@@ -26,7 +26,8 @@ export function applyRequoteEdits(
   const deliveryPlace = isOtherTerm ? deliveryForTerm(term) : input.deliveryPlace;
   const destination = destinationOf(input, edits, deliveryPlace);
   const isOtherRoute = !isSame(input.destination, destination) || isOtherPort(input, edits);
-  const { rebateSourceDocumentId: rebateSource, buyer, buyerMode } = input.documentTerms ?? {};
+  const { rebateSourceDocumentId: rebateSource, buyer, ...source } = input.documentTerms ?? {};
+  const buyerMode = source.buyerMode ?? (edits.buyer && 'contact');
   const notices: string[] = [];
 
   function priced(line: QuotationDraftInput['lines'][number]): QuotationDraftInput['lines'][number] {

@@ -52,6 +52,10 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
   const setDestination = (place: string) => change((last) => withDestination(last, place));
   // An address needs more room than the name of a port.
   const isPort = deliveryPlace === 'originPort' || deliveryPlace === 'destinationPort';
+  const isSuppliers =
+    deliveryPlace === 'factory' &&
+    factories.includes(destination.trim()) &&
+    !ownOrigins.some(({ address }) => address.trim() === destination.trim());
   const usualDay = dateAfter(documentDay(), defaults?.validityDays ?? 15);
   return (
     <div className={styles.pair}>
@@ -70,6 +74,13 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
           onChange={({ target }) => setDestination(target.value)}
         />
       </Field>
+      {isSuppliers && (
+        <div className={styles.wholeRow}>
+          <StatusLine tone="attention">
+            客户会在单据上看到这个产品发货地；若是供应商的地址，请改填自己的交货地点。
+          </StatusLine>
+        </div>
+      )}
       {deliveryPlace === 'factory' && (
         <Field
           label="选用已保存的工厂地址"

@@ -39,13 +39,18 @@ test('each place of delivery keeps its own address, until another customer is ch
 test('what only an earlier document says of one customer is not said to the next', () => {
   const terms = {
     marks: 'ZETA / SANTOS',
+    shipment: 'Zeta’s forwarder fetches it',
     shippingTerms: 'Special price for Zeta only',
+    dispute: 'At the seat of Zeta',
     settlementInstructions: 'L/C',
     payment: 'Cash',
   };
   const usual = { settlementInstructions: 'L/C' } as Known['defaults'];
   const next = withCustomer({ ...emptyWork('zeta'), terms }, 'other', usual);
-  expect(next).toMatchObject({ terms: { payment: 'Cash' }, leftTerms: ['唛头', '装运条款'] });
+  expect(next).toMatchObject({
+    terms: { payment: 'Cash' },
+    leftTerms: ['唛头', '装运期', '装运条款', '争议解决'],
+  });
   expect(Object.keys(next.terms)).toEqual(['payment']);
   expect(withCustomer(emptyWork('zeta'), 'other', usual)).not.toHaveProperty('leftTerms');
 });

@@ -181,12 +181,20 @@ const noBuyer = {
 };
 
 /** Terms that only come with an earlier document: nobody sees them here before the next one is there. */
-const unseenTerms = { marks: '唛头', shippingTerms: '装运条款', settlementInstructions: '收款安排' } as const;
+const unseenTerms = {
+  marks: '唛头',
+  shipment: '装运期',
+  shippingTerms: '装运条款',
+  dispute: '争议解决',
+  settlementInstructions: '收款安排',
+} as const;
 
 const ofOneCustomer = {
   ...noBuyer,
   marks: undefined,
+  shipment: undefined,
   shippingTerms: undefined,
+  dispute: undefined,
   settlementInstructions: undefined,
   rebateSourceDocumentId: undefined,
 };
@@ -210,8 +218,12 @@ export function withCustomer(work: Work, conversationId: string | null, defaults
 
 /** The customer under the name that documents shall have, or whoever pays for them. */
 export function withBuyer(work: Work, buyer: DocumentParty): Work {
-  const { conversationId } = work;
-  return withTerms(work, { buyer, ...(conversationId && { buyerSourceConversationId: conversationId }) });
+  const { conversationId, terms } = work;
+  return withTerms(work, {
+    buyer,
+    buyerMode: terms.buyerMode ?? 'contact',
+    ...(conversationId && { buyerSourceConversationId: conversationId }),
+  });
 }
 
 /** The customer pays, or somebody whom the user names. */

@@ -57,7 +57,7 @@ export function OceanLanePanel({ value, onChange, quote, children }: OceanLanePa
         <Field label="起运港">
           <Input
             maxLength={120}
-            placeholder="例如：深圳"
+            placeholder="例如：Shenzhen"
             value={originPort}
             onChange={({ target }) => onChange({ ...value, originPort: target.value })}
           />

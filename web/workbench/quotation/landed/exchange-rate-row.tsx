@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
+import { documentDay } from '../../../../shared/documents/validity.ts';
 import type { DocumentExchangeRate } from '../../../../shared/pricing/owner-quote.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
@@ -8,7 +9,7 @@ import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { Field } from '../../../ui/field.tsx';
 import { Fold } from '../../../ui/fold.tsx';
-import { AlertLine } from '../../../ui/notes.tsx';
+import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 
 interface ExchangeRateRowProps {
   exchange: DocumentExchangeRate;
@@ -19,7 +20,7 @@ interface ExchangeRateRowProps {
 
 /** The rate between costs and price; the owner can set their own. */
 export function ExchangeRateRow({ exchange, disabled, onPendingChange }: ExchangeRateRowProps) {
-  const { from, to, source } = exchange;
+  const { from, to, source, capturedAt } = exchange;
   // Stored the other way round, a typed 7.2 comes back as 7.199999999999999.
   const rate = Number(exchange.rate.toPrecision(12));
   const [typed, setTyped] = useState<number | null>(rate);
@@ -29,12 +30,13 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
     setTyped(rate);
   }
   const changing = useMutation({
-    mutationFn: (own: number | undefined): Promise<unknown> =>
+    mutationFn: (own: number | null | undefined): Promise<unknown> =>
       own === undefined
         ? fetchRate(exchange)
         : apiClient.overrideExchangeRate({ base: from, quote: to, rate: own }),
     onSettled: refreshPricing,
   });
+  const isOwnKept = source === 'manual' && changing.isSuccess && changing.variables === undefined;
   const busy = changing.isPending;
   useEffect(() => {
     onPendingChange(busy);
@@ -53,6 +55,16 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
         </Button>
         <Button onClick={() => changing.mutate(undefined)}>刷新汇率</Button>
       </fieldset>
+      {isOwnKept && (
+        <div className="row wrap">
+          <StatusLine tone="attention">
+            正在使用 {documentDay(capturedAt)} 设置的手动汇率，它用于所有报价，刷新不会改变它。
+          </StatusLine>
+          <Button size="small" disabled={disabled || busy} onClick={() => changing.mutate(null)}>
+            清除手动汇率
+          </Button>
+        </div>
+      )}
       {changing.error && <AlertLine>{changing.error.message}</AlertLine>}
     </Fold>
   );
