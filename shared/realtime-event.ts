@@ -34,7 +34,7 @@ export interface RealtimeEventData {
   /** Without a contact the picture is the account's own. */
   'contact.avatar.updated': { accountId: string; contact: Contact | null };
   'contact.sync.progress': { status: 'syncing' | 'completed' | 'failed'; count: number; note?: string };
-  /** An imported chat brings many at once. */
+  /** An imported chat brings many at once; and two contacts may have turned out to be one. */
   'contact.upserted': Contact | { imported: true };
   'conversation.analysis.completed': AnalysisResult;
   /** How many conversations got earlier messages. */

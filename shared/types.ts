@@ -81,7 +81,7 @@ export interface Contact {
   alias: string;
   /** What the contact calls itself on the channel, and so the only name that it may read; empty while that is not known. */
   profileName: string;
-  /** Empty for a contact of an imported chat. */
+  /** Empty while nobody has told it: of an imported chat, or of somebody who hides it. */
   phone: string;
   company: string;
   customerId: string | null;

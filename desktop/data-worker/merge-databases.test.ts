@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { deleteAccountRecords } from '../../server/db/accounts/account-removal-rows.ts';
 import { contacts } from '../../server/db/contacts/contacts.ts';
+import { hiddenAddresses } from '../../server/db/contacts/hidden-addresses.ts';
 import { conversationLists } from '../../server/db/conversations/conversation-lists.ts';
 import { customerReads } from '../../server/db/crm/customer-repository.ts';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
@@ -327,6 +328,44 @@ test.each(['first', 'second'])(
       id: bensId,
       displayName: 'Ben',
     });
+  },
+);
+
+test.each(['hidden there', 'hidden here', 'hidden on both'])(
+  'who hides their number is one person after the merge, whoever was told it: %s',
+  async (where) => {
+    const { accountId } = chat.contact;
+    const phone = randomPhone();
+    const isKnown = where !== 'hidden on both';
+    const write = async (database: Database, providerContactId: string, told: string | null) => {
+      const given = {
+        accountId,
+        providerContactId,
+        displayName: 'Ana',
+        phone: told,
+        source: 'meta',
+      } as const;
+      const conversation = await buildConversation(database, await contacts.upsertContact(database, given));
+      await buildMessage(database, conversation, {
+        body: 'Hola',
+        providerMessageId: isKnown ? 'same' : providerContactId,
+      });
+    };
+    const tell = async (database: Database) => {
+      await hiddenAddresses.noteNumberBehind(database, accountId, 'ES.1', phone);
+      await write(database, phone.slice(1), phone);
+    };
+    await write(where === 'hidden here' ? live : backup, 'ES.1', null);
+    if (isKnown) await tell(where === 'hidden here' ? backup : live);
+    else await write(live, 'ES.2', null);
+
+    await mergeBackup();
+    const { contacts: people = [], conversations = [], messages = [] } = await readTables(live);
+    const others = (rows: readonly object[]) => rows.length - 1;
+    expect([people, conversations].map(others)).toEqual(isKnown ? [1, 1] : [2, 2]);
+    expect(others(messages)).toBe(isKnown ? 1 : 2);
+    const anas = people.filter(({ display_name }) => display_name === 'Ana');
+    expect(anas.map(({ phone: number }) => number)).toEqual(isKnown ? [phone] : [null, null]);
   },
 );
 

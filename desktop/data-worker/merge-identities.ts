@@ -4,6 +4,7 @@ import type { Database, DatabaseTransaction } from '../../server/db/engine/datab
 import { parameterList } from '../../server/db/engine/parameter-values.ts';
 import { addressesOf, addressForms, phoneForms, phoneOfAddress } from '../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../shared/conversations/read-only-chat.ts';
+import { shareNumbers } from './merge-numbers.ts';
 import { addRows, insertNewRows, type Merge, type MovedIds, moveRow } from './merge-rows.ts';
 
 interface AccountRow {
@@ -40,8 +41,6 @@ export async function mergeIdentities(
   source: Database,
   target: DatabaseTransaction,
 ): Promise<MergedIdentities> {
-  const contacts = await readTable<ContactRow>(source, 'contacts');
-  const conversations = await readTable<ConversationRow>(source, 'conversations');
   const messageIds = new Map();
   const ids = {
     account_id: new Map(),
@@ -54,9 +53,13 @@ export async function mergeIdentities(
   };
   const merge = { source, target, ids };
 
-  const used = new Set(contacts.map((row) => row.account_id));
+  const { rows } = await source.query<{ id: string }>('SELECT DISTINCT account_id AS id FROM contacts');
+  const used = new Set(rows.map(({ id }) => id));
   const newAccounts = (await findAccounts(merge)).filter(({ id }) => used.has(id));
   await addAccounts(merge, newAccounts);
+  await shareNumbers(merge);
+  const contacts = await readTable<ContactRow>(source, 'contacts');
+  const conversations = await readTable<ConversationRow>(source, 'conversations');
   await mergeContacts(merge, contacts, newAccounts);
   await findCustomers(merge, contacts);
   const imported = await mergeConversations(merge, conversations, newAccounts);

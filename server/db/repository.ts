@@ -12,6 +12,7 @@ import { bindStores } from './bind-stores.ts';
 import { contactAvatars } from './contacts/contact-avatars.ts';
 import { contacts } from './contacts/contacts.ts';
 import { crmContacts } from './contacts/crm-contacts.ts';
+import { hiddenAddresses } from './contacts/hidden-addresses.ts';
 import { conversationLists } from './conversations/conversation-lists.ts';
 import { conversationWorkflow } from './conversations/conversation-workflow.ts';
 import { conversations } from './conversations/conversations.ts';
@@ -43,6 +44,7 @@ const stores = [
   routingRules,
   crmContacts,
   contacts,
+  hiddenAddresses,
   contactAvatars,
   conversations,
   conversationLists,

@@ -57,7 +57,8 @@ export async function addToCrm(
   account: Pick<Account, 'id' | 'ownerUserId'>,
   contact: Contact,
 ): Promise<void> {
-  if (contact.crmContactId) return;
+  // An entry of the list is a number.
+  if (contact.crmContactId || !contact.phone) return;
   const { crmAutoCreate } = await repository.getTranslationPreference(
     account.ownerUserId ?? SHARED_PREFERENCES,
   );

@@ -297,8 +297,6 @@ describe('a linked number', async () => {
       ).length;
     const full = vi.spyOn(database, 'transaction').mockRejectedValue(new Error('No space left'));
     server.message(CUSTOMER, 'UNLUCKY', { conversation: 'still there?' });
-    // A sender who is not known yet is no failure.
-    server.message('31415926@lid', 'HIDDEN', { conversation: 'who am I?' });
     const noteAfterAWhile = async () => {
       await clock.pass(10_000);
       return (await history.status(id))?.error;

@@ -10,6 +10,19 @@ export function phoneOfAddress(address: string): string {
   return isE164PhoneNumber(phone) ? phone : '';
 }
 
+/**
+ * Whether a channel names somebody by it who hides their number: a linked phone as "123@lid", Meta as "US.123" or
+ * "US.ENT.123". It can be written to.
+ */
+export function isHiddenAddress(address: string): boolean {
+  return /^\d+@lid$|^[A-Z]{2}\.(?:ENT\.)?[A-Za-z0-9]+$/.test(address);
+}
+
+/** What the channel that gave the hidden address makes of a number. */
+export function openAddress(hidden: string, phone: string): string {
+  return phone.slice(1) + (hidden.endsWith('@lid') ? '@s.whatsapp.net' : '');
+}
+
 /** All that may stand for a number as an address: what the channels make of it, or itself while none was asked. */
 export function addressesOf(phone: string): string[] {
   return phoneForms(phone).flatMap((form) => [form, form.slice(1), `${form.slice(1)}@s.whatsapp.net`]);
@@ -53,6 +66,11 @@ export function personKey(phoneOrAddress: string): string {
   return withoutExtraDigit(normalizeCustomerPhone(phoneOrAddress) ?? phoneOrAddress);
 }
 
+/** Never gave a name, and goes by the number; without one by the address. */
+export function isNameless({ displayName, phone }: Pick<Contact, 'displayName' | 'phone'>): boolean {
+  return displayName === phone || isHiddenAddress(displayName);
+}
+
 /** How a chat shows its contact: by name, and by the number that it writes to. */
 export function chatParty(
   contact: Pick<Contact, 'alias' | 'displayName' | 'phone' | 'avatarUrl'>,
@@ -60,8 +78,7 @@ export function chatParty(
 ) {
   const { alias, phone, avatarUrl } = contact;
   const contactPhone = phoneOfAddress(address) || phone;
-  // Who never gave a name goes by the number.
-  const displayName = contact.displayName === phone ? contactPhone : contact.displayName;
+  const displayName = (isNameless(contact) && contactPhone) || contact.displayName;
   return {
     contactName: contactName({ alias, displayName, phone: contactPhone }),
     contactAlias: alias,

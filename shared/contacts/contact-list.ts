@@ -8,6 +8,11 @@ export function contactName({ alias, displayName, phone }: Named): string {
   return alias.trim() || displayName.trim() || phone;
 }
 
+/** In lists, where a number is expected. */
+export function shownPhone(phone: string): string {
+  return phone || '号码未知';
+}
+
 /** Whether only the owner calls the contact so: nobody outside may read that name. */
 export function isPrivateName(
   {

@@ -52,5 +52,5 @@ export function buildWhatsAppWeb(
     },
     ...(clock && { clock }),
   });
-  return { whatsAppWeb, history, avatars, media };
+  return { whatsAppWeb, history, avatars, media, encryption };
 }

@@ -72,6 +72,16 @@ export class GraphApi {
     return this.requests.filter(({ resource }) => resource.endsWith('/messages')).map(({ body }) => body);
   }
 
+  /**
+   * Those that come to a customer. The id of one who hides their number belongs into `recipient`: as `to` it is taken
+   * for a number that nobody has, and answered like any other.
+   */
+  get delivered(): Record<string, unknown>[] {
+    return this.messages.filter(({ to, recipient }) =>
+      to === undefined ? /^[A-Z]{2}\.\w/.test(String(recipient)) : /^\d{8,15}$/.test(String(to)),
+    );
+  }
+
   /** Brings a webhook to the address, signed by the app; gives what Meta would see of the answer. */
   async deliver(url: string, payload: unknown, headers: Record<string, string> = {}) {
     const body = typeof payload === 'string' ? payload : JSON.stringify(payload);

@@ -3,7 +3,12 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { BookUser, Copy, IdCard, MessagesSquare, PencilLine } from 'lucide-react';
 import { Suspense, useState } from 'react';
-import { contactMatches, contactName, orderContacts } from '../../shared/contacts/contact-list.ts';
+import {
+  contactMatches,
+  contactName,
+  orderContacts,
+  shownPhone,
+} from '../../shared/contacts/contact-list.ts';
 import type { Contact, Conversation } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { queries } from '../api/query-table.ts';
@@ -111,7 +116,12 @@ export function ContactDirectory({ accountId, conversations, selectedContactId }
           onClose={() => setMenu(undefined)}
           items={[
             { label: '修改备注', icon: <PencilLine />, action: () => setEditedId(menu.contact.id) },
-            { label: '复制手机号', icon: <Copy />, action: () => copyPhone(menu.contact.phone, feedback) },
+            {
+              label: '复制手机号',
+              icon: <Copy />,
+              disabled: !menu.contact.phone,
+              action: () => copyPhone(menu.contact.phone, feedback),
+            },
             { label: '打开会话', icon: <MessagesSquare />, action: () => open.mutate(menu.contact.id) },
             {
               label: '查看客户档案',
@@ -201,7 +211,7 @@ function DirectoryRow({
         />
         {name !== phone && (
           <span className="note">
-            <LatinText text={phone} />
+            <LatinText text={shownPhone(phone)} />
           </span>
         )}
       </div>

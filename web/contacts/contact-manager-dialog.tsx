@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
-import { contactMatches, contactName } from '../../shared/contacts/contact-list.ts';
+import { contactMatches, contactName, shownPhone } from '../../shared/contacts/contact-list.ts';
 import { csvDocument } from '../../shared/crm/crm-export.ts';
 import type { Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
@@ -158,7 +158,7 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
                   </p>
                   {ownName !== phone && (
                     <p className="note">
-                      <LatinText text={phone} />
+                      <LatinText text={shownPhone(phone)} />
                     </p>
                   )}
                 </td>

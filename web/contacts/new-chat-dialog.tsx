@@ -1,7 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { ArrowRight, UserPlus } from 'lucide-react';
 import { useState } from 'react';
-import { contactMatches, contactName } from '../../shared/contacts/contact-list.ts';
+import { contactMatches, contactName, shownPhone } from '../../shared/contacts/contact-list.ts';
 import { typedPhone } from '../../shared/crm/customer-identity.ts';
 import type { Account, Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
@@ -194,7 +194,7 @@ function ContactChoices({ contacts, pickedBy, disabled, onChoose }: ContactChoic
                 </span>
                 {name !== phone && (
                   <span className="note clip">
-                    <LatinText text={phone} />
+                    <LatinText text={shownPhone(phone)} />
                   </span>
                 )}
               </span>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { shownPhone } from '../../shared/contacts/contact-list.ts';
 import { ExternalLink } from '../ui/button.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 
@@ -14,7 +15,10 @@ interface WhatsAppWebLinkProps {
   children?: ReactNode;
 }
 
-export function WhatsAppWebLink({ phone, children = <LatinText text={phone} /> }: WhatsAppWebLinkProps) {
+export function WhatsAppWebLink({
+  phone,
+  children = <LatinText text={shownPhone(phone)} />,
+}: WhatsAppWebLinkProps) {
   const address = whatsAppWebUrl(phone);
   if (!address) return children;
   return (

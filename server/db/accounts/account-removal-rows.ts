@@ -113,6 +113,7 @@ const deleted: readonly (readonly [table: string, condition: string])[] = [
   ['messages', ofAccount],
   ['conversation_history_links', ofAccount],
   ['conversations', ofAccount],
+  ['hidden_addresses', ofAccount],
   ['customer_identity_pending', `contact_id IN (${accountContacts})`],
   ['contacts', ofAccount],
 ];

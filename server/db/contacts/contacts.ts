@@ -1,9 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { isAddressOf, phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
+import {
+  isAddressOf,
+  isHiddenAddress,
+  isNameless,
+  phoneForms,
+  phoneOfAddress,
+} from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { cutText } from '../../../shared/text.ts';
 import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
 import { linkCustomer } from '../crm/customer-master.ts';
+import { recordPastFacts } from '../crm/followup-facts.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
@@ -25,6 +32,7 @@ export const contacts = {
   getContact,
   contactOfAnyOwner,
   getContactByAccountPhone,
+  getContactByAddress,
   isNumberOfAnother,
   upsertContact,
   updateContactAlias,
@@ -142,6 +150,16 @@ async function getContactByAccountPhone(
   return holder ? contactOfAnyOwner(handle, holder.id) : null;
 }
 
+/** Whose chat is at the address, or whose first it was. */
+async function getContactByAddress(
+  handle: DatabaseTransaction,
+  accountId: string,
+  address: string,
+): Promise<Contact | null> {
+  const holder = await findAddressHolder(handle, accountId, address);
+  return holder ? contactOfAnyOwner(handle, holder.id) : null;
+}
+
 export interface ChannelContact {
   accountId: string;
   /** Left out for a number of which no channel was asked. */
@@ -149,7 +167,8 @@ export interface ChannelContact {
   displayName?: string | undefined;
   /** Only what the contact calls itself. */
   profileName?: string | undefined;
-  phone: string;
+  /** Null for somebody who hides it, and is known by the address alone. */
+  phone: string | null;
   /** Null clears the picture; without the field it stays. */
   avatarUrl?: string | null | undefined;
   source: Provider;
@@ -158,7 +177,9 @@ export interface ChannelContact {
 
 /** Stores what a channel or the user says of a contact, and gives the contact. */
 async function upsertContact(database: Database, input: ChannelContact): Promise<Contact> {
-  if (!isE164PhoneNumber(input.phone)) throw new Error('Invalid E.164 phone number');
+  const { phone, providerContactId = '' } = input;
+  const isKnown = phone === null ? isHiddenAddress(providerContactId) : isE164PhoneNumber(phone);
+  if (!isKnown) throw new Error('Invalid E.164 phone number');
   const id = await retryTransaction(database, (transaction) => storeContact(transaction, input));
   await syncCustomerIdentity(database, id);
   return existingContact(database, id);
@@ -172,7 +193,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const time = dbTime(now());
   const seen = { last_seen_at: time, updated_at: time };
   // What the channel makes of a number says better than the user whose it is.
-  const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone);
+  const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone ?? '');
   if (known) {
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,
@@ -188,18 +209,33 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const isTyped = origin === 'manual' || origin === 'crm_import';
   const holder = address && !isTyped && (await findAddressHolder(transaction, accountId, address));
   if (holder) {
-    // The user gave this contact another number, which what the channel tells of the old one doesn't undo.
-    await updateRow(transaction, 'contacts', holder.id, { ...seen, phone: holder.phone || phone });
+    await updateRow(transaction, 'contacts', holder.id, {
+      ...seen,
+      // The user gave this contact another number, which what the channel tells of the old one doesn't undo.
+      phone: holder.phone || phone,
+      ...(phone === null && { display_name: name || undefined, profile_name: profileName || undefined }),
+    });
     return holder.id;
   }
   const newId = randomUUID();
-  if (isTyped) await takeNumber(transaction, accountId, newId, phone);
+  if (isTyped && phone) await takeNumber(transaction, accountId, newId, phone);
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
   await transaction.query(
     `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, profile_name, phone, avatar_url, source,
        origin, last_seen_at, created_at, updated_at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $10, $10)`,
-    [newId, accountId, address ?? phone, name || phone, profileName, phone, avatarUrl, source, origin, time],
+    [
+      newId,
+      accountId,
+      address ?? phone,
+      name || phone || address,
+      profileName,
+      phone,
+      avatarUrl,
+      source,
+      origin,
+      time,
+    ],
   );
   return newId;
 }
@@ -241,15 +277,16 @@ async function updateContactDetails(
       phone,
       company: cutText(company, 200),
       // Who never gave a name goes by the number.
-      display_name: contact.displayName === contact.phone ? phone : undefined,
+      display_name: isNameless(contact) ? phone : undefined,
       updated_at: dbTime(now()),
     });
     if (phone !== contact.phone) {
       await takeNumber(transaction, contact.accountId, id, phone);
-      await moveCrmEntry(transaction, owner, contact.phone, phone);
+      if (contact.phone) await moveCrmEntry(transaction, owner, contact.phone, phone);
     }
     // In one go: whoever gets the old number must not find this contact's customer still there.
-    await linkCustomer(transaction, id);
+    const customerId = await linkCustomer(transaction, id);
+    if (customerId && !contact.customerId) await recordPastFacts(transaction, customerId, id);
     return true;
   });
   return isKnown ? getContact(database, owner, id) : null;

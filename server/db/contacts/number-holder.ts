@@ -53,7 +53,7 @@ export async function isNumberOfAnother(
 }
 
 /** What has an address, the column that holds it, and the one that says whose it is. Contacts are locked before chats. */
-const addressed = [
+export const addressed = [
   ['contacts', 'provider_contact_id', 'id'],
   ['conversations', 'provider_conversation_id', 'contact_id'],
   ['conversation_history_links', 'provider_conversation_id', 'contact_id'],

@@ -4,6 +4,7 @@ import {
   addressForms,
   chatParty,
   isAddressOf,
+  isHiddenAddress,
   phoneOfAddress,
 } from '../../../shared/contacts/chat-address.ts';
 import { formerAddress, isImportedChat } from '../../../shared/conversations/read-only-chat.ts';
@@ -310,7 +311,9 @@ async function findChatAddress(
     );
     if (rows[0]) return rows[0].address;
   }
-  return origin !== 'manual' && isAddressOf(providerContactId, phone) ? providerContactId : undefined;
+  const isFirst =
+    isHiddenAddress(providerContactId) || (origin !== 'manual' && isAddressOf(providerContactId, phone));
+  return isFirst ? providerContactId : undefined;
 }
 
 /** Opens the chat with a contact, also one that was removed or archived, or begins one at the address. */

@@ -136,6 +136,24 @@ export async function recordQuoteFact(
   if (rows[0]) await recordSentFact(transaction, await lockParents(transaction, rows[0]));
 }
 
+/** Catches up on what happened with a contact before their number said which customer it was. */
+export async function recordPastFacts(
+  transaction: DatabaseTransaction,
+  customerId: string,
+  contactId: string,
+): Promise<void> {
+  const { rows: known } = await transaction.query<{ id: string }>(
+    'SELECT id FROM followup_events WHERE customer_id = $1',
+    [customerId],
+  );
+  const ids = new Set(known.map(({ id }) => id));
+  for (const facts of [messageFacts, `${quoteFacts} AND m.id = d.message_id`]) {
+    const { rows } = await transaction.query<SentFact>(`${facts} AND p.id = $1`, [contactId]);
+    const events = rows.map((fact) => eventRow(sentEvent(fact, customerId))).filter(({ id }) => !ids.has(id));
+    for (const event of events) await insertIfAbsent(transaction, 'followup_events', event);
+  }
+}
+
 /** The event will refer to account and conversation, and everybody locks those before the customer. */
 async function lockParents(transaction: DatabaseTransaction, fact: SentFact): Promise<SentFact> {
   await lockShared(transaction, 'channel_accounts', fact.account_id);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { contacts } from '../contacts/contacts.ts';
-import { profileNames } from './versions/63-profile-names.ts';
+import { profileNames } from './versions/59-profile-names.ts';
 
 const database = await testDatabase();
 

@@ -13,8 +13,9 @@ import { crmContactOwners } from './versions/53-crm-contact-owners.ts';
 import { customerIndexes } from './versions/54-customer-indexes.ts';
 import { revisionsGiven } from './versions/55-revisions-given.ts';
 import { correctedNumbers } from './versions/56-corrected-numbers.ts';
-import { newChatLocks } from './versions/58-new-chat-locks.ts';
-import { profileNames } from './versions/63-profile-names.ts';
+import { newChatLocks } from './versions/57-new-chat-locks.ts';
+import { hiddenAddresses } from './versions/58-hidden-addresses.ts';
+import { profileNames } from './versions/59-profile-names.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -34,6 +35,7 @@ const newVersions: readonly SchemaVersion[] = [
   revisionsGiven,
   correctedNumbers,
   newChatLocks,
+  hiddenAddresses,
   profileNames,
 ];
 

@@ -227,6 +227,7 @@ export const communicationTables: readonly CatalogueTable[] = [
     key: 'id',
     columns: 'id account_id contact_id provider_conversation_id',
   }),
+  table('hidden_addresses', { key: 'account_id address', columns: 'account_id address phone' }),
   table('messages', {
     key: 'id',
     columns: `

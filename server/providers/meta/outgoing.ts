@@ -1,4 +1,5 @@
 import { FormData } from 'undici';
+import { isHiddenAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Message } from '../../../shared/types.ts';
@@ -82,23 +83,29 @@ export function sendMedia(channel: MetaChannel, command: MediaCommand): Promise<
 
 async function send(channel: MetaChannel, command: SendCommand, outgoing: Outgoing): Promise<Message> {
   const { caller, conversation } = await openChat(channel, command);
-  const to = conversation.providerConversationId;
+  const recipient = recipientOf(conversation.providerConversationId);
   return sendOnce({
     services: channel.needs,
     running: channel.pendingSends,
     command,
     check: async () => {
       if (outgoing.needsWindow) await requireServiceWindow(channel, conversation.id);
-      if (!/^[1-9]\d{7,14}$/.test(to)) {
+      if (!recipient) {
         throw new DomainError('INVALID_META_RECIPIENT', 422, 'Meta recipient must be a valid WhatsApp ID');
       }
       return outgoing.content;
     },
     prepare: async () => {
       const fields = await outgoing.fields(caller);
-      return () => post(channel, caller, { to, ...fields }, outgoing);
+      return () => post(channel, caller, { ...recipient, ...fields }, outgoing);
     },
   });
+}
+
+/** Meta takes a hidden address as `to` without a word, and delivers nothing. */
+function recipientOf(address: string): { to: string } | { recipient: string } | undefined {
+  if (isHiddenAddress(address)) return { recipient: address };
+  return /^[1-9]\d{7,14}$/.test(address) ? { to: address } : undefined;
 }
 
 async function openChat({ needs: { repository } }: MetaChannel, command: SendCommand) {

@@ -3,8 +3,10 @@ import { reactionOpening } from '../../../shared/messages/reaction.ts';
 /** What we read of a message in a webhook. Meta has signed it, so its form needs no check. */
 export interface MetaMessage {
   id?: string;
-  /** The customer's number, digits only. */
+  /** The customer's number, digits only; left out, or empty, when they hide it. */
   from?: string;
+  /** Names them in any case. */
+  from_user_id?: string;
   /** In seconds. */
   timestamp?: string;
   type?: string;
@@ -19,6 +21,7 @@ export interface MetaMessage {
   interactive?: { button_reply?: MetaChoice; list_reply?: MetaChoice };
   button?: { text?: string; payload?: string };
   reaction?: { message_id?: string; emoji?: string };
+  system?: { type?: string; user_id?: string; previous_user_id?: string };
   order?: { product_items?: unknown[] };
   errors?: { title?: string; message?: string; code?: number }[];
 }

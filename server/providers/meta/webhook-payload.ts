@@ -1,5 +1,6 @@
+import { isHiddenAddress, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { languageOfMessage } from '../../../shared/translation/detect-language.ts';
-import { type Account, isE164PhoneNumber, type Message, type MessageStatus } from '../../../shared/types.ts';
+import type { Account, Message, MessageStatus } from '../../../shared/types.ts';
 import { noteWrittenAt } from '../../db/chat-time.ts';
 import { receiveMessage } from '../receive-message.ts';
 import { noteReport } from '../send-outcome.ts';
@@ -19,14 +20,24 @@ export interface MetaPayload {
 
 interface MetaChange {
   metadata?: { phone_number_id?: string };
-  contacts?: { wa_id?: string; profile?: { name?: string } }[];
+  contacts?: MetaSender[];
   messages?: MetaMessage[];
   statuses?: MetaStatus[];
+}
+
+/** The number is left out, or empty, when its owner hides it. */
+interface MetaSender {
+  wa_id?: string;
+  user_id?: string;
+  profile?: { name?: string; username?: string };
 }
 
 interface MetaStatus {
   /** That of the sent message. */
   id?: string;
+  /** To whom it went, by number and by hidden address. */
+  recipient_id?: string;
+  recipient_user_id?: string;
   status?: string;
   timestamp?: string;
 }
@@ -97,10 +108,11 @@ function processInboundMessages(
   { messages = [], contacts = [] }: MetaChange,
 ): Promise<void> {
   return forEach(messages, (message) => {
-    const sender = contacts.find(({ wa_id }) => wa_id === message.from);
+    const { from, from_user_id: userId } = message;
+    const sender = contacts.find(({ wa_id, user_id }) => (from ? wa_id === from : user_id === userId));
     // Two deliveries can bring the same message at once.
     return channel.inbound.run(account.id, () =>
-      storeMessage(channel, account, message, sender?.profile?.name),
+      storeMessage(channel, account, message, sender?.profile?.name || sender?.profile?.username),
     );
   });
 }
@@ -111,15 +123,21 @@ async function storeMessage(
   message: MetaMessage,
   profileName: string | undefined,
 ): Promise<void> {
-  const { id, from, timestamp } = message;
-  const phone = `+${from}`;
-  if (!id || !from || !isE164PhoneNumber(phone)) return;
-  if (await needs.repository.findMessageByIdempotency(account.id, id)) return;
+  const { id, timestamp, system } = message;
+  const { repository } = needs;
+  if (!id) return;
+  if (system?.type === 'user_changed_user_id') {
+    const { previous_user_id: earlier, user_id: present } = system;
+    if (earlier && present) await repository.replaceHiddenAddress(account.id, earlier, present);
+    return;
+  }
+  const address = await addressOf(needs, account.id, message.from, message.from_user_id);
+  if (!address || (await repository.findMessageByIdempotency(account.id, id))) return;
   const content = inboundMessageContent(message);
   await receiveMessage(
     needs,
     account,
-    { providerContactId: from, profileName, phone },
+    { providerContactId: address, profileName, phone: phoneOfAddress(address) || null },
     {
       ...content,
       providerMessageId: id,
@@ -129,12 +147,33 @@ async function storeMessage(
   );
 }
 
+/** Where somebody is found and answered: by number, unless Meta has never told it. */
+async function addressOf(
+  { repository, publish }: MetaChannel['needs'],
+  accountId: string,
+  number: string | undefined,
+  userId: string | undefined,
+): Promise<string | undefined> {
+  const phone = phoneOfAddress(number ?? '');
+  if (!userId || !isHiddenAddress(userId)) return phone ? number : undefined;
+  if (!phone) return repository.findOpenAddress(accountId, userId);
+  // Who was two contacts may be one now.
+  if (await repository.noteNumberBehind(accountId, userId, phone)) {
+    publish('contact.upserted', accountId, { imported: true });
+  }
+  return number;
+}
+
 function processStatuses(
   channel: MetaChannel,
   { id: accountId }: Account,
   { statuses = [] }: MetaChange,
 ): Promise<void> {
-  return forEach(statuses, async ({ id, status, timestamp }) => {
+  return forEach(statuses, async ({ id, status, timestamp, recipient_id, recipient_user_id }) => {
+    // Who was written to by number may answer without it.
+    await channel.inbound.run(accountId, () =>
+      addressOf(channel.needs, accountId, recipient_id, recipient_user_id),
+    );
     const known = knownStatuses.get(status);
     const sent = id && known ? await findSentMessage(channel, accountId, id) : null;
     if (!sent || !known) return;

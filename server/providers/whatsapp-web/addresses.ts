@@ -10,7 +10,7 @@ import {
 import { isE164PhoneNumber } from '../../../shared/types.ts';
 import type { Session } from './sessions.ts';
 
-// WhatsApp names a person by phone number or by a hidden identity (LID). Only the first tells who it is.
+// WhatsApp names a person by phone number or by a hidden identity (LID). Who hides the number is known by the second alone.
 
 type Address = string | null | undefined;
 
@@ -38,17 +38,49 @@ export function rememberPhoneMapping(session: Session, lid: Address, pn: Address
   session.phones.set(jidNormalizedUser(lid), phoneJid);
 }
 
+/** To be called before anything is stored under a number that came with a hidden address. */
+export async function noteNumber(
+  { id, needs, hiddenPeople }: Session,
+  lid: Address,
+  pn: Address,
+): Promise<void> {
+  const phone = phoneFromJid(phoneJidFromCandidates(pn));
+  if (!lid || !isLidUser(lid) || !phone) return;
+  const hidden = jidNormalizedUser(lid);
+  if (await needs.repository.noteNumberBehind(id, hidden, phone)) {
+    // Who was two contacts may be one now.
+    needs.publish('contact.upserted', id, { imported: true });
+  }
+  hiddenPeople.delete(hidden);
+}
+
+/** The same for what is told of everybody whom the phone knows: only those whose number was not known matter. */
+export async function noteNumberOfHidden(session: Session, lid: Address, pn: Address): Promise<void> {
+  rememberPhoneMapping(session, lid, pn);
+  if (lid && session.hiddenPeople.has(jidNormalizedUser(lid))) await noteNumber(session, lid, pn);
+}
+
 export async function resolvePhoneJid(session: Session, ...candidates: Address[]): Promise<string | null> {
   const given = phoneJidFromCandidates(...candidates);
   if (given) return given;
   for (const candidate of candidates) {
     if (!candidate || !isLidUser(candidate)) continue;
     const lid = jidNormalizedUser(candidate);
-    if (!session.phones.has(lid)) {
-      rememberPhoneMapping(session, lid, await session.socket?.signalRepository.lidMapping.getPNForLID(lid));
-    }
+    if (!session.phones.has(lid)) rememberPhoneMapping(session, lid, await findPhoneJid(session, lid));
     const known = session.phones.get(lid);
     if (known) return known;
   }
   return null;
+}
+
+/** A device that was linked anew has forgotten what the earlier one was told. */
+async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
+  const mapping = socket?.signalRepository.lidMapping;
+  const told = await mapping?.getPNForLID(lid);
+  if (told) return told;
+  const pn = await needs.repository.findOpenAddress(id, lid);
+  if (pn === lid) return null;
+  // By the number, answers find the way back to the hidden address.
+  await mapping?.storeLIDPNMappings([{ lid, pn }]);
+  return pn;
 }

@@ -104,6 +104,9 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     connectTimeoutMs,
   };
   logger.info({ accountId: session.id, ...facts }, 'WhatsApp connection starting');
+  session.hiddenPeople = new Set(await repository.listHiddenPeople(session.id));
+  session.isHistoryComing = false;
+  signal.throwIfAborted();
   const historyFiles = new HistoryFiles(session);
   const options = socketOptions(session, {
     auth: state,
@@ -160,7 +163,7 @@ export async function disconnect(session: Session, logout: boolean): Promise<voi
 
 /** Gives why the phone could not be told of a logout. */
 export async function endConnection(session: Session, logout: boolean): Promise<string | undefined> {
-  const { socket } = session;
+  const { socket, isConnected } = session;
   stayOffline(session);
   releaseSocket(session);
   session.retries = 0;
@@ -168,7 +171,8 @@ export async function endConnection(session: Session, logout: boolean): Promise<
   let error: string | undefined;
   if (socket) {
     try {
-      if (logout) await socket.logout();
+      // Before the login is through, WhatsApp would take it for a part of that.
+      if (logout && isConnected) await socket.logout();
     } catch (failure) {
       error = (failure instanceof Error && failure.message) || 'Remote logout failed';
       session.report('logout', failure);

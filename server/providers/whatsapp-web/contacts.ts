@@ -1,12 +1,13 @@
 import { setImmediate } from 'node:timers/promises';
 import { isLidUser } from 'baileys';
+import { isNameless } from '../../../shared/contacts/chat-address.ts';
 import { type Contact, isE164PhoneNumber } from '../../../shared/types.ts';
 import type { ContactSync } from '../channel-provider.ts';
 import { notConnected } from '../send-once.ts';
 import {
+  noteNumberOfHidden,
   phoneFromJid,
   phoneJidFromCandidates,
-  rememberPhoneMapping,
   resolvePhoneJid,
   shouldIgnoreJid,
 } from './addresses.ts';
@@ -42,17 +43,19 @@ export async function storeContact(session: Session, given: KnownContact): Promi
   const { repository, publish } = session.needs;
   const lid = [given.id, given.lid].find((jid) => jid && isLidUser(jid));
   const contact = merged(given, lid ? session.hiddenContacts.get(lid) : undefined);
-  rememberPhoneMapping(session, lid, contact.phoneNumber);
 
   let jid = phoneJidFromCandidates(contact.phoneNumber, contact.id);
   if (!jid && lid) {
     session.hiddenContacts.set(lid, contact);
     jid = await resolvePhoneJid(session, lid);
   }
-  const phone = phoneFromJid(jid);
-  if (!jid || !phone) return undefined;
+  await noteNumberOfHidden(session, lid, jid);
+  // Of those who hide their number, only who has a chat is a contact.
+  if (!jid && lid && session.hiddenPeople.has(lid)) jid = lid;
+  if (!jid) return undefined;
 
-  const known = await repository.getContactByAccountPhone(session.id, phone);
+  const phone = phoneFromJid(jid);
+  const known = await knownContact(session, jid);
   const stored = await repository.upsertContact({
     accountId: session.id,
     providerContactId: jid,
@@ -82,6 +85,12 @@ function merged(given: KnownContact, known: KnownContact | undefined): KnownCont
   };
 }
 
+export function knownContact({ id, needs }: Session, jid: string): Promise<Contact | null> {
+  const phone = phoneFromJid(jid);
+  const { repository } = needs;
+  return phone ? repository.getContactByAccountPhone(id, phone) : repository.getContactByAddress(id, jid);
+}
+
 type ToldNames = Pick<KnownContact, 'notify' | 'verifiedName' | 'chatName'>;
 
 /** What a contact calls itself. */
@@ -89,7 +98,7 @@ const profileName = ({ notify, verifiedName }: ToldNames) => notify?.trim() || v
 
 /** What a contact calls itself counts only as long as it has no other name. */
 export function ownName(known: Contact | null, told: ToldNames): string | undefined {
-  const isNamed = known && known.displayName.trim() !== '' && known.displayName !== known.phone;
+  const isNamed = known && known.displayName.trim() !== '' && !isNameless(known);
   return isNamed ? undefined : profileName(told) || told.chatName?.trim();
 }
 
@@ -192,7 +201,8 @@ export function queuePictures(session: Session, jids: string[], { changed = fals
   void schedule().catch(() => {});
 }
 
-async function showPicture({ id: accountId, needs }: Session, jid: string): Promise<void> {
-  const contact = await needs.repository.getContactByAccountPhone(accountId, phoneFromJid(jid) ?? '');
+async function showPicture(session: Session, jid: string): Promise<void> {
+  const { id: accountId, needs } = session;
+  const contact = await knownContact(session, jid);
   needs.publish('contact.avatar.updated', accountId, { accountId, contact });
 }

@@ -1,7 +1,7 @@
 import type { BaileysEventMap, BinaryNode, ConnectionState } from 'baileys';
 import { tellChatTime } from '../../db/chat-time.ts';
 import { askForAbsent } from './absent-messages.ts';
-import { rememberPhoneMapping } from './addresses.ts';
+import { noteNumberOfHidden } from './addresses.ts';
 import { storeContacts, writeContacts } from './contacts.ts';
 import { watchDeliveries } from './deliveries.ts';
 import { noteHistoryAnswer } from './history-requests.ts';
@@ -53,7 +53,7 @@ export function subscribe(
   ev.on('contacts.upsert', takeContacts);
   ev.on('contacts.update', takeContacts);
   ev.on('lid-mapping.update', ({ lid, pn }) => {
-    run('lid-mapping.update', async () => rememberPhoneMapping(session, lid, pn));
+    run('lid-mapping.update', () => noteNumberOfHidden(session, lid, pn));
   });
   const takeHistory = (history: BaileysEventMap['messaging-history.set']) => {
     run('messaging-history.set', () => receiveHistory(session, history));
@@ -80,6 +80,7 @@ export function subscribe(
     if (status !== 'paused') return;
     run('messaging-history.status', async () => {
       await shared.history.settled(id);
+      session.isHistoryComing = false;
       await needs.history.paused(id);
     });
   });

@@ -1,14 +1,15 @@
 import { createHash } from 'node:crypto';
-import type { BaileysEventMap } from 'baileys';
+import { type BaileysEventMap, proto } from 'baileys';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
 import { isAnswerTo } from '../../../shared/history/history-sync.ts';
-import { rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
+import { noteNumberOfHidden, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
 import { storeContact, storeContacts, writeContacts } from './contacts.ts';
 import { handleHistoryMessage, isShown, type OpenChats } from './inbound.ts';
 import { dropCopy, keepCopy, listCopies, revivedMessage } from './kept-copies.ts';
 import { occurredAt } from './message-content.ts';
 import type { Session } from './sessions.ts';
 
+const { INITIAL_BOOTSTRAP, RECENT } = proto.HistorySync.HistorySyncType;
 const MESSAGES_AT_ONCE = 50;
 /** The library may hand over tens of thousands of messages as one set; no copy of it shall be too large to store. */
 const MESSAGES_IN_PART = 500;
@@ -109,12 +110,13 @@ async function storeSet(session: Session, set: HistorySet): Promise<boolean> {
   if (await history.staleResponse(session.id, set.transportId)) return false;
 
   const { messages } = set;
+  session.isHistoryComing = isFollowed(set);
   await history.received(
     session.id,
     messages.map(({ key }) => key.id ?? ''),
   );
   const request = (await history.status(session.id))?.phoneRequest;
-  for (const { lid, pn } of set.lidPnMappings) rememberPhoneMapping(session, lid, pn);
+  for (const { lid, pn } of set.lidPnMappings) await noteNumberOfHidden(session, lid, pn);
 
   const conversations = new Set<string>();
   const contactsStored = storeChats(session, set, conversations);
@@ -150,6 +152,11 @@ async function storeSet(session: Session, set: HistorySet): Promise<boolean> {
   return true;
 }
 
+/** After the first set and each of the recent chats there is another one, until the phone says that it has told all. */
+function isFollowed({ syncType, progress }: HistorySet): boolean {
+  return syncType === INITIAL_BOOTSTRAP || (syncType === RECENT && progress !== 100);
+}
+
 /** One contact after the other, so that a new message need not wait for all of them. */
 async function storeChats(session: Session, set: HistorySet, conversations: Set<string>): Promise<void> {
   for (const contact of set.contacts) await writeContacts(session, () => storeContacts(session, [contact]));
@@ -165,6 +172,7 @@ async function storeChat(
 ): Promise<string | null> {
   const { repository } = session.needs;
   const jid = shouldIgnoreJid(id) ? null : await resolvePhoneJid(session, pnJid, id);
+  await noteNumberOfHidden(session, id, jid);
   const contact = jid && (await storeContact(session, { id: jid, chatName: name }));
   if (!contact) return null;
   const conversation = await repository.upsertConversation({

@@ -1,12 +1,18 @@
 import { setImmediate } from 'node:timers/promises';
-import { isLidUser, proto, type WAMessage } from 'baileys';
+import { isLidUser, jidNormalizedUser, proto, type WAMessage } from 'baileys';
 import { languageOfMessage } from '../../../shared/translation/detect-language.ts';
 import type { Contact, Conversation, Message } from '../../../shared/types.ts';
 import { noteWrittenAt } from '../../db/chat-time.ts';
 import { addToCrm } from '../receive-message.ts';
 import { forgetAbsent, withKnownSender } from './absent-messages.ts';
-import { phoneFromJid, rememberPhoneMapping, resolvePhoneJid, shouldIgnoreJid } from './addresses.ts';
-import { ownName, queuePictures, writeContacts } from './contacts.ts';
+import {
+  noteNumber,
+  phoneFromJid,
+  rememberPhoneMapping,
+  resolvePhoneJid,
+  shouldIgnoreJid,
+} from './addresses.ts';
+import { knownContact, ownName, queuePictures, writeContacts } from './contacts.ts';
 import { keepSecret, openCorrection } from './corrections.ts';
 import { dropCopy, type KeptMessage, keepCopy, messageCopyId } from './kept-copies.ts';
 import { queueDownload } from './media.ts';
@@ -93,10 +99,10 @@ export async function handleHistoryMessage(
   message: KeptMessage,
   chats: OpenChats,
 ): Promise<StoredMessage | null> {
-  const { isDone, stored } = await handleMessage(session, message, chats);
+  const fromHistory = { ...message, isFromHistory: true };
+  const { isDone, stored } = await handleMessage(session, fromHistory, chats);
   if (!isDone) {
-    const copy = { ...message, isFromHistory: true };
-    await keepCopy(session, 'inbound-replay', messageCopyId(message.item), copy);
+    await keepCopy(session, 'inbound-replay', messageCopyId(message.item), fromHistory);
   }
   return stored;
 }
@@ -114,12 +120,14 @@ async function handleMessage(
   try {
     rememberPhoneMapping(session, remoteJid, remoteJidAlt);
     rememberPhoneMapping(session, remoteJidAlt, remoteJid);
-    const jid = await resolvePhoneJid(session, remoteJidAlt, remoteJid);
-    if (!jid && remoteJid && isLidUser(remoteJid)) {
-      session.waitingMessages.set(copyId, remoteJid);
+    const hidden = remoteJid && isLidUser(remoteJid) ? jidNormalizedUser(remoteJid) : null;
+    const known = await resolvePhoneJid(session, remoteJidAlt, remoteJid);
+    if (!known && hidden && message.isFromHistory && session.isHistoryComing) {
+      session.waitingMessages.set(copyId, hidden);
       session.failedMessages.delete(copyId);
       return { isDone: false, stored: null };
     }
+    const jid = known ?? hidden;
     const stored = await session.shared.inbound.run(session.id, async () =>
       jid ? storeMessage(session, message, jid, chats) : null,
     );
@@ -206,11 +214,14 @@ async function openChat(
   historical: boolean,
 ): Promise<Chat> {
   const { repository } = session.needs;
-  const phone = phoneFromJid(jid) ?? '';
+  const phone = phoneFromJid(jid);
+  if (!phone) session.hiddenPeople.add(jid);
   // On a message of our own it is our name.
   const notify = key.fromMe ? undefined : (pushName ?? undefined);
   const contact = await writeContacts(session, async () => {
-    const known = await repository.getContactByAccountPhone(session.id, phone);
+    const hidden = [key.remoteJid, key.remoteJidAlt].find((one) => one && isLidUser(one));
+    await noteNumber(session, hidden, jid);
+    const known = await knownContact(session, jid);
     return repository.upsertContact({
       accountId: session.id,
       providerContactId: jid,

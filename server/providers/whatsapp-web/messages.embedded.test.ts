@@ -70,20 +70,6 @@ describe('messages of a linked number', async () => {
     await soon(bodies).toEqual(['EARLIER', 'LATER', 'olá']);
   });
 
-  test('a message from a hidden address waits until its number is known', async () => {
-    const hidden = '999888777666@lid';
-    server.message(hidden, 'HIDDEN', { conversation: 'quem sou?' });
-    await soon(() => server.confirmed.has('HIDDEN')).toBe(true);
-    await soon(async () => (await repository.listSessionValues(account.id, 'inbound-replay')).length).toBe(1);
-    expect(await find('HIDDEN')).toBeNull();
-    server.device.history({
-      syncType: RECENT,
-      conversations: [{ id: hidden, pnJid: '5511900000001@s.whatsapp.net', messages: [] }],
-    });
-    await soon(async () => (await find('HIDDEN'))?.body).toBe('quem sou?');
-    await soon(() => repository.listSessionValues(account.id, 'inbound-replay')).toEqual([]);
-  });
-
   test('who writes for the first time is a new lead, whatever WhatsApp tells of the name', async () => {
     const phones = Array.from({ length: 5 }, (_, index) => `+551190000011${index}`);
     const inGroup = '+5511900000120';
@@ -216,7 +202,7 @@ describe('messages of a linked number', async () => {
     const { id = '' } = (await find('FILE')) ?? {};
     await repository.clearMessageMediaStorage(owner, id);
     await whatsAppWeb.recoverMedia(account.id, id);
-    await soon(() => server.phoneRequests.length).toBe(1);
+    await soon(() => server.phoneRequests.length).toBe(2);
     const webMessageInfoBytes = proto.WebMessageInfo.encode({
       key: { id: 'FILE', remoteJid: ANA, fromMe: false },
       message,

@@ -16,7 +16,9 @@ export function watchNewChatLock(session: Session, socket: WhatsAppSocket): void
 
 /** Whether the account is locked. What is known stays when there is no answer. */
 export async function askForNewChatLock(session: Session, socket: WhatsAppSocket): Promise<boolean> {
-  const lock = await socket.fetchAccountReachoutTimelock().catch(() => undefined);
+  const answer = socket.fetchAccountReachoutTimelock().catch(() => undefined);
+  // The library waits a minute for the answer of a line that is gone.
+  const lock = await Promise.race([answer, socket.ended.then(() => undefined)]);
   // The library also tells it like news. Whoever asks wants it noted by now.
   if (lock) await noteLock(session, lock);
   return lock?.isActive === true;
@@ -32,7 +34,8 @@ async function noteLock(session: Session, { isActive, timeEnforcementEnds }: Rea
     if (account) publish('account.connection.changed', session.id, { ...account, connectionInfo });
   };
   const isNew = await repository.lockNewChats(session.id, until);
-  if (isActive) session.startTimer('newChats', end - chatTime(), () => session.run('new-chat-lock', show));
+  const leftMs = Math.max(0, end - chatTime());
+  if (isActive) session.startTimer('newChats', leftMs, () => session.run('new-chat-lock', show));
   else session.stopTimer('newChats');
   if (isNew) await show();
 }

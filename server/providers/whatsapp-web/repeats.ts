@@ -7,14 +7,15 @@ const PAUSE_MS = 30_000;
 const TIMED_REPEATS = 3;
 
 /**
- * To be called after every event: takes up messages whose sender has become known, and lets what has failed wait for
- * another try. To wait for a sender is no failure.
+ * To be called after every event: takes up messages whose sender has become known, or of whom nothing more will be
+ * told, and lets what has failed wait for another try. To wait for a sender is no failure.
  */
 export function followUp(session: Session): void {
   if (session.isOffline) return;
   const { waitingMessages, failedMessages, failedHistory, needs } = session;
   void needs.history.pending(session.id, waitingMessages.size + failedMessages.size).catch(() => {});
-  if ([...waitingMessages.values()].some((lid) => session.phones.has(lid))) repeat(session);
+  const isKnown = [...waitingMessages.values()].some((lid) => session.phones.has(lid));
+  if (isKnown || (waitingMessages.size > 0 && !session.isHistoryComing)) repeat(session);
   else if (failedMessages.size + failedHistory.size > 0) repeatLater(session);
   else session.repeats = 0;
 }
@@ -58,8 +59,9 @@ async function repeatMessages(session: Session): Promise<void> {
   const isHistoryWanted = !(await history.isCancelled(session.id));
   for (const { id, open } of copies) {
     try {
-      const { item, historical, isFromHistory } = open();
-      if (isHistoryWanted || !isFromHistory) messages.push({ item: revivedMessage(item), historical });
+      const { item, historical, isFromHistory = false } = open();
+      if (isHistoryWanted || !isFromHistory)
+        messages.push({ item: revivedMessage(item), historical, isFromHistory });
     } catch {
       session.failedMessages.add(id);
       session.report('messages.upsert', new Error(unfinishedText));

@@ -179,6 +179,8 @@ export class Session {
   readonly phones = new Map<string, string>();
   /** Contacts of which only the hidden address is known, by that address. */
   readonly hiddenContacts = new Map<string, KnownContact>();
+  /** The hidden addresses of those who have a chat, and whose number nobody has told. */
+  hiddenPeople = new Set<string>();
   contactRefresh: Promise<ContactSync> | undefined;
   /** What the refresh under way has found. */
   contactSync: { ids: Set<string>; error?: unknown } | undefined;
@@ -187,7 +189,9 @@ export class Session {
   /** When each conversation last asked for earlier messages, in ms. */
   readonly historyRequests = new Map<string, number>();
 
-  /** Messages that wait for their sender's number: the ids of their copies, with the hidden address. */
+  /** Whether the phone is still handing over earlier chats, and may tell whose numbers are behind hidden addresses. */
+  isHistoryComing = false;
+  /** Earlier messages that wait for it: the ids of their copies, with the hidden address. */
   readonly waitingMessages = new Map<string, string>();
   readonly failedMessages = new Set<string>();
   /** Ids of copies that were stored before the client library had handed the message over. */
@@ -196,8 +200,6 @@ export class Session {
   readonly unkeptMessages = new Set<KeptMessage>();
   /** Messages whose content only the phone has, by the channel's id. */
   readonly absentMessages = new Map<string, WAMessage>();
-  /** The kept secrets that open corrections, the oldest first; absent until one was needed. */
-  secretIds: Set<string> | undefined;
   readonly failedHistory = new Set<string>();
   /** Answers to requests that were called off. They are not looked at until there is a new request. */
   readonly staleHistory = new Set<string>();

@@ -59,7 +59,7 @@ export async function buildReplyRequest(
     ...list('Never write any of these phrases in your reply:', library?.forbiddenPhrases ?? []),
   ];
   const user = {
-    customer: { name: candidate.profileName ?? '', phone: candidate.contactPhone },
+    customer: { name: candidate.profileName ?? '', phone: candidate.contactPhone || null },
     latestCustomerMessage: candidate.inboundBody,
     recentConversation: await conversationOf(needs, task),
     crmContext: crmContextPayload(crm),

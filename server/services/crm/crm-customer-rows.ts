@@ -1,4 +1,4 @@
-import { isAddressOf } from '../../../shared/contacts/chat-address.ts';
+import { isAddressOf, isHiddenAddress } from '../../../shared/contacts/chat-address.ts';
 import { conversationInteraction } from '../../../shared/conversations/conversation-workflow.ts';
 import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
@@ -45,7 +45,10 @@ function customerRows(context: OverviewContext, work: CustomerWork, now: number)
       accounts: accountIds.map((account) => accountNames.get(account) || '账号'),
       conversationIds: contactIds
         .flatMap((contact) => chatsOf.get(contact) ?? [])
-        .filter(({ providerConversationId }) => isAddressOf(providerConversationId, phoneE164))
+        .filter(
+          ({ providerConversationId: address }) =>
+            isHiddenAddress(address) || isAddressOf(address, phoneE164),
+        )
         .map((chat) => chat.id),
       stage,
       salesProgress,

@@ -72,7 +72,12 @@ export function renderWhatsAppText(record: TrainingExportRecord): string {
     const sender = message.direction === 'inbound' ? contactName : '我方';
     return `[${day}/${month}/${year}, ${hour}:${minute}] ${sender}: ${message.body}`;
   });
-  return [`# ${contactName} (${contactPhone})`, `# 会话 ${conversationId}`, '', ...lines].join('\n');
+  return [
+    `# ${contactName}${contactPhone && ` (${contactPhone})`}`,
+    `# 会话 ${conversationId}`,
+    '',
+    ...lines,
+  ].join('\n');
 }
 
 /** With the time of this computer, as its user sees it in a folder. */

@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { memo, useState } from 'react';
-import { contactName } from '../../../../shared/contacts/contact-list.ts';
+import { contactName, shownPhone } from '../../../../shared/contacts/contact-list.ts';
 import type { ConversationChoice } from '../../../../shared/conversations/conversation-choice.ts';
 import { readOnlyNote } from '../../../../shared/conversations/read-only-chat.ts';
 import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
@@ -62,7 +62,7 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
             <option value="">请选择客户</option>
             {openable.map(({ id, contactName: customer, contactPhone }) => (
               <option key={id} value={id}>
-                {customer} · {contactPhone}
+                {customer} · {shownPhone(contactPhone)}
               </option>
             ))}
           </Select>
@@ -174,7 +174,7 @@ function UntouchedContacts({ conversations, onChoose }: UntouchedContactsProps) 
             <option value="">请选择联系人</option>
             {untouched.map((contact) => (
               <option key={contact.id} value={contact.id}>
-                {contactName(contact)} · {contact.phone}
+                {contactName(contact)} · {shownPhone(contact.phone)}
               </option>
             ))}
           </Select>

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
+import { shownPhone } from '../../../../shared/contacts/contact-list.ts';
 import { messageSearchExcerpt } from '../../../../shared/messages/message-search.ts';
 import { cutText } from '../../../../shared/text.ts';
 import type { Conversation, Message } from '../../../../shared/types.ts';
@@ -42,7 +43,7 @@ export function ChatReferencePanel({ conversation, picking, onCancel, ...rest }:
           <h2 className="heading">聊天参考</h2>
           <p className="note clip">
             {conversation ? (
-              <LatinText text={`${conversation.contactName} · ${conversation.contactPhone}`} />
+              <LatinText text={`${conversation.contactName} · ${shownPhone(conversation.contactPhone)}`} />
             ) : (
               '先选择客户'
             )}

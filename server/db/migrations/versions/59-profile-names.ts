@@ -6,7 +6,7 @@ import { addColumns } from '../table-changes.ts';
  * may be the one in its user's address book.
  */
 export const profileNames: SchemaVersion = {
-  version: 63,
+  version: 59,
   name: 'profile_names',
   async apply(transaction) {
     await addColumns(transaction, 'contacts', { profile_name: "VARCHAR(255) NOT NULL DEFAULT ''" });

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { proto } from 'baileys';
+import { describe, expect, test, vi } from 'vitest';
+import type { Conversation } from '../../../shared/types.ts';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
+import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { storedChats } from '../../../test/builders/stored-chats.ts';
+import { testDatabase } from '../../../test/engines/test-database.ts';
+import { patience } from '../../../test/patience.ts';
+import { sealValue } from '../whatsapp-web-auth-store.ts';
+import { messageCopyId } from './kept-copies.ts';
+
+const { RECENT } = proto.HistorySync.HistorySyncType;
+
+describe('who hides their number from a linked phone', async () => {
+  const database = await testDatabase();
+  const whatsApp = await startWhatsApp(database);
+  const { server, repository } = whatsApp;
+  let channel = whatsApp.start();
+  const { id: accountId } = await whatsApp.link(channel);
+  const chatsOf = async (name: string) =>
+    (await storedChats(repository, accountId)).filter(({ contactName }) => contactName === name);
+  const contactsOf = async (name: string) =>
+    (await repository.contactsOfAnyOwner(accountId)).filter(({ displayName }) => displayName === name);
+  const kept = () => repository.listSessionValues(accountId, 'inbound-replay');
+  const answer = (chat: Conversation | undefined) =>
+    channel.whatsAppWeb.sendMessage({
+      accountId,
+      conversationId: chat?.id ?? '',
+      clientMessageId: randomUUID(),
+      body: 'USD 12',
+    });
+  async function restart(): Promise<void> {
+    await channel.whatsAppWeb.shutdown();
+    channel = whatsApp.start();
+    await channel.whatsAppWeb.connect(accountId);
+    await vi.waitUntil(() => channel.whatsAppWeb.activeConnectionCount() === 1, patience);
+  }
+
+  test('is read and answered, also after a restart, and is the same once the number is told', async () => {
+    const [number, hidden] = ['4915112340001@s.whatsapp.net', '100200300401@lid'];
+    server.addPhone('4915112340001', '100200300401');
+    server.message(hidden, 'MIA 1', { conversation: 'Price?' }, { notify: 'Mia' });
+    await soon(() => chatsOf('Mia')).toMatchObject([{ contactPhone: '', unreadCount: 1 }]);
+    await soon(kept).toEqual([]);
+    await restart();
+    const [chat] = await chatsOf('Mia');
+    await answer(chat);
+    expect(server.tried).toEqual([hidden]);
+
+    server.message(hidden, 'MIA 2', { conversation: 'OK' }, { notify: 'Mia', sender_pn: number });
+    await soon(() => chatsOf('Mia')).toMatchObject([
+      { id: chat?.id, contactPhone: '+4915112340001', unreadCount: 2 },
+    ]);
+    expect(await contactsOf('Mia')).toMatchObject([{ customerId: expect.any(String) }]);
+  });
+
+  test('is the same when the phone tells the number beside a chat', async () => {
+    const hidden = '100200300402@lid';
+    server.message(hidden, 'LEO 1', { conversation: 'Price?' }, { notify: 'Leo' });
+    await soon(() => chatsOf('Leo')).toHaveLength(1);
+    const [before] = await chatsOf('Leo');
+    server.device.history({
+      syncType: RECENT,
+      progress: 100,
+      conversations: [{ id: hidden, pnJid: '4915112340002@s.whatsapp.net', messages: [] }],
+    });
+    await soon(() => chatsOf('Leo')).toMatchObject([{ id: before?.id, contactPhone: '+4915112340002' }]);
+  });
+
+  test('stays who they are when the number was known, also for a device that was linked anew', async () => {
+    const [number, hidden] = ['4915112340003@s.whatsapp.net', '100200300403@lid'];
+    server.addPhone('4915112340003', '100200300403');
+    server.message(hidden, 'EVA 1', { conversation: 'Price?' }, { notify: 'Eva', sender_pn: number });
+    await soon(() => chatsOf('Eva')).toMatchObject([{ contactPhone: '+4915112340003' }]);
+    await database.query(
+      `DELETE FROM provider_session_keys WHERE account_id = $1 AND key_type LIKE '%lid-mapping%'`,
+      [accountId],
+    );
+    await restart();
+    server.message(hidden, 'EVA 2', { conversation: 'Hello?' }, { notify: 'Eva' });
+    await soon(() => chatsOf('Eva')).toMatchObject([{ contactPhone: '+4915112340003', unreadCount: 2 }]);
+    await answer((await chatsOf('Eva'))[0]);
+    expect(server.tried.at(-1)).toBe(hidden);
+  });
+
+  test('gets a chat for what has waited since an earlier version', async () => {
+    const item = {
+      key: { remoteJid: '100200300404@lid', id: 'TOM 1', fromMe: false },
+      pushName: 'Tom',
+      messageTimestamp: 1_767_225_600,
+      message: { conversation: 'Anybody there?' },
+    };
+    const copy = sealValue(channel.encryption, { item, historical: false });
+    await repository.setSessionValue(accountId, 'inbound-replay', messageCopyId(item), copy);
+    await restart();
+    await soon(() => chatsOf('Tom')).toMatchObject([{ unreadCount: 1, lastMessage: 'Anybody there?' }]);
+    await soon(kept).toEqual([]);
+  });
+
+  test('waits with earlier chats while the phone may still tell the number', async () => {
+    const [hidden, other] = ['100200300405@lid', '100200300406@lid'];
+    const known = await buildContact(database, { accountId, phone: '+4915112340005', displayName: 'Kim' });
+    await buildConversation(database, known);
+    const said = (id: string, remoteJid: string, pushName: string) => ({
+      id: remoteJid,
+      messages: [
+        {
+          message: {
+            key: { id, remoteJid, fromMe: false },
+            pushName,
+            messageTimestamp: 1_767_225_600,
+            message: { conversation: id },
+          },
+        },
+      ],
+    });
+    const find = (id: string) => repository.findMessageByIdempotency(accountId, id);
+    server.device.history({
+      syncType: RECENT,
+      progress: 50,
+      conversations: [said('KIM 1', hidden, 'Kim'), said('SAM 1', other, 'Sam')],
+    });
+    await soon(async () => (await kept()).length).toBe(2);
+    expect(await find('KIM 1')).toBeNull();
+    server.device.history({
+      syncType: RECENT,
+      progress: 100,
+      conversations: [{ id: hidden, pnJid: '4915112340005@s.whatsapp.net', messages: [] }],
+    });
+    await soon(() => find('SAM 1')).toMatchObject({ body: 'SAM 1' });
+    await soon(() => find('KIM 1')).toMatchObject({ body: 'KIM 1' });
+    expect(await chatsOf('Kim')).toHaveLength(1);
+    expect(await chatsOf('Sam')).toMatchObject([{ contactPhone: '', unreadCount: 0 }]);
+  });
+});
