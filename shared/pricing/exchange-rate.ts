@@ -49,10 +49,9 @@ export function exchangeSnapshot(
 
 /** What the owner set is theirs to renew, and counts for every price until then: they are reminded of it. */
 function ownRateWarning(rates: readonly ExchangeRate[], now: Date): string | null {
-  const isOld = ({ manual, fetchedAt }: ExchangeRate) => {
-    const age = ageOf(fetchedAt, now);
-    return manual && !(age >= 0 && age < OWN_LIFETIME_MS);
-  };
+  // One of tomorrow was set a moment ago, by a clock that was ahead.
+  const isOld = ({ manual, fetchedAt }: ExchangeRate) =>
+    manual && !(Math.abs(ageOf(fetchedAt, now)) < OWN_LIFETIME_MS);
   const times = rates.filter(isOld).map(({ fetchedAt }) => fetchedAt);
   const [since] = times.toSorted();
   return since === undefined ? null : `手动汇率自 ${documentDay(since)} 起未更新，请核对`;

@@ -143,7 +143,10 @@ test('a phone that can be linked with a passkey only leads to the official chann
   await page.getByRole('button', { name: '生成配对码' }).click();
   const code = (await page.getByText(/^[A-Z0-9]{4}-[A-Z0-9]{4}$/).textContent()) ?? '';
   await whatsApp.typePairingCode(code.replace('-', ''));
-  await page.getByText(/要求用通行密钥/).waitFor();
+  await page
+    .getByRole('dialog')
+    .getByText(/要求用通行密钥/)
+    .waitFor();
   await page.getByRole('button', { name: '了解官方通道' }).click();
   await page.getByText('多账号混合运行策略').waitFor();
 });

@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { Account } from '../../shared/types.ts';
 import { buildContact } from '../builders/contacts.ts';
 import { buildConversation } from '../builders/conversations.ts';
+import { api } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 import { WhatsAppServer } from '../stand-ins/whatsapp/whatsapp-server.ts';
 
@@ -11,12 +13,8 @@ test('who may not write to strangers for a day is told so, and can send it when 
   await runtime.network.save('u_admin', await whatsApp.listen(), 'manual');
   onTestFinished(() => whatsApp.close());
   whatsApp.addPhone('5511900000001', '111222333444');
-  const { id: accountId } = await repository.createAccount({
-    name: '北美销售',
-    provider: 'whatsapp_web',
-    riskAccepted: true,
-    ownerUserId: 'u_admin',
-  });
+  const account = { name: '北美销售', provider: 'whatsapp_web', riskAccepted: true };
+  const { id: accountId } = await api<Account>(await open(), 'POST', '../accounts', account);
   const { code } = await whatsAppWeb.requestPairingCode(accountId, `+${whatsApp.number}`);
   await whatsApp.device.typePairingCode(code);
   await expect.poll(async () => (await repository.accountOfAnyOwner(accountId))?.status).toBe('connected');

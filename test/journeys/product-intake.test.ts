@@ -56,8 +56,9 @@ test('the next price list of a supplier goes into the products of the last one',
   const page = await open(library);
   const known = await addProduct(page, 'TH-500');
   const gone = await addProduct(page, 'TH-900');
+  const inDollars = await addProduct(page, 'TH-700');
   await page.reload();
-  await upload(page, '价目表.csv', Buffer.from('型号,EXW 基价\nth 500,28.5\nTH900,40\n'));
+  await upload(page, '价目表.csv', Buffer.from('型号,EXW 基价\nth 500,28.5\nTH900,40\nTH700,30\n'));
   await press(page, '确认映射，生成待确认草稿');
   await review(page, 'th 500');
   await page.getByText('产品库已有此型号：TH-500 保温瓶 · 成本 CNY 26.5/件').waitFor();
@@ -71,6 +72,14 @@ test('the next price list of a supplier goes into the products of the last one',
   const updated = { ...input, status: 'active', leadTime: '20 天', exwPrice: 28.5 };
   const products = await api<Product[]>(page, 'GET', 'products');
   expect(products.filter(({ model }) => /TH.?500/i.test(model))).toMatchObject([updated]);
+
+  await review(page, 'TH700');
+  await page.getByText('更新将改动：EXW 基价 26.5 → 30').waitFor();
+  await api(page, 'PUT', `products/${inDollars.id}`, { ...input, model: 'TH-700', costCurrency: 'USD' });
+  await press(page, '更新此产品');
+  await page.getByText('现有产品按 USD/件 计价，此条为 CNY/件').first().waitFor();
+  await page.getByRole('button', { name: '更新此产品' }).waitFor({ state: 'detached' });
+  await page.getByRole('row', { name: 'TH700' }).getByRole('button', { name: '放弃此条' }).first().click();
 
   await review(page, 'TH900');
   await page.getByText('产品库已有此型号：TH-900').waitFor();

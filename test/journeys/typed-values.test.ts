@@ -19,8 +19,8 @@ async function changeProduct(page: Page, { id }: Product, changes: Partial<Produ
 }
 
 const folds = ['内陆运费', '海运航线', '调整本单费用（不修改产品）'];
-async function openFolds(page: Page) {
-  for (const fold of folds) await page.getByText(fold, { exact: true }).click();
+async function openFolds(page: Page, names = folds) {
+  for (const fold of names) await page.getByText(fold, { exact: true }).click();
 }
 
 /** The quotation is put away, and taken up again. */
@@ -155,6 +155,61 @@ test('each typed value counts for what it was typed for, and its owner is told',
   await press(page, '继续修改');
   await page.getByText('产品的成本币种已变，原来填写的目的港费用（40）未计入').waitFor();
   await expect.poll(countsNow).toEqual({ ...counted, destination: none });
+});
+
+test('freight that was typed before its port belongs to that port as soon as another customer is chosen', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const { lastAsked } = await openDoorQuotation(page);
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  await openFolds(page);
+  await field(page, '起运港').fill('Ningbo');
+  await field(page, '手填海运费 / 本票').fill('1200');
+  const sea = () => [lastAsked()?.ocean?.destinationPort, lastAsked()?.ocean?.manualAmount];
+  for (const [customer, port, amount] of [
+    [1, 'Antwerp', 1200],
+    [2, 'Santos', undefined],
+    [1, 'Antwerp', 1200],
+  ] as const) {
+    await page.getByLabel('报价客户').selectOption({ index: customer });
+    await field(page, '报价目的地').fill(port);
+    await expect.poll(sea).toEqual([port, amount]);
+  }
+  // So it does once the quotation was put away.
+  await page.getByLabel('报价客户').selectOption({ index: 2 });
+  await field(page, '手填海运费 / 本票').fill('1300');
+  await field(page, '报价目的地').fill('Antwerp');
+  await expect.poll(sea).toEqual(['Antwerp', 1300]);
+  await rest(page);
+  await field(page, '报价目的地').fill('Santos');
+  await expect.poll(sea).toEqual(['Santos', undefined]);
+});
+
+test('a price that was confirmed without a typed value opens without a word of it, until it is another', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const { product } = await openDoorQuotation(page);
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 600 });
+  await page.getByLabel('送到哪里').selectOption('originPort');
+  await field(page, '报价目的地').fill('Ningbo');
+  await openFolds(
+    page,
+    folds.filter((fold) => fold !== '海运航线'),
+  );
+  await field(page, '内陆运费 / 单').fill('900');
+  const quantity = page.getByLabel(`${product.model} 报价数量`);
+  const told = page.getByText('数量已变，原来填写的内陆运费（900）未计入');
+  const settled = page.getByText('核算已完成，请确认本次价格');
+  await quantity.fill('500');
+  await told.waitFor();
+  await settled.waitFor();
+  await press(page, '确认此价格');
+  await told.waitFor({ state: 'detached' });
+  await rest(page);
+  await settled.waitFor();
+  expect(await told.count()).toBe(0);
+  await quantity.fill('400');
+  await told.waitFor();
 });
 
 test('a draft of an earlier version says which of its values nobody can vouch for', async () => {

@@ -1,8 +1,8 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { Account } from '../../shared/types.ts';
+import { accountProblem } from '../accounts/account-problem.ts';
 import { AccountStatusBadge } from '../accounts/account-status-badge.tsx';
-import { lockNote } from '../accounts/new-chat-lock.ts';
 import { useAccounts } from '../api/queries.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { useShell } from '../shell/shell-context.ts';
@@ -66,7 +66,8 @@ interface AccountRowProps {
 
 function AccountRow({ account, isNumberShared, onManage }: AccountRowProps) {
   const { selectedAccountId, selectAccount, linkAccount } = useShell();
-  const { id, name, phone, avatarUrl, provider, status, lastConnectedAt, newChatsLockedUntil } = account;
+  const { id, name, phone, avatarUrl, provider, status, lastConnectedAt } = account;
+  const problem = accountProblem(account);
   const isSelected = id === selectedAccountId;
   return (
     <ListRow>
@@ -83,7 +84,7 @@ function AccountRow({ account, isNumberShared, onManage }: AccountRowProps) {
           {lastConnectedAt ? `最近连接：${formatLocalDateTime(lastConnectedAt)}` : '尚未连接'}
           {isNumberShared && ' · 同号码有多个账号，请核对通道与状态'}
         </p>
-        {newChatsLockedUntil && <p className="note text-attention">{lockNote(newChatsLockedUntil)}</p>}
+        {problem && <p className="note text-attention">{problem}</p>}
       </RowText>
       <span className={styles.status}>
         <AccountStatusBadge status={status} />

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
+import { salesCreateSchema, salesRevisionSchema } from '../../../shared/crm/customer-sales.ts';
 import { defaultDocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -112,17 +112,19 @@ test('of quotations that were lost or replaced nobody has to think when they exp
     'SELECT customer_id AS id FROM contacts WHERE id = $1',
     [context.contactId],
   );
-  const outcome = { kind: 'outcome', outcome: 'lost', occurredAt: '2026-07-10T08:00:00.000Z' };
-  await customerSales.createSalesRecord(
+  const customerId = rows[0]?.id ?? '';
+  const value = { outcome: 'lost', occurredAt: '2026-07-10T08:00:00.000Z' } as const;
+  const { id } = await customerSales.createSalesRecord(
     database,
     owner,
-    rows[0]?.id ?? '',
+    customerId,
     salesCreateSchema.parse({
       requestId: randomUUID(),
       accountId: context.accountId,
       conversationId: context.conversationId,
       quoteId: lost.id,
-      ...outcome,
+      kind: 'outcome',
+      ...value,
     }),
   );
   expect(await documents.expiredQuotations(owner, '2026-07-15')).toEqual(new Set([open.id]));
@@ -130,6 +132,17 @@ test('of quotations that were lost or replaced nobody has to think when they exp
     count: 1,
     first: { id: open.id },
   });
+
+  for (const [expectedVersion, action, count] of [
+    [1, 'correct', 1],
+    [2, 'retract', 2],
+  ] as const) {
+    const change = { requestId: randomUUID(), expectedVersion, action, reason: 'A slip' };
+    const corrected = action === 'correct' && { value: { ...value, outcome: 'won' } };
+    const revision = salesRevisionSchema.parse({ ...change, ...corrected });
+    await customerSales.reviseSalesRecord(database, owner, customerId, id, revision);
+    expect(await documents.dueQuotations(owner, '2026-07-15')).toMatchObject({ count });
+  }
 });
 
 test('a repeated conversion makes no second document, and a copy inherits nothing of a send', async () => {

@@ -151,11 +151,13 @@ async function shownStates(
 }
 
 /**
- * "inbound" where the customer spoke last, else our message's id. Without COALESCE, PostgreSQL may take such messages for so
+ * "inbound" where the customer spoke last, else our message's id; nothing in a chat that the user has put away, which comes
+ * back with the next message. Without COALESCE, PostgreSQL may take such messages for so
  * rare that it sorts the whole chat instead of walking back.
  */
 const lastWord = `(SELECT CASE WHEN n.direction = 'inbound' THEN 'inbound' ELSE n.id END FROM messages n
   WHERE n.conversation_id = c.id AND COALESCE(${saidMessage('n')}, false)
+    AND c.hidden_at IS NULL AND c.archived_at IS NULL
   ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)`;
 
 /** Chats of these accounts in which something was said since, and not all of it has been read. */

@@ -1,29 +1,16 @@
 import { createHash, hkdfSync } from 'node:crypto';
 import { aesDecryptGCM, jidNormalizedUser, normalizeMessageContent, proto, type WAMessage } from 'baileys';
-import { openValue } from '../whatsapp-web-auth-store.ts';
-import { dropCopy, keepCopy, listCopies } from './kept-copies.ts';
+import { keepForAWhile, readCopy } from './kept-copies.ts';
 import type { Session } from './sessions.ts';
 
 // What somebody corrects comes sealed with a secret that came with the first message.
-
-/** People can correct a message for a quarter of an hour, which this many hardly ever fall into. */
-const MOST_SECRETS = 1000;
 
 const { MESSAGE_EDIT } = proto.Message.ProtocolMessage.Type;
 
 export async function keepSecret(session: Session, { key, message }: WAMessage): Promise<void> {
   const secret = message?.messageContextInfo?.messageSecret;
   if (!secret?.length || !key.id) return;
-  const id = secretId(key.id);
-  session.secretIds ??= new Set((await listCopies(session, 'message-secret')).map((copy) => copy.id));
-  const { secretIds } = session;
-  if (secretIds.has(id)) return;
-  await keepCopy(session, 'message-secret', id, Buffer.from(secret));
-  secretIds.add(id);
-  const [oldest = ''] = secretIds;
-  if (secretIds.size > MOST_SECRETS && secretIds.delete(oldest)) {
-    await dropCopy(session, 'message-secret', oldest);
-  }
+  await keepForAWhile(session, 'message-secret', secretId(key.id), Buffer.from(secret));
 }
 
 /** Opens a correction. It stays sealed where the first message came before this device was linked, or too long ago. */
@@ -31,10 +18,8 @@ export async function openCorrection(session: Session, item: WAMessage): Promise
   const sealed = normalizeMessageContent(item.message ?? undefined)?.secretEncryptedMessage;
   const { targetMessageKey, encPayload, encIv } = sealed ?? {};
   if (!targetMessageKey?.id || !encPayload || !encIv) return item;
-  const { repository, encryption } = session.needs;
-  const kept = await repository.getSessionValue(session.id, 'message-secret', secretId(targetMessageKey.id));
-  if (!kept) return item;
-  const secret = openValue<Buffer>(encryption, kept);
+  const secret = await readCopy<Buffer>(session, 'message-secret', secretId(targetMessageKey.id));
+  if (!secret) return item;
   for (const author of await authorsOf(session, item)) {
     const purpose = `${targetMessageKey.id}${author}${author}Message Edit`;
     const opener = Buffer.from(hkdfSync('sha256', secret, '', purpose, 32));

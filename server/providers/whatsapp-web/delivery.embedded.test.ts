@@ -5,7 +5,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { startSendQueue } from '../../../test/builders/send-queue.ts';
-import { storedChats } from '../../../test/builders/stored-chats.ts';
+import { storedChats, storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { patience } from '../../../test/patience.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -84,6 +84,24 @@ describe('what leaves by a linked phone', async () => {
     expect(messages.map((message) => message?.status)).toEqual(sent.map(() => 'accepted'));
   });
 
+  test('stays in doubt when the line falls silent behind the refusal at one of two addresses', async () => {
+    server.isMoved = false;
+    await clock.pass(DAY_MS);
+    const refuse = vi.spyOn(server, 'refusalOf').mockImplementationOnce(() => {
+      server.isDeaf = true;
+      return '400';
+    });
+    await expect(clock.during(send('in doubt'))).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
+    refuse.mockRestore();
+    server.isDeaf = false;
+    // What WhatsApp said before has been heard by now.
+    const { id, providerMessageId } = await send('next');
+    server.device.receipt(providerMessageId ?? '', ANA.number, 'read');
+    await soon(async () => (await repository.messageOfAnyOwner(id))?.status).toBe('read');
+    const messages = await storedMessages(repository, conversationId);
+    expect(messages.find(({ body }) => body === 'in doubt')?.status).toBe('unknown');
+  });
+
   test('is never tried a second time when it was taken for a first message to a stranger', async () => {
     server.isMoved = true;
     const refusal = { code: 'STRANGER_REFUSED' };
@@ -152,6 +170,31 @@ describe('what leaves by a linked phone', async () => {
     await soon(() => copiesOf(withdrawal)).toHaveLength(2);
     expect(copiesOf(text)[1]?.extendedTextMessage?.text).toBe('USD 11');
     expect(copiesOf(offer.providerMessageId)).toHaveLength(2);
+  });
+
+  test('is asked for by both addresses when its file is gone here', async () => {
+    const { id, providerMessageId, body } = await sendOffer();
+    server.phoneRequests.length = 0;
+    await channel.whatsAppWeb.recoverMedia(accountId, id);
+    const keys = () =>
+      server.phoneRequests.map(({ request }) => request.placeholderMessageResendRequest?.[0]?.messageKey);
+    const key = { id: providerMessageId, fromMe: true };
+    await soon(keys).toMatchObject([
+      { ...key, remoteJid: ANA.hidden },
+      { ...key, remoteJid: ANA.number },
+    ]);
+    const documentMessage = {
+      ...(await server.offerFile(Buffer.from('the offer'), 'document')),
+      fileName: body,
+    };
+    const webMessageInfoBytes = proto.WebMessageInfo.encode({
+      key: { ...key, remoteJid: ANA.hidden },
+      message: { documentMessage },
+    }).finish();
+    server.device.answer({ placeholderMessageResendResponse: { webMessageInfoBytes } });
+    await soon(async () => (await repository.messageOfAnyOwner(id))?.media?.available).toBe(true);
+    expect(await storedChats(repository, accountId)).toHaveLength(2);
+    server.phoneRequests.length = 0;
   });
 
   test('asks for earlier messages in other words when the phone says nothing', async () => {

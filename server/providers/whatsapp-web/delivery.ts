@@ -1,5 +1,5 @@
 import { isPnUser, jidNormalizedUser, type proto } from 'baileys';
-import { openValue, sealValue } from '../whatsapp-web-auth-store.ts';
+import { dropCopy, keepCopy, readCopy } from './kept-copies.ts';
 import { type Answer, type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import type { Session } from './sessions.ts';
 
@@ -47,19 +47,15 @@ export async function deliver(
 }
 
 /** Asked anew each day: the account may have been moved. */
-async function writesByNumber({ id, needs, shared }: Session): Promise<boolean> {
-  const sealed = await needs.repository.getSessionValue(id, ...BY_NUMBER);
-  const since = sealed === null ? 0 : openValue<number>(needs.encryption, sealed);
-  return Math.abs(shared.clock.now() - since) < DAY_MS;
+async function writesByNumber(session: Session): Promise<boolean> {
+  const since = (await readCopy<number>(session, ...BY_NUMBER)) ?? 0;
+  return Math.abs(session.shared.clock.now() - since) < DAY_MS;
 }
 
 /** What is not noted costs one more refusal, and no message. */
 async function noteByNumber(session: Session, isByNumber: boolean): Promise<void> {
-  const { id, shared, needs } = session;
-  const { repository, encryption } = needs;
-  const write = () =>
-    isByNumber
-      ? repository.setSessionValue(id, ...BY_NUMBER, sealValue(encryption, shared.clock.now()))
-      : repository.deleteSessionValue(id, ...BY_NUMBER);
-  await session.writeLogin(write).catch(() => {});
+  const noted = isByNumber
+    ? keepCopy(session, ...BY_NUMBER, session.shared.clock.now())
+    : dropCopy(session, ...BY_NUMBER);
+  await noted.catch(() => {});
 }

@@ -4,9 +4,21 @@ import { openValue, sealValue } from '../whatsapp-web-auth-store.ts';
 import type { Session } from './sessions.ts';
 
 // WhatsApp delivers a message once. Until it is stored, a sealed copy lies with the account's login and is taken up again
-// after a failure or a restart.
+// after a failure or a restart. What else has to outlast a restart lies there too.
 
-type CopyKind = 'inbound-replay' | 'history-replay' | 'history-file' | 'absent-message' | 'message-secret';
+type CopyKind =
+  | 'inbound-replay'
+  | 'history-replay'
+  | 'history-file'
+  | 'absent-message'
+  | 'message-secret'
+  | 'sent-message'
+  | 'written-by-number';
+
+/** So long WhatsApp keeps messages and files for a phone that is switched off. */
+const KEPT_DAYS = 30;
+const MOST_KEPT = 1000;
+const DAY_MS = 86_400_000;
 
 export interface KeptMessage {
   item: WAMessage;
@@ -27,6 +39,28 @@ export async function keepCopy(
   content: unknown,
 ): Promise<void> {
   await writeCopy(session, kind, id, sealCopy(session, content));
+}
+
+/** For what may be asked for one day, or never: the oldest make room. */
+export async function keepForAWhile(
+  session: Session,
+  kind: CopyKind,
+  id: string,
+  content: unknown,
+): Promise<void> {
+  await keepCopy(session, kind, id, content);
+  const since = new Date(Date.now() - KEPT_DAYS * DAY_MS).toISOString();
+  const { repository } = session.needs;
+  await session.writeLogin(() => repository.trimSessionValues(session.id, kind, { most: MOST_KEPT, since }));
+}
+
+export async function readCopy<Content>(
+  { id: accountId, needs }: Session,
+  kind: CopyKind,
+  id: string,
+): Promise<Content | null> {
+  const sealed = await needs.repository.getSessionValue(accountId, kind, id);
+  return sealed === null ? null : openValue<Content>(needs.encryption, sealed);
 }
 
 /** Fails for the rare message that is nested so deep that it has no text form. */

@@ -1,4 +1,4 @@
-import type { proto, WAMessage } from 'baileys';
+import { proto, type WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Message } from '../../../shared/types.ts';
 import { errorTypeOf } from '../../../tools/error-code.ts';
@@ -6,6 +6,7 @@ import { chatTime } from '../../db/chat-time.ts';
 import { SHARED_PREFERENCES } from '../../db/records.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
 import { requireAddress } from '../send-once.ts';
+import { addressesOf } from './delivery.ts';
 import { whatsAppLibrary } from './library.ts';
 import { type Attachment, attachmentOf } from './message-content.ts';
 import type { Session } from './sessions.ts';
@@ -119,12 +120,13 @@ export async function recoverMedia(session: Session, messageId: string): Promise
   if (conversation?.accountId !== session.id) throw refuse('附件与账号不匹配');
   await requireAddress(repository, conversation);
 
-  const key = {
-    remoteJid: conversation.providerConversationId,
-    id: message.providerMessageId,
-    fromMe: message.direction === 'outbound',
-  };
-  const messageTimestamp = Math.floor(Date.parse(message.occurredAt) / 1000);
+  const key = { id: message.providerMessageId, fromMe: message.direction === 'outbound' };
   session.recovering.add(message.providerMessageId);
-  await socket.requestPlaceholderResend(key, { key, messageTimestamp });
+  // The phone knows the chat by one of them, and says nothing to the other.
+  for (const remoteJid of await addressesOf(session, socket, conversation.providerConversationId)) {
+    await socket.sendPeerDataOperationMessage({
+      peerDataOperationRequestType: proto.Message.PeerDataOperationRequestType.PLACEHOLDER_MESSAGE_RESEND,
+      placeholderMessageResendRequest: [{ messageKey: { ...key, remoteJid } }],
+    });
+  }
 }

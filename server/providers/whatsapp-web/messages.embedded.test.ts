@@ -202,7 +202,7 @@ describe('messages of a linked number', async () => {
     const { id = '' } = (await find('FILE')) ?? {};
     await repository.clearMessageMediaStorage(owner, id);
     await whatsAppWeb.recoverMedia(account.id, id);
-    await soon(() => server.phoneRequests.length).toBe(1);
+    await soon(() => server.phoneRequests.length).toBe(2);
     const webMessageInfoBytes = proto.WebMessageInfo.encode({
       key: { id: 'FILE', remoteJid: ANA, fromMe: false },
       message,

@@ -34,7 +34,8 @@ async function noteLock(session: Session, { isActive, timeEnforcementEnds }: Rea
     if (account) publish('account.connection.changed', session.id, { ...account, connectionInfo });
   };
   const isNew = await repository.lockNewChats(session.id, until);
-  if (isActive) session.startTimer('newChats', end - chatTime(), () => session.run('new-chat-lock', show));
+  const leftMs = Math.max(0, end - chatTime());
+  if (isActive) session.startTimer('newChats', leftMs, () => session.run('new-chat-lock', show));
   else session.stopTimer('newChats');
   if (isNew) await show();
 }

@@ -3,7 +3,7 @@ import { type AnyMessageContent, proto, type WAMessage } from 'baileys';
 import { newChatLock, newChatsLocked, strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { isHiddenAddress, phoneForms, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
+import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { whatsAppMessageId } from '../../db/messages/send-receipts.ts';
@@ -170,6 +170,8 @@ export async function noteDelivery(
   id: string,
   update: Pick<Partial<WAMessage>, 'status' | 'messageStubParameters'>,
 ): Promise<void> {
+  // Refused at one address of the customer, it may be with them by the other. Only the send itself knows of both.
+  if (isWrongAddress(update.messageStubParameters?.[0])) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.
@@ -177,7 +179,5 @@ export async function noteDelivery(
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
-  // Refused at one address of the customer, it may have been taken at the other.
-  if (isWrongAddress(update.messageStubParameters?.[0]) && confirmedSend(await find())) return;
   await noteReport(session.needs, stored, deliveryStatus(update));
 }

@@ -25,7 +25,7 @@ interface Failure {
 export async function reconnectLater(
   session: Session,
   connect: Connect,
-  { reason = connectionLostText, refusal = '', isLinking = false }: Failure = {},
+  { reason = connectionLostText, refusal, isLinking = false }: Failure = {},
 ): Promise<void> {
   const { info, isLinked } = session;
   if (session.isOffline || session.hasTimer('retry') || (!isLinked && info.automaticStopped)) return;
@@ -50,7 +50,8 @@ export async function reconnectLater(
   session.retries = attempt;
   info.retryAttempt = attempt;
   const seconds = delayMs / 1000;
-  const error = isLinked ? `网络中断，正在重连（第 ${attempt} 次，${seconds} 秒后）${refusal}` : reason;
+  const outage = `网络中断，正在重连（第 ${attempt} 次，${seconds} 秒后）`;
+  const error = isLinked ? [outage, refusal].filter(Boolean).join('：') : reason;
   await showStatus(session, 'reconnecting', { error });
 }
 

@@ -200,8 +200,6 @@ export class Session {
   readonly unkeptMessages = new Set<KeptMessage>();
   /** Messages whose content only the phone has, by the channel's id. */
   readonly absentMessages = new Map<string, WAMessage>();
-  /** The kept secrets that open corrections, the oldest first; absent until one was needed. */
-  secretIds: Set<string> | undefined;
   readonly failedHistory = new Set<string>();
   /** Answers to requests that were called off. They are not looked at until there is a new request. */
   readonly staleHistory = new Set<string>();

@@ -56,7 +56,9 @@ test('dollars are fetched once a day, and what one service lacks comes from the 
   const own = await exchange.knownRates('anna');
   const warningFor = (quote: Currency) => conversionBetween(own, 'CNY', quote, new Date(now())).warning;
   expect([warningFor('USD'), warningFor('EUR')]).toEqual([null, '汇率 30 小时前，更新失败，沿用上次值']);
-  // Theirs is never fetched, and grows old all the same.
+  // Theirs is never fetched, and grows old all the same; not by a clock that was ahead when they set it.
+  passed = -20 * HOUR_MS;
+  expect(warningFor('USD')).toBeNull();
   passed = 8 * 24 * HOUR_MS;
   expect(warningFor('USD')).toBe(`手动汇率自 ${documentDay()} 起未更新，请核对`);
 });

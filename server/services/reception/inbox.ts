@@ -111,19 +111,22 @@ export class ReceptionInbox {
     const { store, needs } = this.#core;
     const settings = await store.settings(owner);
     if (!isServed(settings, accountId)) return false;
-    const last = (await needs.repository.receptionMessages(owner, conversationId)).at(-1);
-    if (last?.direction !== 'inbound' || last.imported) return false;
-    if (Date.parse(last.occurredAt) < this.#newsBegin()) return false;
-    return !this.#isFromBefore(last, settings.enabledAt, resumeAt);
+    const messages = await needs.repository.receptionMessages(owner, conversationId);
+    const answered = messages.findLastIndex(({ direction }) => direction === 'outbound');
+    return messages.slice(answered + 1).some(
+      (message) =>
+        !message.imported &&
+        Date.parse(message.occurredAt) >= this.#newsBegin() &&
+        !isFromBefore(message, this.#past(settings.enabledAt)) &&
+        // Whoever handed the chat back has seen what was there, not what had only been said by then.
+        Date.parse(message.createdAt) >= this.#past(resumeAt),
+    );
   }
 
-  /** A channel tells the time of a message in whole seconds, by a clock of its own. */
-  #isFromBefore(message: Message, enabledAt: string | null, resumeAt: string): boolean {
-    const begin = beginOf(enabledAt, resumeAt);
-    // It can only lie ahead when the clock was wrong then, and has been corrected.
-    if (begin > Date.parse(this.#core.store.now())) return false;
-    const inChat = Math.floor(chatTime(begin) / 1000) * 1000;
-    return Date.parse(message.createdAt) < begin || Date.parse(message.occurredAt) < inChat;
+  /** A time that lies ahead was noted while the clock was wrong, and counts as none. */
+  #past(time: string | null): number {
+    const noted = Date.parse(time ?? '');
+    return noted <= Date.parse(this.#core.store.now()) ? noted : 0;
   }
 
   #newsBegin(): number {
@@ -167,9 +170,10 @@ export class ReceptionInbox {
     const settings = await store.settings(owner);
     if (!isServed(settings, accountId) || message.revokedAt) return;
     if (state.paused) return;
-    if (this.#isFromBefore(message, settings.enabledAt, state.resumeAt)) {
+    const begin = Math.max(this.#past(settings.enabledAt), this.#past(state.resumeAt));
+    if (isFromBefore(message, begin)) {
       // It was under way while a person handed the chat back, who has not seen it.
-      const isUnseen = Date.parse(message.createdAt) >= beginOf(settings.enabledAt, state.resumeAt);
+      const isUnseen = Date.parse(message.createdAt) >= begin;
       if (isUnseen && !(await this.#lookAgain(owner, conversationId))) {
         await this.#core.signUnanswered(owner, state);
       }
@@ -215,8 +219,10 @@ export class ReceptionInbox {
   }
 }
 
-const beginOf = (enabledAt: string | null, resumeAt: string) =>
-  Math.max(Date.parse(enabledAt ?? resumeAt), Date.parse(resumeAt));
+/** A channel tells the time of a message in whole seconds, by a clock of its own. */
+function isFromBefore({ createdAt, occurredAt }: Message, begin: number): boolean {
+  return Date.parse(createdAt) < begin || Date.parse(occurredAt) < Math.floor(chatTime(begin) / 1000) * 1000;
+}
 
 function remember(ids: Set<string>, id: string): void {
   ids.add(id);

@@ -122,7 +122,7 @@ test('who writes only while the connection is lost waits with a sign, until some
 });
 
 test('who wrote before a chat was handed back, and is heard only after that, waits with a sign', async () => {
-  const { write, state, reception, owner, conversation, jobs } = await open();
+  const { write, state, reception, owner, conversation, jobs, store } = await open();
   await write('Hello');
   const chat = await conversation();
   await reception.setPaused(owner, chat.id, true);
@@ -134,6 +134,16 @@ test('who wrote before a chat was handed back, and is heard only after that, wai
   await reception.handleLive(await buildMessage(database, chat, { occurredAt, body: 'Red ones' }));
   expect(await state()).toMatchObject(stillWaits);
   expect((await jobs()).map(({ status }) => status)).toEqual(['cancelled']);
+
+  // The same after a loss of the connection, but for what was said before reception was switched on.
+  await reception.setPaused(owner, chat.id, false);
+  const late = { occurredAt, body: 'Or blue ones', historical: true } as const;
+  await reception.handleStored(await buildMessage(database, chat, late));
+  expect(await state()).toMatchObject({ needsHuman: false });
+  const enabledAt = new Date(Date.now() - 3_600_000).toISOString();
+  await store.saveSettings(owner, { ...(await store.settings(owner)), enabledAt });
+  await reception.handleStored(await buildMessage(database, chat, late));
+  expect(await state()).toMatchObject(stillWaits);
 });
 
 test('a loss of the connection is no failed attempt', async () => {

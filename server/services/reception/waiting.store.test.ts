@@ -30,7 +30,7 @@ async function open() {
 }
 
 test('whoever wrote last waits for a person, and nobody who was answered', async () => {
-  const { write, until, approve, waiting, answer } = await open();
+  const { write, until, approve, waiting, answer, repository, conversation, owner } = await open();
   await write('Do you have lamps?');
   const { id } = await until('review');
   expect(await waiting()).toEqual([true]);
@@ -39,6 +39,12 @@ test('whoever wrote last waits for a person, and nobody who was answered', async
 
   await write('In red?');
   expect(await waiting()).toEqual([true]);
+  for (const action of ['archive', 'hide'] as const) {
+    await repository.changeConversationList(owner, (await conversation()).id, action);
+    expect(await waiting()).toEqual([false]);
+    await write('Hello?');
+    expect(await waiting()).toEqual([true]);
+  }
   await answer({ status: 'failed' });
   expect(await waiting()).toEqual([true]);
   await answer();

@@ -39,19 +39,24 @@ test.each([
   [['Сколько стоит доставка?', 'Hello, I need bottles'], 'ru'],
   // Names, and languages that nobody is answered in: English.
   [['Carlos Mendoza', 'Nairobi'], 'en'],
+  [['coffee machine', 'Buenos Aires', 'Hi im João Silva'], 'en'],
+  [['precio a Buenos Aires', 'Soy João Silva'], 'es'],
   [['Selamat pagi, saya mau pesan 500 pcs'], 'en'],
   [['قیمت چنده؟'], 'en'],
   [['Яка ціна?'], 'en'],
+  [['Сайн байна уу, үнэ хэд вэ?'], 'en'],
   [['كم السعر؟'], 'ar'],
   [['Hello', '500 pcs', 'https://quorvel.example/de'], 'en'],
   [[], 'en'],
-  // A text without a space holds nobody up.
-  [['-'.repeat(500_000)], 'en'],
 ])('%j: %s', async (texts, language) => {
   expect(await answeredIn(texts)).toBe(language);
 });
 
-test('short and careless chats: hardly anybody is ever answered in a third language, and most in their own', async () => {
+test('a text without a space holds nobody up', async () => {
+  for (const text of ['-', 'Ab', 'A']) expect(await answeredIn([text.repeat(500_000)])).toBe('en');
+});
+
+test('short and careless chats: nobody is ever answered in a third language, and most in their own', async () => {
   const chats: BuyerChat[] = JSON.parse(readFileSync(new URL('buyer-chats.json', import.meta.url), 'utf8'));
   const inThird: string[] = [];
   let asked = 0;
@@ -66,12 +71,6 @@ test('short and careless chats: hardly anybody is ever answered in a third langu
       else if (answered !== 'en') inThird.push(`${answered}: ${said.join(' / ')}`);
     }
   }
-  // Two who wrote little but a name and a town.
-  expect(inThird).toEqual([
-    'tr: Hi I am Ahmet / Istanbul',
-    'vi: Hello / Nguyen Van Minh',
-    'vi: Hello / Nguyen Van Minh / Ho Chi Minh port',
-    'vi: Hello / Nguyen Van Minh / Ho Chi Minh port / CIF price',
-  ]);
+  expect(inThird).toEqual([]);
   expect(inOwn / asked).toBeGreaterThan(0.9);
 });

@@ -2,12 +2,15 @@ import { cutText } from '../../../shared/text.ts';
 import { languageOfScript, languageOfWords } from '../../../shared/translation/detect-language.ts';
 import { type AnswerLanguage, answerLanguage } from '../../../shared/translation/languages.ts';
 
-/** Persian, Urdu and Ukrainian share their letters with Arabic and Russian, but for these. */
-const lettersOfOthers = /[\u06a9\u06ccіїєґ]/iu;
+/** Persians, Ukrainians, Serbs and Mongolians write with the letters of Arabic or Russian, but for these. */
+const lettersOfOthers = /[\u06a9\u06cc]|(?![а-яё])\p{Script=Cyrillic}/iu;
 
 /** Customers of several languages write these words, and addresses, links, models and amounts. */
 const everybodysWords =
-  /\S*(?:@|:\/\/|www\.|\d)\S*|(?<!\p{L})(?:hi|hello|hey|ok|okay|pls|price|你好|您好|谢谢)(?!\p{L})/giu;
+  /\S*(?:@|:\/\/|www\.|\d)\S*|(?<!\p{L})(?:hi|hello|hey|im|ok|okay|pls|price|你好|您好|谢谢)(?!\p{L})/giu;
+
+/** Names and towns: lines of nothing but words with a capital, and such words within a line. */
+const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
 
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */
@@ -49,5 +52,8 @@ async function clearLanguage(text: string): Promise<string | undefined> {
   const { eld } = await import('eld/small');
   const guess = eld.detect(text);
   const [best = 0, second = 0] = Object.values(guess.getScores());
-  return guess.isReliable() && best - second >= CLEAR_LEAD ? guess.language : undefined;
+  const isClear = guess.isReliable() && best - second >= CLEAR_LEAD;
+  // Somebody from Buenos Aires may well write English.
+  const isOfWords = isClear && eld.detect(text.replace(names, ' ')).language === guess.language;
+  return isOfWords ? guess.language : undefined;
 }

@@ -171,6 +171,9 @@ export class LinkedDevice {
     if (this.#stage === 'hello') {
       this.#stage = 'finish';
       this.#write(this.#handshake.answerHello(frame, this.#server));
+    } else if (this.#stage === 'finish' && this.#server.resets > 0) {
+      this.#server.resets--;
+      this.#server.resetLines();
     } else if (this.#stage === 'finish') {
       this.#stage = 'open';
       const { noisePublic, login, transport } = this.#handshake.finish(frame);

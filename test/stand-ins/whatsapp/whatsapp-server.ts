@@ -74,6 +74,8 @@ export class WhatsAppServer {
   breaks = 0;
   /** While set, downloads stop in their middle and never go on. */
   isStuck = false;
+  /** How many lines are reset in the middle of their login from now on. */
+  resets = 0;
   connections = 0;
   /** How far its clock is ahead of this computer's. */
   aheadMs = 0;
@@ -151,6 +153,10 @@ export class WhatsAppServer {
   close(): void {
     this.#proxy.close();
     for (const client of this.#clients) client.destroy();
+  }
+
+  resetLines(): void {
+    for (const client of this.#clients) client.resetAndDestroy();
   }
 
   /** The system's latest connection. */

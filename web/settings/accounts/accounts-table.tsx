@@ -1,12 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
 import { Fragment } from 'react';
 import type { Account } from '../../../shared/types.ts';
+import { accountProblem } from '../../accounts/account-problem.ts';
 import { AccountStatusBadge } from '../../accounts/account-status-badge.tsx';
 import { showAccount } from '../../accounts/cached-accounts.ts';
-import { lockNote } from '../../accounts/new-chat-lock.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useCapabilities } from '../../api/queries.ts';
-import { failureWords } from '../../api/refusal-words.ts';
 import { formatLocalDateTime } from '../../format/dates.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Avatar } from '../../ui/avatar.tsx';
@@ -85,10 +84,7 @@ export function AccountsTable({ accounts, onManage, onStart, onSuccess, onFailur
       <tbody>
         {accounts.map((account) => {
           const { id, name, phone, avatarUrl, region, leadTypes, lastEventAt } = account;
-          const { lastError, newChatsLockedUntil } = account;
-          const problem = lastError
-            ? failureWords(lastError)
-            : newChatsLockedUntil && lockNote(newChatsLockedUntil);
+          const problem = accountProblem(account);
           const isSelected = id === selectedAccountId;
           return (
             <Fragment key={id}>

@@ -103,7 +103,10 @@ const moreFields = importFieldNames.slice(mainFields.length);
 function DraftEditor({ draft, edited, productsOf, onConfirmed }: ProductDraftReviewProps) {
   const [typed, setTyped] = useState<Partial<DraftTexts>>({});
   const existing = productsOf(typed.model ?? draft.data.model);
-  const found = draftTexts(draft, existing[0]);
+  // As the user first saw it: an amount that was reviewed in yuan is none in dollars once another window has changed the product.
+  const [seen, setSeen] = useState(existing[0]);
+  if (seen?.id !== existing[0]?.id) setSeen(existing[0]);
+  const found = draftTexts(draft, seen);
   const texts = { ...found, ...typed };
   const [fault, setFault] = useState('');
   const form = useRef<HTMLFormElement>(null);

@@ -10,6 +10,7 @@ import {
   type PricingWorkbenchState,
 } from '../../../../shared/quotation/pricing-state.ts';
 import {
+  type LeftOut,
   type PriceOccasion,
   type TypedFor,
   typedForAgreed,
@@ -69,7 +70,17 @@ export function askedWith(line: TypedLine, terms: LineTerms) {
   const { values, leftOut } = valuesFor(line.values, line.typedFor, occasionOf(line, terms));
   const incoterm = termForDelivery(terms.deliveryPlace, values.incoterm ?? terms.incoterm);
   const asked = requestOf(values, { ...terms, incoterm, costCurrency: line.costCurrency });
-  return { values, leftOut, incoterm, ...asked };
+  return {
+    values,
+    leftOut: line.costThen === undefined ? leftOut : newlyLeftOut(leftOut),
+    incoterm,
+    ...asked,
+  };
+}
+
+/** Who confirmed the price that the draft holds knew what had been typed for another quantity or way. */
+function newlyLeftOut({ quantity: _, way: __, ...others }: LeftOut): LeftOut {
+  return others;
 }
 
 /** The user has its price in mind for what is asked with it now. */
@@ -145,8 +156,11 @@ export function lineCounting(line: TypedLine, reason: 'quantity' | 'unsure', ter
   return pricedAsAsked({ ...line, typedFor }, terms);
 }
 
-/** The user answers for all that counts. */
-export function agreedLine(line: TypedLine, terms: LineTerms): TypedLine {
+/**
+ * What was typed before its port or address had a name belongs to the one that has it now: the user answers for the price,
+ * puts it away, or turns to another customer.
+ */
+export function settledLine(line: TypedLine, terms: LineTerms): TypedLine {
   const { values } = askedWith(line, terms);
   return { ...line, typedFor: typedForAgreed(values, line.typedFor, occasionOf(line, terms)) };
 }

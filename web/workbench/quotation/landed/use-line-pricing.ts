@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { Incoterm } from '../../../../shared/pricing/incoterm-fees.ts';
 import { missingCostsOf } from '../../../../shared/pricing/missing-costs.ts';
 import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
@@ -21,7 +21,6 @@ import {
 } from './pricing-state.ts';
 import { costsOf, priceSubject, priceText } from './quoted-price.ts';
 import {
-  agreedLine,
   answeredLine,
   askedWith,
   editedLine,
@@ -30,6 +29,7 @@ import {
   lineTaking,
   openedLine,
   type Scenario,
+  settledLine,
 } from './typed-line.ts';
 import { useAgreedPrice } from './use-agreed-price.ts';
 import { useLandedQuote } from './use-landed-quote.ts';
@@ -120,8 +120,18 @@ export function useLinePricing(needs: LinePricingNeeds) {
     freight: { ...line.values.freight, destination: deliveryAddress },
     quotedPrice: state.quotedPrice,
   };
-  const reported = reportedState(typed, term, isConfirmed ? quote?.costItems : undefined, line);
+  const costItems = isConfirmed ? quote?.costItems : undefined;
+  const reported = reportedState(typed, term, costItems, settledLine(line, terms));
   useLayoutEffect(() => needs.onStateChange?.(reported), [JSON.stringify(reported)]);
+
+  // The next customer's place has no name yet.
+  const { customerId } = needs;
+  const last = useRef({ customerId, terms });
+  useLayoutEffect(() => {
+    const former = last.current;
+    last.current = { customerId, terms };
+    if (former.customerId !== customerId) setLine((now) => settledLine(now, former.terms));
+  });
 
   return {
     ...calculation,
@@ -153,7 +163,7 @@ export function useLinePricing(needs: LinePricingNeeds) {
     confirm() {
       if (!isCurrent || blockers.length > 0) return;
       agree();
-      setLine((last) => agreedLine(last, terms));
+      setLine((last) => settledLine(last, terms));
     },
     apply(scenario: Scenario) {
       setLine((last) => lineTaking(last, scenario, terms));

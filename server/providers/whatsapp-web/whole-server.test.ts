@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Account, Conversation } from '../../../shared/types.ts';
+import type { Account, Conversation, Message } from '../../../shared/types.ts';
 import { newDataRoot, runtimeRecord, startProgram, until } from '../../../test/builders/api-process.ts';
 import { sessionToken } from '../../../test/builders/session-token.ts';
 import { WhatsAppServer } from '../../../test/stand-ins/whatsapp/whatsapp-server.ts';
@@ -9,10 +9,12 @@ const secret = 'a secret that the CRM signs with';
 
 type Ask = <Answer = { id: string }>(method: string, path: string, body?: object) => Promise<Answer>;
 
-async function statusOf(ask: Ask): Promise<string | undefined> {
+async function accountOf(ask: Ask): Promise<Account | undefined> {
   const [account] = await ask<Account[]>('GET', '/accounts');
-  return account?.status;
+  return account;
 }
+
+const statusOf = async (ask: Ask) => (await accountOf(ask))?.status;
 
 /** The whole server as a process, on its way to the WhatsApp of this test, with an account that is not linked yet. */
 async function startServer() {
@@ -28,7 +30,7 @@ async function startServer() {
       TEST_WHATSAPP_KEY: whatsApp.rootKey,
       NODE_OPTIONS: `--import=${trusted}`,
     });
-  const { program, ended } = await start();
+  const { program, ended, output } = await start();
   await until(program, () => runtimeRecord(root));
   const authorization = `Bearer ${sessionToken(secret, 'u_anna')}`;
   const ask: Ask = async (method, path, body) => {
@@ -41,7 +43,7 @@ async function startServer() {
   };
   const account = { name: 'Sales', provider: 'whatsapp_web', riskAccepted: true };
   const { id } = await ask('POST', '/accounts', account);
-  return { whatsApp, program, ended, ask, id, restart: start };
+  return { whatsApp, program, ended, output, ask, id, restart: start };
 }
 
 test('a stop ends an account that connects in good order', async () => {
@@ -81,4 +83,62 @@ test('a linked number comes back with the server, and then sends what has waited
   expect(wordsOf()).toEqual(['Good morning', 'Our price list']);
   next.program.kill('SIGTERM');
   expect((await next.ended).code).toBe(0);
+});
+
+test('a phone that was linked by QR code has all that came in a bad night, once', async () => {
+  const { whatsApp, program, output, ask, id } = await startServer();
+  const connect = () => ask('POST', `/accounts/${id}/connect`);
+  const isOnline = async () => (await statusOf(ask)) === 'connected' || undefined;
+  const codes = () => [...output().matchAll(/QR code: (\S+)\n/g)].map(([, code = '']) => code);
+  await connect();
+  const retired = await until(program, () => codes()[0]);
+  whatsApp.scan(retired);
+  whatsApp.scan(await until(program, () => codes().find((code) => code !== retired)));
+  await until(program, isOnline);
+
+  whatsApp.state = 'down';
+  whatsApp.device.drop();
+  const [ana, friend] = ['5511987654321@s.whatsapp.net', '5511900000001@s.whatsapp.net'];
+  whatsApp.statusUpdate(friend, 'STATUS');
+  // By an earlier release.
+  whatsApp.backlog.refuse('STATUS');
+  whatsApp.statusUpdate(friend, 'NEW STATUS', 'status');
+  const picture = { imageMessage: await whatsApp.offerFile(Buffer.alloc(100_000, 'a picture'), 'image') };
+  const night = Array.from({ length: 300 }, (_, index) => `NIGHT ${index}`);
+  for (const [index, name] of night.entries()) {
+    whatsApp.message(ana, name, index === 150 ? picture : { conversation: name });
+  }
+  whatsApp.breaks = 1;
+
+  const isTold = (words: string) => async () =>
+    (await accountOf(ask))?.lastError?.includes(words) || undefined;
+  await until(program, isTold('第 1 次'));
+  whatsApp.state = 'up';
+  const pages = [
+    { from: 'proxy', status: 502 },
+    { from: 'proxy', status: 407 },
+    { from: 'site', status: 503 },
+  ] as const;
+  for (const page of pages) {
+    whatsApp.errorPage = page;
+    // The user is quicker than the next attempt.
+    await connect();
+    await until(program, isTold(`${page.status}`));
+  }
+  whatsApp.errorPage = undefined;
+  whatsApp.resets = 1;
+  await connect();
+  await until(program, async () => (whatsApp.resets === 0 && (await isTold('第 5 次')())) || undefined);
+  await connect();
+  await until(program, isOnline);
+
+  const messages = async () => {
+    const [chat] = await ask<Conversation[]>('GET', '/conversations');
+    return chat ? ask<Message[]>('GET', `/conversations/${chat.id}/messages`) : [];
+  };
+  const stored = await until(program, async () => {
+    const all = await messages();
+    return all.length >= night.length && all[150]?.media?.available ? all : undefined;
+  });
+  expect(stored.map(({ providerMessageId }) => providerMessageId)).toEqual(night);
 });
