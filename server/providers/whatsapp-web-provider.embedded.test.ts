@@ -310,6 +310,20 @@ describe('a linked number', async () => {
     await whatsAppWeb.disconnect(id, true);
   });
 
+  test('who logs out while the line is down learns that the phone still has the link', async () => {
+    const { whatsAppWeb, id } = await startOnline();
+    server.state = 'down';
+    server.device.drop();
+    await soon(() => whatsAppWeb.activeConnectionCount()).toBe(0);
+    await whatsAppWeb.disconnect(id, true);
+    server.state = 'up';
+    expect(await repository.accountOfAnyOwner(id)).toMatchObject({
+      status: 'logged_out',
+      lastError: expect.stringContaining('已关联的设备'),
+    });
+    expect(await sessionRows(id)).toEqual([]);
+  });
+
   test('a login without an answer gives up after five attempts', async () => {
     const clock = new ManualClock();
     const { whatsAppWeb } = whatsApp.start(clock);

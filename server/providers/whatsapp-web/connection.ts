@@ -161,24 +161,27 @@ export async function disconnect(session: Session, logout: boolean): Promise<voi
   await showStatus(session, 'logged_out', { error });
 }
 
+const stillLinkedText = '账号当时离线，手机还保留着关联；请在手机 WhatsApp 的“已关联的设备”里移除它';
+
 /** Gives why the phone could not be told of a logout. */
 export async function endConnection(session: Session, logout: boolean): Promise<string | undefined> {
-  const { socket, isConnected } = session;
+  const { socket, isConnected, isLinked: isOnPhone } = session;
   stayOffline(session);
   releaseSocket(session);
   session.retries = 0;
   session.isLinked = false;
   let error: string | undefined;
-  if (socket) {
+  if (logout && isOnPhone) {
     try {
-      // Before the login is through, WhatsApp would take it for a part of that.
-      if (logout && isConnected) await socket.logout();
+      // Before the login is through, WhatsApp would take the logout for a part of that.
+      if (!isConnected) throw new Error(stillLinkedText);
+      await socket?.logout();
     } catch (failure) {
       error = (failure instanceof Error && failure.message) || 'Remote logout failed';
       session.report('logout', failure);
     }
-    await endSocket(socket, 'Disconnected by operator');
   }
+  if (socket) await endSocket(socket, 'Disconnected by operator');
   return error;
 }
 
