@@ -49,6 +49,19 @@ export function setFees(page: Page, amounts: Partial<Record<ShipmentFeeKey, numb
   return api(page, 'PUT', 'fee-templates', { fees: Object.fromEntries(fees) });
 }
 
+/** In a new quotation whose customer is chosen: 60 yuan for one, at the factory. */
+export async function priceProduct(page: Page, model: string): Promise<void> {
+  await page.getByLabel(`选择 ${model}`).check();
+  await page.getByLabel('送到哪里').selectOption('factory');
+  await page.getByLabel('报价币种').selectOption('CNY');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await press(page, '去核价');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.insertText('60');
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+}
+
 /** Of what a sale needs nothing is missing. */
 export async function fillDocumentDefaults(page: Page, given: Partial<DocumentSettings> = {}) {
   const defaults = await api<DocumentSettings>(page, 'GET', 'documents/defaults');

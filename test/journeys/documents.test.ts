@@ -9,7 +9,15 @@ import type { Product } from '../../shared/products/product.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { randomPhone } from '../builders/contacts.ts';
-import { addProduct, api, ask, fillDocumentDefaults, press, startFrom } from '../builders/page-steps.ts';
+import {
+  addProduct,
+  api,
+  ask,
+  fillDocumentDefaults,
+  press,
+  priceProduct,
+  startFrom,
+} from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const address = '?view=quotes&tab=documents';
@@ -24,15 +32,7 @@ async function quote(page: Page, model: string) {
   await press(page, '新建单据');
   await press(page, '报价单');
   await page.getByLabel('报价客户').selectOption({ index: 1 });
-  await page.getByLabel(`选择 ${model}`).check();
-  await page.getByLabel('送到哪里').selectOption('factory');
-  await page.getByLabel('报价币种').selectOption('CNY');
-  await page.getByText('核算已完成，请确认本次价格').waitFor();
-  await press(page, '去核价');
-  await page.keyboard.press('Control+A');
-  await page.keyboard.insertText('60');
-  await press(page, '确认此价格');
-  await press(page, '预览客户报价');
+  await priceProduct(page, model);
   await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
   const [quotation] = await list(page);
   if (!quotation) throw new Error('There is no quotation.');
