@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
@@ -46,9 +47,15 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
     await page.getByLabel('D-1 报价数量').fill('600');
     await page.getByText('自动保存失败，请手动重试').waitFor();
   });
+  // However late the list comes, the window gives way to the new one: its rows move under nobody's hand.
+  await page.route('**/quotation-drafts', async (route) => {
+    await setTimeout(500);
+    await route.continue();
+  });
   await page.getByLabel('D-1 报价数量').fill('700');
   await press(page, '收起并继续聊天');
-  await page.getByText('1 款产品 · 700 件').waitFor();
+  await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
+  expect(await page.getByText('1 款产品 · 700 件').count()).toBe(1);
 
   const other = await open(documents);
   await press(other, '继续修改');

@@ -27,7 +27,8 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
     onError: readAfterRefusal,
     onSuccess(saved) {
       onSaved(saved);
-      void refreshQuotationDrafts();
+      // A window that closes now leads to the list: its rows must not move under the hand.
+      return refreshQuotationDrafts();
     },
   });
   const { isPending, isError } = save;
