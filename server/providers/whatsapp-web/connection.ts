@@ -50,7 +50,8 @@ async function open(session: Session): Promise<void> {
     await openSocket(session, account, signal);
   } catch (error) {
     if (signal.aborted) throw signal.reason;
-    if (error instanceof DomainError) throw error;
+    // A login that can't be read is told with the account until its user links it anew.
+    if (error instanceof DomainError && error.code !== 'SECRET_UNREADABLE') throw error;
     releaseSocket(session);
     const reason = (error instanceof Error && error.message) || 'Unable to connect';
     await reconnectLater(session, connect, { reason });
