@@ -67,6 +67,8 @@ test.each([
   ['304不锈钢，成本 1,250，红色', '304不锈钢，红色'],
   ['Steel, 2 mm, cost 12.5 USD', 'Steel, 2 mm'],
   ['Carton, 10 pcs. 供应商 泽塔', 'Carton, 10 pcs.'],
+  ['Steel pump. Add: No. 8 Gongye Rd. Cixi. Red', 'Steel pump. Red'],
+  ['Maker\tFoo\nTel. 0574 8765 4321\nSize\t5 cm', 'Size\t5 cm'],
   ['铜芯电机。宁波泽塔泵业有限公司生产', '铜芯电机。'],
   ['Red\nsales@foo.example\nwww.foo.example\n微信 foo8888\n+86 574 8765 4321\n10 kg', 'Red\n10 kg'],
 ])('no paper prints what a product costs or whose it is: %j', (text, printed) => {

@@ -40,7 +40,7 @@ const statedCost =
 /** What a description of goods says only of people: how to reach them, and companies. */
 const supplierTrace = new RegExp(
   [
-    '(?<![\\d.])(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0\\d{2,3}[- ]\\d{7,8})(?!\\d)',
+    '(?<![\\d.])(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0\\d{2,3}[- ]\\d{3,4}[- ]?\\d{4})(?!\\d)',
     '\\+86(?:[- ]?\\d){9}',
     '\\w@[\\w-]+\\.[a-z]{2}',
     '^\\s*(?:https?://|www\\.)\\S+\\s*$',
@@ -68,14 +68,14 @@ export function isPublicFact(name: string, value: string): boolean {
 
 /** Sentences, and within them whatever has a name of its own: "Colour: red, Supplier: Foo". */
 const facts =
-  /(?<=[\n。;；|]|\.\s)|(?<=[,，、])(?=[^,，、:：]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/u;
+  /(?<=[\n。;；|]|(?<!\b(?:No|Mr|Mrs|Ms|Co|Rd|St|Tel|Fax))\.\s)|(?<=[,，、])(?=[^,，、:：]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/u;
 
 /** A text about a product without the sentences that name its maker or what was paid for it: suppliers sign theirs. */
 export function withoutSupplier(text: string): string {
   return text
     .split(facts)
     .filter((fact) => {
-      const [, name = '', value = ''] = /^([^:：]{1,60})[:：](.*)/s.exec(fact) ?? [];
+      const [, name = '', value = ''] = /^([^:：\t]{1,60})[:：\t](.*)/s.exec(fact) ?? [];
       return !supplierTrace.test(fact) && !leadsToSupplier(name, value);
     })
     .flatMap((fact) => fact.split(/(?<=[，、])|(?<=,)(?!\d)/))
