@@ -53,7 +53,8 @@ test('what a product is stays, though its words sound alike', () => {
   ];
   expect(names.filter((name) => !isPublicFact(name, 'Silver'))).toEqual([]);
   expect(isPublicFact('Contact', '1NO+1NC')).toBe(true);
-  expect(isPublicFact('Remarks', 'Ask Wang, 138 0013 8000')).toBe(false);
+  const remarks = ['Ask Wang, 138 0013 8000', '拿货 85元', 'Factory price 12'];
+  expect(remarks.filter((remark) => isPublicFact('Remarks', remark))).toEqual([]);
   const text =
     'Low-cost steel pump. Manufacturer: Ningbo Foo Co. Tel: 0574-8888. Colour: red\n出厂价 5 元；联系人：张三；功率：2 kW';
   expect(publicFactText(text)).toBe('Low-cost steel pump. Colour: red\n功率：2 kW');

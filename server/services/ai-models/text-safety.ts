@@ -61,7 +61,7 @@ export function isPublicFact(name: string, value: string): boolean {
   const isSafe = draftSafeText(name) !== '' && draftSafeText(`${name}: ${value}`) !== '';
   const isPrivate =
     leadsToSupplier(name, value) ||
-    supplierTrace.test(value) ||
+    [supplierTrace, supplierPrice, statedCost].some((trace) => trace.test(value)) ||
     [supplierPrice, costName].some((names) => names.test(name));
   return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
 }
