@@ -12,7 +12,14 @@ import { documentRepository } from '../../db/documents/document-repository.ts';
 
 const database = await testDatabase();
 const documents = '/workbench/documents';
-const allTrue: OutdatedFacts = { newer: null, phone: null, buyer: null, prices: [], present: {} };
+const allTrue: OutdatedFacts = {
+  newer: null,
+  phone: null,
+  buyer: null,
+  supplierPlace: null,
+  prices: [],
+  present: {},
+};
 
 /** A quotation for pumps at 20 dollars, which cost 11 and the freight. */
 async function openQuoted() {
@@ -120,6 +127,20 @@ test('a former account and company are named with the present ones, and an accou
   await setDefaults({ bankName: '', bankAccount: '', swift: '', seller });
   expect((await outdated(id)).present).toMatchObject({ seller: { name: 'Acme Trading' } });
   expect((await outdated(corrected.id)).present).toEqual({});
+});
+
+test('where a product comes from is named before a customer reads it as the place to fetch the goods', async () => {
+  const { addProduct, confirmedLine, create, outdated, ask } = await openQuoted();
+  const place = '永康市五金城 8 号 王厂长';
+  const pump = await addProduct('P-2', { default_origin: place });
+  const quoted = async (incoterm: string, destination: string) =>
+    outdated((await create([await confirmedLine(pump, { incoterm })], { destination })).body.id);
+  expect((await quoted('EXW', place)).supplierPlace).toBe(place);
+  expect((await quoted('EXW', 'Our warehouse, Yiwu')).supplierPlace).toBeNull();
+  const { business } = (await ask('GET', '/workbench/settings')).body;
+  const origins = [{ name: '工厂', address: place, isDefault: true }];
+  await ask('PATCH', '/workbench/settings/business', { ...business, origins });
+  expect((await quoted('EXW', place)).supplierPlace).toBeNull();
 });
 
 test('an earlier version names the latest that still counts', async () => {
