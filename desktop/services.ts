@@ -9,7 +9,7 @@ import { writeFileAtomically } from '../tools/files/atomic-file.ts';
 import type { InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { requestedPorts } from '../tools/runtime/listen-with-fallback.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
-import { readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
+import { DATABASE_DAMAGED, readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { loadStandaloneAuth } from '../tools/runtime/standalone-auth.ts';
 import { hasEnded, spawnNode, stopChild } from './owned-process.ts';
 import type { DesktopApp } from './platform/platform.ts';
@@ -155,7 +155,7 @@ export class DesktopServices {
     api.once('exit', () => {
       if (stop.aborted || this.#needs.isQuitting()) return;
       log('API exited unexpectedly');
-      this.#needs.onFailure(adviceFor(this.#dataRoot));
+      this.#needs.onFailure(adviceFor(this.#dataRoot, api.exitCode));
     });
     api.on('message', (news) => this.#hearOfUpgrade(news));
     if (api.pid) await lock.attachApiPid(api.pid);
@@ -210,7 +210,9 @@ export class DesktopServices {
     let giveUpAt = performance.now() + READY_LIMIT_MS;
     for (;;) {
       if (hasEnded(api)) {
-        throw new Error(adviceFor(this.#dataRoot) ?? 'API 启动失败，请查看 .data/logs/desktop-api.log');
+        throw new Error(
+          adviceFor(this.#dataRoot, api.exitCode) ?? 'API 启动失败，请查看 .data/logs/desktop-api.log',
+        );
       }
       stop.throwIfAborted();
       // Given up in the middle of an upgrade, it would begin anew at every start.
@@ -261,14 +263,20 @@ export class DesktopServices {
   }
 }
 
-/** Without room on the disk the database neither opens nor goes on, and a new start alone never helps. */
-function adviceFor(dataRoot: string): string | undefined {
+/** What the user can do about an API server that has ended, where a new start alone would never help. */
+function adviceFor(dataRoot: string, exitCode: number | null): string | undefined {
+  if (isDiskFull(dataRoot)) return '磁盘空间不足，请清理磁盘后重新打开。';
+  if (exitCode !== DATABASE_DAMAGED) return undefined;
+  return '数据库无法打开，文件可能已损坏。请将 .data 文件夹改名保留，重新打开后从备份恢复。';
+}
+
+function isDiskFull(dataRoot: string): boolean {
   try {
     const { bavail, bsize } = statfsSync(dataRoot);
-    return bavail * bsize < DISK_RESERVE_BYTES ? '磁盘空间不足，请清理磁盘后重新打开。' : undefined;
+    return bavail * bsize < DISK_RESERVE_BYTES;
   } catch {
     // A drive that was unplugged.
-    return undefined;
+    return false;
   }
 }
 
