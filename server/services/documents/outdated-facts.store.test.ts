@@ -12,7 +12,14 @@ import { documentRepository } from '../../db/documents/document-repository.ts';
 
 const database = await testDatabase();
 const documents = '/workbench/documents';
-const allTrue: OutdatedFacts = { newer: null, phone: null, buyer: null, prices: [], present: {} };
+const allTrue: OutdatedFacts = {
+  newer: null,
+  missed: null,
+  phone: null,
+  buyer: null,
+  prices: [],
+  present: {},
+};
 
 /** A quotation for pumps at 20 dollars, which cost 11 and the freight. */
 async function openQuoted() {
@@ -132,6 +139,28 @@ test('an earlier version names the latest that still counts', async () => {
   await next(third.id, 'void');
   expect((await outdated(first.id)).newer).toEqual(second);
   expect((await outdated(second.id)).newer).toBeNull();
+});
+
+test('what another window changed is named in the version that was saved after it', async () => {
+  const { quote, outdated, next, ask } = await openQuoted();
+  const first = await quote(20);
+  const [line] = first.payload.lines;
+  const cheaper = { ...first.payload, lines: [{ ...line, unitPrice: 19 }] };
+  const confirmation = { priceConfirmed: true };
+  const agreed = await next(first.id, 'revise', { payload: cheaper, confirmation });
+  // This window still shows the first one.
+  const later = await next(first.id, 'revise', { payload: { ...first.payload, leadTime: '45 days' } });
+  const missed = { version: agreed, changes: ['单价', '行金额', '总额'] };
+  expect(await outdated(later.id)).toEqual({ ...allTrue, missed });
+  const marked = await next(later.id, 'revise', { payload: { ...later.payload, marks: 'N/M' } });
+  expect((await outdated(marked.id)).missed).toEqual(missed);
+  // Once it has all of them, or the other one no longer counts, nothing is said.
+  const whole = { ...marked.payload, lines: cheaper.lines };
+  const complete = await next(marked.id, 'revise', { payload: whole, confirmation });
+  expect(await outdated(complete.id)).toEqual(allTrue);
+  await ask('POST', `${documents}/${complete.id}/void`);
+  await ask('POST', `${documents}/${agreed.id}/void`);
+  expect(await outdated(marked.id)).toEqual(allTrue);
 });
 
 test('a document for a number that was corrected goes on in the chat with the present one', async () => {

@@ -7,6 +7,7 @@ import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { withOpenBuyer } from './customer-buyer.ts';
+import { missedChanges } from './missed-changes.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
 
@@ -34,8 +35,10 @@ export async function outdatedFacts(
   const { business, identity } = await workbench.getSettings(owner);
   const defaults = await documents.settings(owner);
   const { validityDays } = defaults;
+  const newer = await newerVersion(documents, owner, document);
   return {
-    newer: await newerVersion(documents, owner, document),
+    newer,
+    missed: newer ? null : await missedChanges(documents, owner, document),
     phone: await presentPhone(needs.repository, owner, document),
     buyer: open === stored ? null : open.document.payload.buyer,
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),

@@ -20,8 +20,13 @@ export interface WaysToMend {
   onTake: (present: PresentSeller | Pick<DocumentPayload, 'buyer'>) => void;
 }
 
-export const isOutdated = ({ newer, phone, buyer, prices, present }: OutdatedFacts): boolean =>
-  newer !== null || phone !== null || buyer !== null || prices.length > 0 || Object.keys(present).length > 0;
+export const isOutdated = ({ newer, missed, phone, buyer, prices, present }: OutdatedFacts): boolean =>
+  newer !== null ||
+  missed !== null ||
+  phone !== null ||
+  buyer !== null ||
+  prices.length > 0 ||
+  Object.keys(present).length > 0;
 
 interface OutdatedNotesProps extends WaysToMend {
   document: TradeDocument;
@@ -37,7 +42,8 @@ interface OutdatedNotesProps extends WaysToMend {
 export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
   const { onView, onRequote, onTake } = ways;
   const { payload } = document;
-  const { newer, phone, buyer, prices, present } = outdated;
+  const { newer, missed, phone, buyer, prices, present } = outdated;
+  const other = newer ?? missed?.version;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
   return (
     <section className={styles.private} role="status" aria-label="发送前请核对">
@@ -45,11 +51,15 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
         <h4 className="strong">发送前请核对</h4>
         <PrivateMark>仅自己可见</PrivateMark>
       </div>
-      {newer && (
+      {other && (
         <div className="row wrap">
-          <p className="grow">已有新版本 V{newer.revision}</p>
-          <Button size="small" disabled={busy} onClick={() => onView(newer)}>
-            查看 V{newer.revision}
+          <p className="grow">
+            {missed
+              ? `此单不含 V${other.revision} 的改动：${cutText(missed.changes.join('、'), MOST_SHOWN)}`
+              : `已有新版本 V${other.revision}`}
+          </p>
+          <Button size="small" disabled={busy} onClick={() => onView(other)}>
+            查看 V{other.revision}
           </Button>
         </div>
       )}
