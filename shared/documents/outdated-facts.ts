@@ -10,7 +10,10 @@ export type PresentSeller = Partial<
 export interface OutdatedFacts {
   /** The latest version, if this is an earlier one. */
   newer: TradeDocument | null;
-  /** An earlier version that this one was not made of, and the names of what changed in it alone. */
+  /**
+   * An earlier version that this one was not made of, or the quotation that the customer got last, and the names of what changed in
+   * it alone.
+   */
   missed: { version: TradeDocument; changes: string[] } | null;
   /** The customer's number, if the document would go to a former one. */
   phone: string | null;

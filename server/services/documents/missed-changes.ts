@@ -1,18 +1,21 @@
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { ListedDocument, TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
-import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
+import { latestRevisions, lineIdentity } from '../../../shared/documents/quotation-family.ts';
 import { compareDocuments } from '../../../shared/documents/version-comparison.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
+
+type Documents = Pick<DocumentRepository, 'get' | 'listed'>;
+type Missed = OutdatedFacts['missed'];
+
+export const missedChanges = async (documents: Documents, owner: string, document: TradeDocument) =>
+  (await unseenVersion(documents, owner, document)) ?? (await laterQuotation(documents, owner, document));
 
 /**
  * Two windows may change the same version of a document: whoever saves last has never seen what the other one did. What the
  * customer got since was meant so.
  */
-export async function missedChanges(
-  documents: Pick<DocumentRepository, 'get' | 'listed'>,
-  owner: string,
-  document: TradeDocument,
-): Promise<OutdatedFacts['missed']> {
+async function unseenVersion(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
   const family = await documents.listed(owner, { rootId: document.rootId });
   const [, ...origins] = originsOf(family, document.id);
   const settled = origins.find(({ status }) => status === 'sent') ?? origins.at(-1);
@@ -31,6 +34,26 @@ export async function missedChanges(
   const changed = labelsOf(await documents.get(owner, common.id), version);
   const changes = labelsOf(version, document).filter((label) => changed.includes(label));
   return changes.length > 0 ? { version, changes } : null;
+}
+
+/** An invoice may come of a quotation whose price was bargained down since. Another quantity or way is another offer. */
+async function laterQuotation(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
+  const { id, type, contactId, payload } = document;
+  if (type !== 'PI' && type !== 'CONTRACT') return null;
+  const known = await documents.listed(owner, { contactId });
+  const source = originsOf(known, id).find((one) => one.type === 'QUOTATION');
+  const [sent] = latestRevisions(
+    known.filter(({ rootId, status }) => rootId === source?.rootId && status === 'sent'),
+  );
+  if (!source || !sent || sent.revision <= source.revision) return null;
+  const version = await documents.get(owner, sent.id);
+  const order = ({ currency, destination, lines }: DocumentPayload) => [
+    ...[currency, destination],
+    ...lines.map((line) => `${lineIdentity(line)} ${line.quantity} ${line.incoterm}`),
+  ];
+  const prices = ({ lines }: DocumentPayload) => lines.map(({ unitPrice }) => unitPrice);
+  const isSame = (said: typeof order | typeof prices) => `${said(payload)}` === `${said(version.payload)}`;
+  return isSame(order) && !isSame(prices) ? { version, changes: ['单价'] } : null;
 }
 
 const labelsOf = (older: TradeDocument, newer: TradeDocument) =>

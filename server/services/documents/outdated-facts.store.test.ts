@@ -163,6 +163,25 @@ test('what another window changed is named in the version that was saved after i
   expect(await outdated(marked.id)).toEqual(allTrue);
 });
 
+test('an invoice names the lower price that its customer was sent since', async () => {
+  const { quote, outdated, next } = await openQuoted();
+  const first = await quote(20);
+  const invoice = await next(first.id, 'convert', { type: 'PI' });
+  const [line] = first.payload.lines;
+  const lines = [{ ...line, unitPrice: 19 }];
+  const confirmation = { priceConfirmed: true };
+  const second = await next(first.id, 'revise', { payload: { ...first.payload, lines }, confirmation });
+  // Nobody but the owner has seen it yet.
+  expect(await outdated(invoice.id)).toEqual(allTrue);
+  await database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [second.id]);
+  const { missed } = await outdated(invoice.id);
+  expect(missed).toMatchObject({ version: { id: second.id }, changes: ['单价'] });
+  const payload = { ...invoice.payload, lines };
+  const corrected = await next(invoice.id, 'revise', { payload, confirmation });
+  expect(await outdated(corrected.id)).toEqual(allTrue);
+  expect(await outdated((await next(second.id, 'convert', { type: 'PI' })).id)).toEqual(allTrue);
+});
+
 test('a document for a number that was corrected goes on in the chat with the present one', async () => {
   const { quote, outdated, next, ask, conversation, repository } = await openQuoted();
   const { id, payload } = await quote(20);

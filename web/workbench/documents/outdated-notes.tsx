@@ -44,6 +44,7 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
   const { payload } = document;
   const { newer, missed, phone, buyer, prices, present } = outdated;
   const other = newer ?? missed?.version;
+  const otherName = other?.type === document.type ? `V${other.revision}` : other?.number;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
   return (
     <section className={styles.private} role="status" aria-label="发送前请核对">
@@ -55,11 +56,11 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
         <div className="row wrap">
           <p className="grow">
             {missed
-              ? `此单不含 V${other.revision} 的改动：${cutText(missed.changes.join('、'), MOST_SHOWN)}`
-              : `已有新版本 V${other.revision}`}
+              ? `此单不含 ${otherName} 的改动：${cutText(missed.changes.join('、'), MOST_SHOWN)}`
+              : `已有新版本 ${otherName}`}
           </p>
           <Button size="small" disabled={busy} onClick={() => onView(other)}>
-            查看 V{other.revision}
+            查看 {otherName}
           </Button>
         </div>
       )}
