@@ -1,9 +1,12 @@
 import type { DocumentParty, DocumentPayload } from './document-payload.ts';
 import type { TradeDocument } from './document-types.ts';
 
-/** What the owner's defaults say of who sells and where the money goes. */
+/** What the owner's defaults say of who sells, where the money goes, and how long that holds. */
 export type PresentSeller = Partial<
-  Pick<DocumentPayload, 'seller' | 'bankName' | 'bankAccount' | 'swift' | 'settlementInstructions'>
+  Pick<
+    DocumentPayload,
+    'seller' | 'bankName' | 'bankAccount' | 'swift' | 'settlementInstructions' | 'validUntil'
+  >
 >;
 
 /** What is no longer true in a document that may be sent. For its owner alone: it tells costs. */

@@ -48,7 +48,8 @@ async function laterQuotation(documents: Documents, owner: string, document: Tra
   if (!source || !sent || sent.revision <= source.revision) return null;
   const version = await documents.get(owner, sent.id);
   const order = ({ currency, destination, lines }: DocumentPayload) => [
-    ...[currency, destination],
+    currency,
+    destination,
     ...lines.map((line) => `${lineIdentity(line)} ${line.quantity} ${line.incoterm}`),
   ];
   const prices = ({ lines }: DocumentPayload) => lines.map(({ unitPrice }) => unitPrice);

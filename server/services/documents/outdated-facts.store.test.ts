@@ -129,6 +129,17 @@ test('a former account and company are named with the present ones, and an accou
   expect((await outdated(corrected.id)).present).toEqual({});
 });
 
+test('an invoice that has waited beyond its last day is told the next one', async () => {
+  const { quote, outdated, next } = await openQuoted();
+  const { id } = await quote(20);
+  const { payload, ...invoice } = await next(id, 'convert', { type: 'PI' });
+  const late = await next(invoice.id, 'revise', { payload: { ...payload, validUntil: '2026-01-31' } });
+  const { present } = await outdated(late.id);
+  expect(present).toEqual({ validUntil: payload.validUntil });
+  const renewed = await next(late.id, 'revise', { payload: { ...late.payload, ...present } });
+  expect(await outdated(renewed.id)).toEqual(allTrue);
+});
+
 test('an earlier version names the latest that still counts', async () => {
   const { quote, outdated, next } = await openQuoted();
   const first = await quote(20);

@@ -1,9 +1,11 @@
+import { dateAfter } from '../../../shared/calendar-day.ts';
 import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
+import { documentDay } from '../../../shared/documents/validity.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { withOpenBuyer } from './customer-buyer.ts';
@@ -35,6 +37,9 @@ export async function outdatedFacts(
   const { business, identity } = await workbench.getSettings(owner);
   const defaults = await documents.settings(owner);
   const { validityDays } = defaults;
+  const today = documentDay(new Date(needs.now()));
+  // An invoice goes out whatever its day, but its customer reads that it is too late to pay.
+  const isOverdue = ['PI', 'CONTRACT'].includes(document.type) && document.payload.validUntil < today;
   const newer = await newerVersion(documents, owner, document);
   return {
     newer,
@@ -42,7 +47,10 @@ export async function outdatedFacts(
     phone: await presentPhone(needs.repository, owner, document),
     buyer: open === stored ? null : open.document.payload.buyer,
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
-    present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
+    present: {
+      ...presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
+      ...(isOverdue && { validUntil: dateAfter(today, validityDays) }),
+    },
   };
 }
 
