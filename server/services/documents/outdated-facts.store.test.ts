@@ -215,3 +215,18 @@ test('a document for a number that was corrected goes on in the chat with the pr
   await repository.upsertContact({ accountId, phone: former, source: 'whatsapp_web', origin: 'manual' });
   expect((await outdated(id)).phone).toBe(phone);
 });
+
+test('a document whose chat was deleted stays here, and leads back to it', async () => {
+  const { quote, outdated, next, ask, conversation } = await openQuoted();
+  const { id } = await quote(20);
+  await ask('PATCH', `/conversations/${conversation.id}/list`, { action: 'hide' });
+  await ask('DELETE', `/conversations/${conversation.id}`);
+  expect((await ask('POST', `${documents}/${id}/send`, { confirmed: true })).body.code).toBe(
+    'CONVERSATION_NOT_FOUND',
+  );
+  expect((await ask('GET', `${documents}/${id}`)).body).toMatchObject({ status: 'failed', canRetry: true });
+  expect(await outdated(id)).toEqual({ ...allTrue, phone: conversation.contactPhone });
+  const moved = await next(id, 'readdress');
+  expect(await outdated(moved.id)).toEqual(allTrue);
+  expect((await ask('GET', '/conversations')).body).toMatchObject([{ id: moved.conversationId }]);
+});

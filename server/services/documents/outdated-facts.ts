@@ -72,7 +72,9 @@ async function presentPhone(
 ): Promise<string | null> {
   const chat = await repository.getConversation(owner, conversationId);
   const contact = await repository.getContact(owner, contactId);
-  if (!chat || !contact?.phone || isAddressOf(chat.providerConversationId, contact.phone)) return null;
+  // The owner may have deleted the chat.
+  if (!chat || !contact?.phone) return contact?.phone || null;
+  if (isAddressOf(chat.providerConversationId, contact.phone)) return null;
   const former = phoneOfAddress(chat.providerConversationId);
   const isClosed = readOnlyNote(chat) || (await repository.isNumberOfAnother(contact.id, former));
   return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;

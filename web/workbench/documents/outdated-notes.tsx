@@ -66,7 +66,7 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
       )}
       {phone && (
         <div className="row wrap">
-          <p className="grow">客户现在的号码是 {phone}，此单会发到原来的号码</p>
+          <p className="grow">此单不会发到客户现在的号码 {phone}</p>
           {!newer && (
             <Button size="small" disabled={busy} onClick={onReaddress}>
               改发到现在的号码
