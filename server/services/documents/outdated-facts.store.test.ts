@@ -42,7 +42,10 @@ async function openQuoted() {
       const { body } = await create([{ ...line, confirmation }]);
       return body;
     },
-    setCost: (exwPrice: number) => workbench.updateProduct(owner, pump.id, { ...pump, exwPrice } as Product),
+    async setCost(exwPrice: number) {
+      const product = await workbench.getProduct(owner, pump.id);
+      return workbench.updateProduct(owner, pump.id, { ...product, exwPrice } as Product);
+    },
     outdated: async (id: string): Promise<OutdatedFacts> =>
       (await ask('GET', `${documents}/${id}/outdated`)).body,
     next: async (id: string, step: string, body?: object): Promise<TradeDocument> =>
@@ -108,6 +111,18 @@ test('a price that no longer pays for the goods is named, whatever day the paper
   expect((await outdated(loss.id)).prices).toMatchObject([{ unitPrice: 10 }]);
   const list = await next(invoice.id, 'convert', { type: 'PL' });
   expect((await outdated(list.id)).prices).toEqual([]);
+});
+
+test('a price for larger orders that no longer pays is named, too', async () => {
+  const { quote, outdated, next, setCost, pump, ask } = await openQuoted();
+  const request = { qty: 100, currency: 'USD', incoterm: 'FOB', shipmentQty: 100 };
+  const bands = [100, 500, 1000].map((qty, index) => ({ qty, marginPercent: [10, 8, 6][index] }));
+  await ask('POST', `/workbench/products/${pump.id}/quantity-tiers/save`, { request, bands });
+  const { id } = await quote(20);
+  expect((await outdated(id)).prices).toEqual([]);
+  await setCost(87);
+  const { id: copy } = await next(id, 'copy');
+  expect((await outdated(copy)).prices).toMatchObject([{ model: 'P-1', minQty: 1000 }]);
 });
 
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {

@@ -85,10 +85,10 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
       {prices.length > 0 && (
         <div className="row wrap">
           <div className="grow">
-            {prices.map(({ model, unitPrice, costPerUnit }, index) => (
+            {prices.map(({ model, minQty, unitPrice, costPerUnit }, index) => (
               <p key={index}>
-                {model} 单价 {formatUnitPrice(unitPrice)}，低于当前保本价 {formatUnitPrice(costPerUnit)}{' '}
-                {payload.currency}
+                {model} {minQty && `满 ${minQty} 时`}单价 {formatUnitPrice(unitPrice)}，低于当前保本价{' '}
+                {formatUnitPrice(costPerUnit)} {payload.currency}
               </p>
             ))}
           </div>
