@@ -23,6 +23,8 @@ async function unseenVersion(documents: Documents, owner: string, document: Trad
     family.filter(
       (one) =>
         one.status !== 'void' &&
+        // One that was priced anew is another offer.
+        one.quoteId === document.quoteId &&
         one.revision > (settled?.revision ?? document.revision) &&
         one.revision < document.revision &&
         !origins.includes(one),
@@ -36,16 +38,20 @@ async function unseenVersion(documents: Documents, owner: string, document: Trad
   return changes.length > 0 ? { version, changes } : null;
 }
 
-/** An invoice may come of a quotation whose price was bargained down since. Another quantity or way is another offer. */
+/**
+ * An invoice may come of a quotation whose price was bargained down since. Another quantity or way is another offer, and one that
+ * follows an invoice that the customer has keeps to that.
+ */
 async function laterQuotation(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
   const { id, type, contactId, payload } = document;
   if (type !== 'PI' && type !== 'CONTRACT') return null;
   const known = await documents.listed(owner, { contactId });
-  const source = originsOf(known, id).find((one) => one.type === 'QUOTATION');
+  const [, ...origins] = originsOf(known, id);
+  const source = origins.find((one) => one.type === 'QUOTATION' || one.status === 'sent');
   const [sent] = latestRevisions(
     known.filter(({ rootId, status }) => rootId === source?.rootId && status === 'sent'),
   );
-  if (!source || !sent || sent.revision <= source.revision) return null;
+  if (source?.type !== 'QUOTATION' || !sent || sent.revision <= source.revision) return null;
   const version = await documents.get(owner, sent.id);
   const order = ({ currency, destination, lines }: DocumentPayload) => [
     currency,

@@ -174,6 +174,8 @@ test('what another window changed is named in the version that was saved after i
   const cheaper = { ...first.payload, lines: [{ ...line, unitPrice: 19 }] };
   const confirmation = { priceConfirmed: true };
   const agreed = await next(first.id, 'revise', { payload: cheaper, confirmation });
+  const other = await quote(20);
+  expect(await outdated(other.id)).toEqual(allTrue);
   // This window still shows the first one.
   const later = await next(first.id, 'revise', { payload: { ...first.payload, leadTime: '45 days' } });
   const missed = { version: agreed, changes: ['单价', '行金额', '总额'] };
@@ -199,13 +201,19 @@ test('an invoice names the lower price that its customer was sent since', async 
   const second = await next(first.id, 'revise', { payload: { ...first.payload, lines }, confirmation });
   // Nobody but the owner has seen it yet.
   expect(await outdated(invoice.id)).toEqual(allTrue);
-  await database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [second.id]);
+  const setSent = (id: string) =>
+    database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [id]);
+  await setSent(second.id);
   const { missed } = await outdated(invoice.id);
   expect(missed).toMatchObject({ version: { id: second.id }, changes: ['单价'] });
   const payload = { ...invoice.payload, lines };
   const corrected = await next(invoice.id, 'revise', { payload, confirmation });
   expect(await outdated(corrected.id)).toEqual(allTrue);
   expect(await outdated((await next(second.id, 'convert', { type: 'PI' })).id)).toEqual(allTrue);
+  // The customer has that one already: what follows is for the same order.
+  await setSent(invoice.id);
+  const contract = await next(invoice.id, 'convert', { type: 'CONTRACT' });
+  expect(await outdated(contract.id)).toEqual(allTrue);
 });
 
 test('a document for a number that was corrected goes on in the chat with the present one', async () => {
