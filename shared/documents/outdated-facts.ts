@@ -22,6 +22,8 @@ export interface OutdatedFacts {
   phone: string | null;
   /** The buyer as they may read it, where the document names none, or an earlier program as only the owner does. */
   buyer: DocumentParty | null;
+  /** Where a product comes from, if the customer would read it as the place where they fetch the goods. */
+  supplierPlace: string | null;
   /** Lines that cost more by now than the customer would pay, perhaps only from a larger quantity on. */
   prices: { model: string; minQty?: number; unitPrice: number; costPerUnit: number }[];
   /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */

@@ -17,6 +17,7 @@ const allTrue: OutdatedFacts = {
   missed: null,
   phone: null,
   buyer: null,
+  supplierPlace: null,
   prices: [],
   present: {},
 };
@@ -153,6 +154,20 @@ test('an invoice that has waited beyond its last day is told the next one', asyn
   expect(present).toEqual({ validUntil: payload.validUntil });
   const renewed = await next(late.id, 'revise', { payload: { ...late.payload, ...present } });
   expect(await outdated(renewed.id)).toEqual(allTrue);
+});
+
+test('where a product comes from is named before a customer reads it as the place to fetch the goods', async () => {
+  const { addProduct, confirmedLine, create, outdated, ask } = await openQuoted();
+  const place = '永康市五金城 8 号 王厂长';
+  const pump = await addProduct('P-2', { default_origin: place });
+  const quoted = async (incoterm: string, destination: string) =>
+    outdated((await create([await confirmedLine(pump, { incoterm })], { destination })).body.id);
+  expect((await quoted('EXW', place)).supplierPlace).toBe(place);
+  expect((await quoted('EXW', 'Our warehouse, Yiwu')).supplierPlace).toBeNull();
+  const { business } = (await ask('GET', '/workbench/settings')).body;
+  const origins = [{ name: '工厂', address: place, isDefault: true }];
+  await ask('PATCH', '/workbench/settings/business', { ...business, origins });
+  expect((await quoted('EXW', place)).supplierPlace).toBeNull();
 });
 
 test('an earlier version names the latest that still counts', async () => {

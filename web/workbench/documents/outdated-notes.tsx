@@ -20,13 +20,8 @@ export interface WaysToMend {
   onTake: (present: PresentSeller | Pick<DocumentPayload, 'buyer'>) => void;
 }
 
-export const isOutdated = ({ newer, missed, phone, buyer, prices, present }: OutdatedFacts): boolean =>
-  newer !== null ||
-  missed !== null ||
-  phone !== null ||
-  buyer !== null ||
-  prices.length > 0 ||
-  Object.keys(present).length > 0;
+export const isOutdated = ({ prices, present, ...facts }: OutdatedFacts): boolean =>
+  Object.values(facts).some((fact) => fact !== null) || prices.length > 0 || Object.keys(present).length > 0;
 
 interface OutdatedNotesProps extends WaysToMend {
   document: TradeDocument;
@@ -42,7 +37,7 @@ interface OutdatedNotesProps extends WaysToMend {
 export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
   const { onView, onRequote, onTake } = ways;
   const { payload } = document;
-  const { newer, missed, phone, buyer, prices, present } = outdated;
+  const { newer, missed, phone, buyer, supplierPlace, prices, present } = outdated;
   const other = newer ?? missed?.version;
   const otherName = other?.type === document.type ? `V${other.revision}` : other?.number;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
@@ -81,6 +76,9 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
           busy={busy}
           onTake={newer ? undefined : (named) => onTake({ buyer: named })}
         />
+      )}
+      {supplierPlace && (
+        <p>交货地点写的是产品发货地：{cutText(supplierPlace, MOST_SHOWN)}。若是供应商的地址，请返回改填</p>
       )}
       {prices.length > 0 && (
         <div className="row wrap">
