@@ -67,7 +67,10 @@ export async function pricesBelowCost(
       if (costPerUnit > (decision.costPerUnit ?? 0)) below.push({ model, unitPrice, costPerUnit });
       continue;
     }
-    const larger = isQuotation && showQuantityPrices ? await lossAtLargerQuantity(given, line) : undefined;
+    const larger =
+      isQuotation && showQuantityPrices
+        ? await lossAtLargerQuantity({ ...given, request: entered }, line)
+        : undefined;
     if (larger) below.push({ model, ...larger });
   }
   return below;
@@ -92,12 +95,13 @@ function enteredFor(
   return { ...request, freight: { ...freightInputSchema.parse({}), distanceKm, ...request.freight } };
 }
 
-/** The first price for a larger order that the customer could hold against the owner. */
+/** The first price for a larger order, of this product alone, that the customer could hold against the owner. */
 async function lossAtLargerQuantity(
   given: LineToCost,
   { quantityPrices, quantity, unitPrice: quoted }: DocumentLine,
 ) {
-  const usual = withoutSupplierPrice(given.request);
+  const packing = shipmentPacking([{ product: given.product, quantity }]);
+  const usual = inShipment(withoutSupplierPrice(given.request), { ...packing, quantity });
   // What a forwarder asked for this load says nothing of a larger one.
   if (usual.inlandPerOrder || usual.ocean?.manualAmount) return undefined;
   const { rows } = quotedQuantityPrices(quantityPrices, quantity, quoted);
