@@ -1,12 +1,9 @@
 import type { DocumentParty, DocumentPayload } from './document-payload.ts';
 import type { TradeDocument } from './document-types.ts';
 
-/** What the owner's defaults say of who sells, where the money goes, and how long that holds. */
+/** What the owner's defaults say of who sells and where the money goes. */
 export type PresentSeller = Partial<
-  Pick<
-    DocumentPayload,
-    'seller' | 'bankName' | 'bankAccount' | 'swift' | 'settlementInstructions' | 'validUntil'
-  >
+  Pick<DocumentPayload, 'seller' | 'bankName' | 'bankAccount' | 'swift' | 'settlementInstructions'>
 >;
 
 /** What is no longer true in a document that may be sent. For its owner alone: it tells costs. */
@@ -26,6 +23,8 @@ export interface OutdatedFacts {
   supplierPlace: string | null;
   /** Lines that cost more by now than the customer would pay, perhaps only from a larger quantity on. */
   prices: { model: string; minQty?: number; unitPrice: number; costPerUnit: number }[];
+  /** Until when an invoice would hold from today on, if its own day has passed. */
+  validUntil: string | null;
   /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */
   present: PresentSeller;
 }

@@ -19,6 +19,7 @@ const allTrue: OutdatedFacts = {
   buyer: null,
   supplierPlace: null,
   prices: [],
+  validUntil: null,
   present: {},
 };
 
@@ -150,9 +151,9 @@ test('an invoice that has waited beyond its last day is told the next one', asyn
   const { id } = await quote(20);
   const { payload, ...invoice } = await next(id, 'convert', { type: 'PI' });
   const late = await next(invoice.id, 'revise', { payload: { ...payload, validUntil: '2026-01-31' } });
-  const { present } = await outdated(late.id);
-  expect(present).toEqual({ validUntil: payload.validUntil });
-  const renewed = await next(late.id, 'revise', { payload: { ...late.payload, ...present } });
+  const { validUntil } = payload;
+  expect(await outdated(late.id)).toEqual({ ...allTrue, validUntil });
+  const renewed = await next(late.id, 'revise', { payload: { ...late.payload, validUntil } });
   expect(await outdated(renewed.id)).toEqual(allTrue);
 });
 

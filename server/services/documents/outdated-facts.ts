@@ -52,10 +52,8 @@ export async function outdatedFacts(
     buyer: open === stored ? null : open.document.payload.buyer,
     supplierPlace: await supplierPlace(workbench, owner, document.payload, business),
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
-    present: {
-      ...presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
-      ...(isOverdue && { validUntil: dateAfter(today, validityDays) }),
-    },
+    validUntil: isOverdue ? dateAfter(today, validityDays) : null,
+    present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
   };
 }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { DocumentParty, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
-import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
+import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { compareDocuments } from '../../../shared/documents/version-comparison.ts';
 import { cutText } from '../../../shared/text.ts';
@@ -17,7 +17,7 @@ export interface WaysToMend {
   onView: (version: TradeDocument) => void;
   onRequote: () => void;
   /** Makes a new version that says what the defaults say. */
-  onTake: (present: PresentSeller | Pick<DocumentPayload, 'buyer'>) => void;
+  onTake: (present: Partial<DocumentPayload>) => void;
 }
 
 export const isOutdated = ({ prices, present, ...facts }: OutdatedFacts): boolean =>
@@ -37,7 +37,7 @@ interface OutdatedNotesProps extends WaysToMend {
 export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
   const { onView, onRequote, onTake } = ways;
   const { payload } = document;
-  const { newer, missed, phone, buyer, supplierPlace, prices, present } = outdated;
+  const { newer, missed, phone, buyer, supplierPlace, prices, validUntil, present } = outdated;
   const other = newer ?? missed?.version;
   const otherName = other?.type === document.type ? `V${other.revision}` : other?.number;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
@@ -93,6 +93,16 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
           <Button size="small" disabled={busy} onClick={onRequote}>
             重新报价
           </Button>
+        </div>
+      )}
+      {validUntil && (
+        <div className="row wrap">
+          <p className="grow">有效期 {payload.validUntil} 已过</p>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={() => onTake({ validUntil })}>
+              改到 {validUntil}
+            </Button>
+          )}
         </div>
       )}
       {changes.length > 0 && (
