@@ -25,6 +25,9 @@ const NewQuotation = onDemand(
   async () => (await import('../quotation/editor/new-quotation.tsx')).NewQuotation,
 );
 
+/** A server that hangs keeps nobody in a window. */
+const CLOSING_LIMIT_MS = 5000;
+
 interface DocumentConversionModalProps {
   source: TradeDocument;
   /** Makes a document of this type out of the source; without it the source itself is shown. */
@@ -66,7 +69,8 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
 
   /** The lists behind the window have by then what was saved in it: nobody goes on with a version that it replaced. */
   async function close() {
-    await runningReadings(['documents']);
+    const limit = new Promise((resolve) => setTimeout(resolve, CLOSING_LIMIT_MS));
+    await Promise.race([runningReadings(['documents']), limit]);
     onClose();
   }
 
