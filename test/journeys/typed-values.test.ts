@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Request } from 'playwright';
 import { expect, test } from 'vitest';
 import type { LandedQuoteRequest } from '../../shared/pricing/quote-request.ts';
 import type { Product, ProductInput } from '../../shared/products/product.ts';
@@ -43,10 +43,16 @@ async function openDoorQuotation(page: Page) {
   await field(page, '报价目的地').fill('Bremen');
   await page.getByLabel(`选择 ${product.model}`).check();
   const asked: LandedQuoteRequest[] = [];
+  const unanswered = new Set<Request>();
   page.on('request', (request) => {
-    if (request.url().endsWith('/quote-calculation')) asked.push(JSON.parse(request.postData() ?? ''));
+    if (!request.url().endsWith('/quote-calculation')) return;
+    asked.push(JSON.parse(request.postData() ?? ''));
+    unanswered.add(request);
   });
-  return { product, lastAsked: () => asked.at(-1) };
+  page.on('requestfinished', (request) => unanswered.delete(request));
+  page.on('requestfailed', (request) => unanswered.delete(request));
+  /** Nothing until it was answered: meanwhile the page asks for no price a second time. */
+  return { product, lastAsked: () => (unanswered.size === 0 ? asked.at(-1) : undefined) };
 }
 
 test('each typed value counts for what it was typed for, and its owner is told', async () => {
@@ -146,8 +152,7 @@ test('each typed value counts for what it was typed for, and its owner is told',
   const inYuan = { inland: none, customs: none, port: none, destination: none, lastMile: none };
   await expect.poll(countsNow).toEqual({ ...counted, ...inYuan });
   await field(page, '目的港费用').fill('40');
-  await expect.poll(() => lastAsked()?.destinationPerOrder).toBe(40);
-  expect(lastAsked()?.costCurrency).toBe('USD');
+  await expect.poll(lastAsked).toMatchObject({ destinationPerOrder: 40, costCurrency: 'USD' });
 
   // And back, while the quotation rests.
   await press(page, '收起并继续聊天');
