@@ -50,8 +50,9 @@ export class EncryptionService {
     try {
       return this.#open(value);
     } catch (cause) {
+      // It proves nothing about a message that was leaving at that moment: with a lower status it would count as not sent.
       const message = '已保存的登录或密钥无法读取，请退出登录后重新关联，或重新填写密钥';
-      throw Object.assign(new DomainError('SECRET_UNREADABLE', 409, message), { cause });
+      throw Object.assign(new DomainError('SECRET_UNREADABLE', 500, message), { cause });
     }
   }
 
