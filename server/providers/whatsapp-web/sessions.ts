@@ -174,6 +174,8 @@ export class Session {
   writeLogin: WriteLogin;
   /** Reconnections since the account was last online. */
   retries = 0;
+  /** When another connection with the same login has taken the place of this one, in ms. */
+  replacements: number[] = [];
 
   /** The phone address of each hidden one that is known. */
   readonly phones = new Map<string, string>();

@@ -68,6 +68,11 @@ export class LinkedDevice {
     this.send(node('stream:error', { code: '401' }, [node('conflict', { type: 'device_removed' })]));
   }
 
+  /** Somebody connects with the same login. */
+  replace(): void {
+    this.send(node('stream:error', {}, [node('conflict', { type: 'replaced' })]));
+  }
+
   // What arrives from WhatsApp.
 
   receipt(id: string, from: string, type?: 'read'): void {
