@@ -6,8 +6,11 @@ import {
   isLidUser,
   isPnUser,
   jidNormalizedUser,
+  USyncQuery,
+  USyncUser,
 } from 'baileys';
 import { isE164PhoneNumber } from '../../../shared/types.ts';
+import type { WhatsAppSocket } from './library.ts';
 import type { Session } from './sessions.ts';
 
 // WhatsApp names a person by phone number or by a hidden identity (LID). Who hides the number is known by the second alone.
@@ -61,6 +64,19 @@ export async function noteNumber(
 export async function noteNumberOfHidden(session: Session, lid: Address, pn: Address): Promise<void> {
   rememberPhoneMapping(session, lid, pn);
   if (lid && session.hiddenPeople.has(jidNormalizedUser(lid))) await noteNumber(session, lid, pn);
+}
+
+/**
+ * The number may have gone to somebody else since its hidden address was told. The library keeps that for ever, and would go
+ * on writing to the former owner.
+ */
+export async function askWhoHas(session: Session, socket: WhatsAppSocket, pn: string): Promise<void> {
+  const query = new USyncQuery().withLIDProtocol().withUser(new USyncUser().withId(pn));
+  const answer = await socket.executeUSyncQuery(query);
+  const lid = answer?.list.find(({ id }) => id === pn)?.lid;
+  if (typeof lid !== 'string') return;
+  await socket.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }]);
+  await noteNumber(session, lid, pn);
 }
 
 export async function resolvePhoneJid(session: Session, ...candidates: Address[]): Promise<string | null> {

@@ -18,7 +18,7 @@ describe('who hides their number from a linked phone', async () => {
   const whatsApp = await startWhatsApp(database);
   const { server, repository } = whatsApp;
   let channel = whatsApp.start();
-  const { id: accountId } = await whatsApp.link(channel);
+  const { id: accountId, ownerUserId } = await whatsApp.link(channel);
   const chatsOf = async (name: string) =>
     (await storedChats(repository, accountId)).filter(({ contactName }) => contactName === name);
   const contactsOf = async (name: string) =>
@@ -107,6 +107,41 @@ describe('who hides their number from a linked phone', async () => {
       ]);
     },
   );
+
+  test('is not written to in the place of the next owner, who has not written yet', async () => {
+    const [number, next] = ['+4915112340009', '+4915112340010'];
+    server.addPhone(number.slice(1), '100200300419');
+    const sender_lid = '100200300419@lid';
+    server.message(
+      `${number.slice(1)}@s.whatsapp.net`,
+      'IDA',
+      { conversation: 'Hi' },
+      { notify: 'Ida', sender_lid },
+    );
+    await soon(() => chatsOf('Ida')).toHaveLength(1);
+    const [former] = await chatsOf('Ida');
+    await answer(former);
+    expect(server.tried.at(-1)).toBe(sender_lid);
+
+    server.addPhone(number.slice(1), '100200300420');
+    await repository.updateContactDetails(ownerUserId ?? '', former?.contactId ?? '', {
+      phone: next,
+      company: '',
+    });
+    const providerContactId = (await channel.whatsAppWeb.resolveContactAddress(accountId, number)) ?? '';
+    const typed = {
+      accountId,
+      phone: number,
+      providerContactId,
+      displayName: 'Jon',
+      origin: 'manual',
+    } as const;
+    await answer(await buildConversation(database, await buildContact(database, typed)));
+    expect(server.tried.at(-1)).toBe('100200300420@lid');
+    server.message(sender_lid, 'IDA 2', { conversation: 'Hidden now' }, { notify: 'Ida' });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'IDA 2')).toBeTruthy();
+    expect(await chatsOf('Jon')).toMatchObject([{ unreadCount: 0 }]);
+  });
 
   test('gets a chat for what has waited since an earlier version', async () => {
     const item = {
