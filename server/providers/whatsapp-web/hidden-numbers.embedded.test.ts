@@ -56,6 +56,22 @@ describe('who hides their number from a linked phone', async () => {
     expect(await contactsOf('Mia')).toMatchObject([{ customerId: expect.any(String) }]);
   });
 
+  test('is never taken for the user, who writes to them on the phone', async () => {
+    const hidden = '100200300410@lid';
+    const write = (id: string, attrs = {}) => {
+      const deviceSentMessage = { destinationJid: hidden, message: { conversation: id } };
+      server.message(`${server.lid}@lid`, id, { deviceSentMessage }, { recipient: hidden, ...attrs });
+    };
+    const chat = async () =>
+      (await chatsOf('Uma')).map(({ contactPhone, lastMessage }) => [contactPhone, lastMessage]);
+    server.message(hidden, 'UMA 1', { conversation: 'Price?' }, { notify: 'Uma' });
+    await soon(chat).toEqual([['', 'Price?']]);
+    write('USD 12');
+    await soon(chat).toEqual([['', 'USD 12']]);
+    write('USD 11', { peer_recipient_pn: '4915112340011@s.whatsapp.net' });
+    await soon(chat).toEqual([['+4915112340011', 'USD 11']]);
+  });
+
   test('is the same when the phone tells the number beside a chat', async () => {
     const hidden = '100200300402@lid';
     server.message(hidden, 'LEO 1', { conversation: 'Price?' }, { notify: 'Leo' });
