@@ -1,4 +1,5 @@
 import {
+  areJidsSameUser,
   isJidBroadcast,
   isJidGroup,
   isJidNewsletter,
@@ -96,7 +97,9 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
 async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
   const mapping = socket?.signalRepository.lidMapping;
   const told = await mapping?.getPNForLID(lid);
-  if (told) {
+  // Earlier versions have noted customers as the user who wrote to them on the phone.
+  const isUser = areJidsSameUser(told ?? '', socket?.user?.id) && !areJidsSameUser(lid, socket?.user?.lid);
+  if (told && !isUser) {
     const owner = await needs.repository.findHiddenAddress(id, phoneFromJid(told) ?? '');
     if (!owner || owner === lid) return told;
     // The library never forgets a former owner, and would write to them from now on.

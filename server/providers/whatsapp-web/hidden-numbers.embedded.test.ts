@@ -72,6 +72,15 @@ describe('who hides their number from a linked phone', async () => {
     await soon(chat).toEqual([['+4915112340011', 'USD 11']]);
   });
 
+  test('is not taken for the user, as whom an earlier version has noted them', async () => {
+    const number = sealValue(channel.encryption, server.number);
+    await repository.setSessionValue(accountId, 'lid-mapping', '100200300411_reverse', number);
+    await restart();
+    server.message('100200300411@lid', 'ZOE', { conversation: 'Price?' }, { notify: 'Zoe' });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'ZOE')).toBeTruthy();
+    expect(await chatsOf('Zoe')).toMatchObject([{ contactPhone: '', unreadCount: 1 }]);
+  });
+
   test('is the same when the phone tells the number beside a chat', async () => {
     const hidden = '100200300402@lid';
     server.message(hidden, 'LEO 1', { conversation: 'Price?' }, { notify: 'Leo' });
