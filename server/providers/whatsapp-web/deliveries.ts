@@ -30,8 +30,8 @@ export function watchDeliveries(session: Session, socket: WhatsAppSocket): void 
 }
 
 /**
- * What the user writes on the phone comes with the user's other address before the customer's, and the library takes the first
- * for the customer's: all customers would become one, with the user's own number.
+ * What the user writes on the phone may come with the user's other address, too, which the library takes for the customer's: all
+ * customers would become one, with the user's own number.
  */
 function leaveOutUser({ attrs }: BinaryNode): void {
   if (!attrs.recipient) return;

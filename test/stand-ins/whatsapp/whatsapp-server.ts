@@ -261,7 +261,7 @@ export class WhatsAppServer {
     this.backlog.add(stanza);
   }
 
-  /** What the user writes on the phone names both of the user's addresses, and then the customer's. */
+  /** What the user writes on the phone may come with both of the user's addresses, besides the customer's. */
   #own({ recipient = '' }: Record<string, string>): Record<string, string> {
     if (recipient.endsWith('@lid')) return { sender_pn: `${this.number}@s.whatsapp.net` };
     return recipient ? { sender_lid: `${this.lid}@lid` } : {};
