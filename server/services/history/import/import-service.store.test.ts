@@ -371,6 +371,35 @@ test('an export finds what a channel has brought: letters of several parts, and 
   );
 });
 
+test.each([
+  ['to the minute', '15/10/2026, 08:05 - '],
+  ['to the second', '[15/10/2026, 08:05:12] '],
+])('words imported %s are there once when the phone hands them over, too', async (_exactly, stamp) => {
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id });
+  const known = { id: (await buildConversation(database, contact)).id, accountId: account.id };
+  const text = ['Ana: Ok', 'Ana: Ok', 'Li Wei: Dear Ana,\n\nit is 5 USD']
+    .map((said) => stamp + said)
+    .join('\n');
+  const choices = { target: known.id, policy: 'skip' } as const;
+  expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported: 3 });
+  const before = await messagesOf(account);
+
+  const fromPhone = { historical: true, occurredAt: '2026-10-15T08:05:12.000Z' };
+  const letter = { body: 'Dear Ana, \n\nit is 5 USD', direction: 'outbound', status: 'read' } as const;
+  for (let time = 1; time <= 2; time++) {
+    await buildMessage(database, known, { ...fromPhone, ...letter, providerMessageId: 'LETTER' });
+    await buildMessage(database, known, { ...fromPhone, body: 'Ok', providerMessageId: 'OK' });
+  }
+  const after = await messagesOf(account);
+  expect(after.map(({ id }) => id).sort()).toEqual(before.map(({ id }) => id).sort());
+  expect(after.filter(({ imported }) => !imported).map(({ body }) => body)).toEqual(
+    expect.arrayContaining(['Ok', letter.body]),
+  );
+  expect(after.filter(({ imported }) => imported)).toMatchObject([{ body: 'Ok' }]);
+  expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported: 0 });
+});
+
 test('refuses what is unclear, in the words that the user reads', async () => {
   const service = startService();
   const account = await buildAccount(database);
