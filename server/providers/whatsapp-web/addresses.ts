@@ -77,19 +77,18 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
 }
 
 /** A device that was linked anew has forgotten what the earlier one was told. */
-async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
-  const mapping = socket?.signalRepository.lidMapping;
-  const told = await mapping?.getPNForLID(lid);
+async function findPhoneJid({ id, needs, lidMapping }: Session, lid: string): Promise<string | null> {
+  const told = await lidMapping?.getPNForLID(lid);
   if (told) {
     const owner = await needs.repository.findHiddenAddress(id, phoneFromJid(told) ?? '');
     if (!owner || owner === lid) return told;
     // The library never forgets a former owner, and would write to them from now on.
-    await mapping?.storeLIDPNMappings([{ lid: owner, pn: told }]);
+    await lidMapping?.storeLIDPNMappings([{ lid: owner, pn: told }]);
     return null;
   }
   const pn = await needs.repository.findOpenAddress(id, lid);
   if (pn === lid) return null;
   // By the number, answers find the way back to the hidden address.
-  await mapping?.storeLIDPNMappings([{ lid, pn }]);
+  await lidMapping?.storeLIDPNMappings([{ lid, pn }]);
   return pn;
 }
