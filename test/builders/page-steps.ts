@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import type { DocumentSettings } from '../../shared/documents/document-defaults.ts';
 import { type ShipmentFeeKey, shipmentFeeKeys } from '../../shared/pricing/shipment-fees.ts';
@@ -17,6 +18,13 @@ export const loseAnswer = (page: Page, address: string | RegExp) =>
     },
     { times: 1 },
   );
+
+/** What the page asks for under this address comes late, so that it can be seen what it shows meanwhile. */
+export const slowDown = (page: Page, address: string) =>
+  page.route(address, async (route) => {
+    await setTimeout(500);
+    await route.continue();
+  });
 
 /** Through the page's own connection to the server. */
 export function ask<Answer>(page: Page, method: string, path: string, body?: unknown): Promise<Answer> {

@@ -7,7 +7,7 @@ test('only what stays in sight is translated, however fast the user scrolls and 
   for (const name of ['Carmen Ruiz', 'Oliver Bennett']) await addMessages(runtime, name, 1000);
   await page.goto(new URL('?view=contacts', page.url()).href);
   await page.getByRole('button', { name: 'Carmen Ruiz', exact: true }).waitFor();
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
+  await page.clock.pauseAt(Date.now() + 300_000);
   models.reset();
   const asked = () => models.calls().map(({ userText }) => userText.split('\n\n')[1]);
 

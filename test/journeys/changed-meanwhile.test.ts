@@ -20,6 +20,27 @@ async function write({ repository, demo }: AppRuntime, name: string, body: strin
   await demo.simulateInbound({ accountId, phone, displayName: name, body });
 }
 
+test('a chat that opens late leaves the user where they have gone since', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open();
+  const chats = await storedChats(runtime.repository);
+  const oliver = chats.find(({ contactName }) => contactName === 'Oliver Bennett');
+  const task = { text: '寄目录', dueAt: '2025-01-05T02:00:00Z' };
+  await ask(page, 'POST', `conversations/${oliver?.id}/client-tasks`, task);
+  const { promise: asked, resolve: answer } = Promise.withResolvers<void>();
+  await page.route('**/list', (route) => asked.then(() => route.continue()));
+  await page.getByRole('button', { name: '今日行动 · 待办 1' }).click();
+  await press(page, '打开会话处理');
+  await openChat(page, 'Carmen Ruiz');
+  await page.keyboard.type('Good mor');
+  const opened = page.waitForResponse('**/list');
+  answer();
+  await (await opened).finished();
+  await page.keyboard.type('ning');
+  const chat = page.getByRole('region', { name: 'Carmen Ruiz 的聊天' });
+  expect(await chat.getByRole('textbox', { name: '消息输入框' }).inputValue()).toBe('Good morning');
+});
+
 test('a chat whose customer writes while its removal is asked about stays in the list', async () => {
   const { open, runtime } = await openWorkbench();
   const page = await open();

@@ -258,8 +258,11 @@ test('what a channel refused goes out once, from the field or from the notices',
   await page.locator('input[type=file]').setInputFiles(offer);
   await page.keyboard.press('Enter');
   await files(page).getByText('已保留在发送队列').waitFor();
+  // The notice of the text may still stand there.
+  const notices = page.getByRole('region', { name: '提醒' });
+  await notices.getByText('附件 offer.txt').waitFor();
   page.once('dialog', (dialog) => dialog.accept());
-  await page.getByRole('region', { name: '提醒' }).getByRole('button', { name: '重试发送' }).click();
+  await notices.getByRole('button', { name: '重试发送' }).click();
   await files(page).waitFor({ state: 'detached' });
   await field(page).fill('Our offer');
   await field(page).press('Enter');
@@ -312,7 +315,7 @@ test('a chat that was put away opens again only when it is asked for', async () 
   expect(await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).count()).toBe(0);
   await page.getByRole('button', { name: '更多会话筛选' }).click();
   await page.getByRole('menuitem', { name: '已移除' }).click();
-  await page.getByRole('button', { name: '恢复' }).click();
+  await page.getByRole('button', { name: '恢复', exact: true }).click();
   await page.getByRole('region', { name: 'Oliver Bennett 的聊天' }).waitFor();
 });
 

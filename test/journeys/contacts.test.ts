@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { proto } from 'baileys';
 import type { Page } from 'playwright';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { buildZip } from '../builders/chat-export.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -94,15 +94,26 @@ test('a chat that a phone exported is imported once, however often its file is c
 });
 
 test('an import goes on behind closed windows until it is cancelled, and what it stored stays', async () => {
-  const { open } = await openWorkbench();
+  const { open, runtime } = await openWorkbench();
   const page = await open();
+  // However slow the page is, something is left to cancel.
+  const { promise: cancelled, resolve: goOn } = Promise.withResolvers<void>();
+  const store = runtime.database.transaction.bind(runtime.database);
+  const storing = vi.spyOn(runtime.database, 'transaction').mockImplementation(async (work) => {
+    if (storing.mock.calls.length > 20) await cancelled;
+    return store(work);
+  });
+  onTestFinished(() => storing.mockRestore());
   const lines = Array.from({ length: 40_000 }, (_, line) => `[15/10/2026, 08:55] Ben: Message ${line}`);
   await openFileImport(page);
   await importChat(page, { name: 'Ben.txt', content: lines.join('\n') });
   await page.getByRole('button', { name: '关闭界面，后台继续' }).click();
   await page.getByRole('button', { name: '历史记录 / 任务中心' }).click();
   await page.getByText('正在导入聊天记录…').waitFor();
+  const answer = page.waitForResponse(/\/cancel$/);
   await page.getByRole('button', { name: '取消导入' }).click();
+  await answer;
+  goOn();
   await page.getByText('已停止后续批次，已保存记录保留').waitFor();
 
   await page.getByRole('tab', { name: '任务与覆盖范围' }).click();

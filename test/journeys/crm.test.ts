@@ -44,8 +44,13 @@ test('each figure is as long as the list that it opens, and what is done is gone
   expect(await accessibilityFaults(page)).toEqual([]);
 
   await page.getByRole('button', { name: '客户', exact: true }).click();
+  const { promise: reading, resolve: read } = Promise.withResolvers<void>();
+  await page.route('**/crm/overview/work*', (route) => reading.then(() => route.continue()));
   await rowOf('寄出样品').getByRole('button', { name: '完成' }).click();
   await page.getByText('已完成「寄出样品」').waitFor();
+  // Not once the list is read again: the next press would land on the row that has moved up.
+  expect(await rowOf('寄出样品').count()).toBe(0);
+  read();
   await page.getByRole('button', { name: '逾期未完成 0' }).waitFor();
   await page.getByRole('button', { name: '会话', exact: true }).click();
   await page.getByRole('button', { name: '今日行动 · 待办 0' }).waitFor();

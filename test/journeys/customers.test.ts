@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
-import { loseAnswer } from '../builders/page-steps.ts';
+import { loseAnswer, slowDown } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 async function openCustomer(name = 'Carmen Ruiz') {
@@ -85,8 +85,11 @@ test('the list of deals tells what became of a save that failed, here and in ano
   await page.getByText('记录已更新，请刷新后再修改').waitFor();
   await cancel();
   await sales.getByText('首单，含运费').first().waitFor();
+  // The list has it by the time that something else can be corrected.
+  await slowDown(page, '**/sales');
   await correct(page, '首单，付了定金');
-  await sales.getByText('首单，付了定金').first().waitFor();
+  await sales.getByText('销售记录已保存').waitFor();
+  expect(await sales.getByText('首单，付了定金').count()).toBeGreaterThan(0);
 });
 
 test('what a customer wants is taken from a message, and replaces what was confirmed only on purpose', async () => {

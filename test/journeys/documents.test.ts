@@ -16,6 +16,7 @@ import {
   fillDocumentDefaults,
   press,
   priceProduct,
+  slowDown,
   startFrom,
 } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
@@ -192,10 +193,14 @@ test('a quotation that ran out is renewed from the notice above the page', async
   const { open } = await openWorkbench();
   const page = await open(address);
   const { number } = await quote(page, 'S-3');
+  await slowDown(page, '**/documents?*');
   await page.getByLabel('有效期').fill('2026-01-02');
   await press(page, '保存修改');
   await titled(page, `${number}_R2`);
+  // Who closes the window goes on with the new version, however late the list comes.
   await press(page, '关闭');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await page.getByRole('article', { name: `${number}_R2` }).count()).toBe(1);
   const notice = page.getByRole('button', { name: `${number}_R2 已过期` });
   await notice.waitFor();
   await press(page, '关闭报价有效期提示');

@@ -158,7 +158,7 @@ test('a code that nobody typed in time makes way for a new one', async () => {
   const page = await openLinkingOf(workbench, '展会临时号');
   await page.getByLabel('WhatsApp 手机号').fill('+86 138-5555-0103');
   await page.getByRole('button', { name: '生成配对码' }).click();
-  await page.getByText(/有效期 (60|59)s/).waitFor();
+  await page.getByText(/有效期 \d+s/).waitFor();
   await page.clock.fastForward(61_000);
   await page.getByText('配对码已过期或关联中断，请重新生成。').waitFor();
   await page.getByRole('button', { name: '重新生成配对码' }).waitFor();

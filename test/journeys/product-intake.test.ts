@@ -151,6 +151,13 @@ test('a photographed page and a web page are read, and wait until they are confi
   await page.getByRole('row', { name: 'V-9' }).getByText('需人工填写').waitFor();
   await page.getByRole('button', { name: '关闭弹窗' }).click();
   await page.getByRole('button', { name: '待确认 2' }).click();
-  await page.getByRole('row', { name: 'PUMP-200' }).getByRole('button', { name: '放弃此条' }).click();
+  const { promise: asked, resolve: answer } = Promise.withResolvers<void>();
+  await page.route('**/product-drafts/*', (route) => asked.then(() => route.continue()));
+  const giveUp = (model: string) =>
+    page.getByRole('row', { name: model }).getByRole('button', { name: '放弃此条' });
+  await giveUp('PUMP-200').click();
+  // The rows are about to move.
+  await expect.poll(() => giveUp('V-9').isDisabled()).toBe(true);
+  answer();
   await page.getByText('共 1 条').waitFor();
 });

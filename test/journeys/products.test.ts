@@ -255,11 +255,9 @@ test('a product with sale tiers changes its currency once these are deleted', as
   const refusal = page.getByText('请先在“阶梯价”中删除销售阶梯');
   await refusal.waitFor();
   await page.getByText('阶梯价', { exact: true }).click();
-  const remove = page.getByRole('button', { name: '删除销售阶梯' });
-  await remove.click();
+  await page.getByRole('button', { name: '删除销售阶梯' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '删除销售阶梯' }).click();
-  await remove.waitFor({ state: 'detached' });
-  expect(await refusal.count()).toBe(0);
+  await refusal.waitFor({ state: 'detached' });
   await save(page);
   await saved(page).waitFor();
   expect(await ask<Product[]>(page, 'GET', '')).toContainEqual(

@@ -1,11 +1,18 @@
-import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { randomPhone } from '../builders/contacts.ts';
-import { addProduct, api, fillDocumentDefaults, press, setFees, startFrom } from '../builders/page-steps.ts';
+import {
+  addProduct,
+  api,
+  fillDocumentDefaults,
+  press,
+  setFees,
+  slowDown,
+  startFrom,
+} from '../builders/page-steps.ts';
 import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -48,10 +55,7 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
     await page.getByText('自动保存失败，请手动重试').waitFor();
   });
   // However late the list comes, the window gives way to the new one: its rows move under nobody's hand.
-  await page.route('**/quotation-drafts', async (route) => {
-    await setTimeout(500);
-    await route.continue();
-  });
+  await slowDown(page, '**/quotation-drafts');
   await page.getByLabel('D-1 报价数量').fill('700');
   await press(page, '收起并继续聊天');
   await page.getByRole('dialog', { name: '报价工作台' }).waitFor({ state: 'detached' });
@@ -77,12 +81,15 @@ test('a draft saves itself once, whatever gets lost on the way, and yields to an
   expect(await drafts()).toHaveLength(1);
 
   // What is typed on after the draft was deleted elsewhere is a draft of its own, also when that one goes the same way.
+  await slowDown(other, '**/quotation-drafts');
   for (const qty of [1000, 1100]) {
     const [{ id: deleted } = {}] = await drafts();
     await other.reload();
     await press(other, '删除草稿');
     await press(other, '确认删除草稿');
-    await expect.poll(drafts).toEqual([]);
+    await other.getByRole('dialog').waitFor({ state: 'detached' });
+    expect(await other.getByText('继续修改').count()).toBe(0);
+    expect(await drafts()).toEqual([]);
     await page.getByLabel('D-1 报价数量').fill(`${qty}`);
     await expect.poll(drafts).toMatchObject([{ title: 'D-1', lines: [{ qty }] }]);
     expect(await drafts()).not.toMatchObject([{ id: deleted }]);

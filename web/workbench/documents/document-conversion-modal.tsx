@@ -8,6 +8,7 @@ import {
 } from '../../../shared/documents/document-types.ts';
 import { quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { queries } from '../../api/query-table.ts';
+import { runningReadings } from '../../api/refresh-soon.ts';
 import { ApiError } from '../../api/request.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -23,6 +24,9 @@ import { DocumentStatusBadge } from './document-status.tsx';
 const NewQuotation = onDemand(
   async () => (await import('../quotation/editor/new-quotation.tsx')).NewQuotation,
 );
+
+/** A server that hangs keeps nobody in a window. */
+const CLOSING_LIMIT_MS = 5000;
 
 interface DocumentConversionModalProps {
   source: TradeDocument;
@@ -63,6 +67,13 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   /** Waits until the user gives up what they typed. */
   const [held, setHeld] = useState<{ next: () => void }>();
 
+  /** The lists behind the window have by then what was saved in it: nobody goes on with a version that it replaced. */
+  async function close() {
+    const limit = new Promise((resolve) => setTimeout(resolve, CLOSING_LIMIT_MS));
+    await Promise.race([runningReadings(['documents']), limit]);
+    onClose();
+  }
+
   const expiry = type ? quotationExpiryMessage(document) : '';
   const conversion = useQuery({
     ...queries.documentConversion(type && { id: document.id, type }),
@@ -99,7 +110,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             {name} · 客户可见预览
           </span>
         }
-        onClose={() => leaveFor(onClose)}
+        onClose={() => leaveFor(close)}
       >
         {expiry && !initial && (
           <div className={styles.body}>
@@ -145,8 +156,8 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
               const stored = editing?.document ?? document;
               setRequote({ document: stored, edits: editsOf(edited, stored.payload) });
             }}
-            onClose={() => leaveFor(onClose)}
-            onDeleted={onClose}
+            onClose={() => leaveFor(close)}
+            onDeleted={close}
           />
         )}
       </Modal>

@@ -27,8 +27,9 @@ export function DocumentDeleteRestore({
   const change = useMutation({
     mutationFn: () => (deletedAt ? apiClient.restoreDocument(id) : apiClient.deleteDocument(id)),
     async onSuccess() {
+      const refreshed = refreshDocuments();
       if (!deletedAt) onDeleted?.();
-      await refreshDocuments();
+      await refreshed;
     },
     onSettled: () => setIsAsked(false),
   });

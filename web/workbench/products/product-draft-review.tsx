@@ -21,7 +21,7 @@ import { Select } from '../../ui/select.tsx';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import { checkDraft, type DraftTexts, draftTexts, valuesOf } from './draft-form.ts';
 import { ExistingProduct } from './existing-product.tsx';
-import { intakeMutationKey } from './intake-requests.ts';
+import { intakeMutationKey, useIsIntakeBusy } from './intake-requests.ts';
 import { currencyOptions } from './product-fields.tsx';
 
 interface ProductDraftReviewProps {
@@ -40,6 +40,7 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
   const { id, data, sourceName, sourceType } = draft;
   const [existing] = productsOf(data.model);
   const [isOpen, setIsOpen] = useState(false);
+  const isBusy = useIsIntakeBusy();
   const discard = useMutation({
     mutationKey: intakeMutationKey,
     mutationFn: () => apiClient.discardProductDraft(id),
@@ -72,7 +73,14 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
             <Button size="small" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
               核实并确认
             </Button>
-            <Button size="small" kind="plain" busy={discard.isPending} onClick={() => discard.mutate()}>
+            <Button
+              size="small"
+              kind="plain"
+              busy={discard.isPending}
+              // The rows below one that goes move up.
+              disabled={isBusy}
+              onClick={() => discard.mutate()}
+            >
               放弃此条
             </Button>
           </div>

@@ -94,9 +94,8 @@ export function SalesRecordForm({
       const creation = { ...value, accountId, conversationId, quoteId: quoteId || null, kind };
       return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, request.named(creation)));
     },
-    onSuccess: onSaved,
     // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
-    onSettled: () => void refreshCustomerWork(),
+    onSettled: refreshCustomerWork,
   });
 
   const offered = quotes.filter(({ conversationId }) => conversationId === typed.conversationId);
@@ -107,7 +106,8 @@ export function SalesRecordForm({
       title={record ? '修改销售记录' : '新增销售记录'}
       locked={save.isPending}
       onClose={onClose}
-      onSubmit={save.mutate}
+      // Once the list has the record: until then another stands in its place, and would be corrected for it.
+      onSubmit={() => save.mutate(undefined, { onSuccess: onSaved })}
       actions={
         <>
           <Button disabled={save.isPending} onClick={onClose}>

@@ -6,13 +6,16 @@ import {
   type ActivityMetric,
   activityMetrics,
   type CrmWorkItem,
+  type CrmWorkPage,
   type CurrentMetric,
   currentMetrics,
   type OverviewPeriod,
   type WorkTab,
 } from '../../../../shared/crm/crm-overview.ts';
+import { queryClient } from '../../../api/query-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { withoutRecord } from '../../../api/told-records.ts';
 import { usePolling } from '../../../api/use-polling.ts';
 import { formatShanghaiTime } from '../../../format/dates.ts';
 import { useShell } from '../../../shell/shell-context.ts';
@@ -66,7 +69,11 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
   const [opened, setOpened] = useState<DrillDownContent>();
   const [planned, setPlanned] = useState<{ row: CrmWorkItem; isAfterCompletion: boolean }>();
   const chat = useOpenCustomerChat();
-  const complete = useMutation({ mutationFn: completeWork, onSettled: refreshCustomerWork });
+  const complete = useMutation({
+    mutationFn: completeWork,
+    onSuccess: (_, row) => takeOut(row),
+    onSettled: refreshCustomerWork,
+  });
   const completed = complete.isSuccess ? complete.variables : undefined;
   // It speaks of a list that is no longer shown.
   useEffect(complete.reset, [accountId, range?.start, range?.end]);
@@ -242,6 +249,17 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
       )}
     </Page>
   );
+}
+
+/** At once: when the list is read again, the rows below would move up under the next press. */
+async function takeOut({ id }: CrmWorkItem): Promise<void> {
+  const queryKey = ['overview-work'] as const;
+  // What is on its way may still have it.
+  await queryClient.cancelQueries({ queryKey });
+  queryClient.setQueriesData<CrmWorkPage>({ queryKey }, (page) => {
+    const rows = page && withoutRecord(page.rows, id);
+    return rows && { ...page, rows, total: page.total - (page.rows.length - rows.length) };
+  });
 }
 
 /** A task has an id of its own. In the row of a conversation's next step another one may stand by now. */

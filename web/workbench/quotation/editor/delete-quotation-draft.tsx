@@ -23,9 +23,10 @@ export function DeleteQuotationDraftDialog({
   const remove = useMutation({
     mutationFn: draft.remove,
     onSuccess: () => onDeleted?.(),
-    onSettled() {
+    // The question gives way to a list whose rows no longer move.
+    async onSettled() {
+      await refreshQuotationDrafts();
       setIsAsking(false);
-      void refreshQuotationDrafts();
     },
   });
   return (
