@@ -160,9 +160,9 @@ export class Session {
 
   /** The only connection whose updates count. */
   socket: WhatsAppSocket | undefined;
+  /** The same when it is gone, too: it knows whose the addresses are, while what it brought is being stored. */
+  lastSocket: WhatsAppSocket | undefined;
   isConnected = false;
-  /** What the client library knows of hidden addresses. It can be asked when the connection is gone, too. */
-  lidMapping: WhatsAppSocket['signalRepository']['lidMapping'] | undefined;
   /** Whether the phone has accepted this device. */
   isLinked = false;
   /** Whether the login runs by pairing code. */
