@@ -121,6 +121,7 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     logger.warn({ accountId: session.id, errorType: errorTypeOf(error) }, 'WhatsApp client library failed');
   });
   session.socket = socket;
+  session.lastSocket = socket;
   heedLinkNotices(session, socket);
   historyFiles.follow(socket);
   subscribe(session, socket, {

@@ -160,6 +160,8 @@ export class Session {
 
   /** The only connection whose updates count. */
   socket: WhatsAppSocket | undefined;
+  /** The same when it is gone, too: it knows whose the addresses are, while what it brought is being stored. */
+  lastSocket: WhatsAppSocket | undefined;
   isConnected = false;
   /** Whether the phone has accepted this device. */
   isLinked = false;
