@@ -134,6 +134,8 @@ async function closed(
   const statusCode = statusOf(lastDisconnect?.error);
   const facts = { accountId: session.id, statusCode, registered: session.isLinked };
   needs.logger.warn(facts, 'WhatsApp connection closed');
+  // After a lost line, it may be a login of our own that arrives late and replaces the next one.
+  if (statusCode !== REPLACED) session.replacements = [];
 
   if (session.isByCode && !session.isLinked && !isNewLogin) {
     info.automaticStopped = true;

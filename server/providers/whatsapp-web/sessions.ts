@@ -176,7 +176,7 @@ export class Session {
   writeLogin: WriteLogin;
   /** Reconnections since the account was last online. */
   retries = 0;
-  /** When another connection with the same login has taken the place of this one, in ms. */
+  /** When another connection with the same login took the place of this one, each time in a row, in ms. */
   replacements: number[] = [];
 
   /** The phone address of each hidden one that is known. */
