@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { isLidUser } from 'baileys';
 import { isNameless } from '../../../shared/contacts/chat-address.ts';
 import { type Contact, isE164PhoneNumber } from '../../../shared/types.ts';
+import { endsWithin } from '../../../tools/clock.ts';
 import type { ContactSync } from '../channel-provider.ts';
 import { notConnected } from '../send-once.ts';
 import {
@@ -175,7 +176,9 @@ export async function resolveContactAddress(session: Session, phone: string): Pr
   const found = (await socket.onWhatsApp(phone))?.find(({ exists }) => exists);
   if (!found) return null;
   const address = phoneJidFromCandidates(found.jid) ?? `${phone.slice(1)}@s.whatsapp.net`;
-  await askWhoHas(session, socket, address);
+  // The number is found, whatever becomes of this question.
+  const asked = askWhoHas(session, socket, address).catch(() => {});
+  await endsWithin(session.shared.clock, LOOKUP_LIMIT_MS, asked);
   return address;
 }
 

@@ -58,6 +58,34 @@ describe('trouble outside', async () => {
     await soon(() => statusOf(id)).toBe('connected');
   });
 
+  test('a line that breaks again and again is not taken for another computer', async () => {
+    for (const _ of ['once', 'twice', 'three times']) {
+      for (const close of ['drop', 'replace'] as const) {
+        server.device[close]();
+        await soon(async () => (await repository.accountOfAnyOwner(id))?.lastError).toMatch('第 1 次');
+        await clock.pass(5000);
+        await soon(() => statusOf(id)).toBe('connected');
+      }
+    }
+  });
+
+  test.each(['refused', 'unanswered'] as const)(
+    'a number is found, though the question whose it is stays %s',
+    async (fate) => {
+      server.ownerQuestion = fate;
+      let found: string | null = null;
+      const search = whatsAppWeb.resolveContactAddress(id, '+5511987654321').then((address) => {
+        found = address;
+      });
+      await soon(async () => {
+        await clock.pass(1000);
+        return found;
+      }).toBe(ANA);
+      await search;
+      server.ownerQuestion = 'answered';
+    },
+  );
+
   test('what the library fails on holds up nothing', async () => {
     const { connections } = server;
     const dirty = node('ib', { from: 's.whatsapp.net' }, [node('dirty', { type: 'groups', timestamp: '1' })]);

@@ -54,6 +54,8 @@ export class WhatsAppServer {
   breaksUploads = false;
   /** While set, nobody gets the list of groups. */
   refusesGroups = false;
+  /** What comes of the question whose a number is. */
+  ownerQuestion: 'answered' | 'refused' | 'unanswered' = 'answered';
   /** While set, nobody gets a pairing code. */
   refusesPairing = false;
   /** Whether the user's phone can be linked with a passkey only. */
