@@ -267,7 +267,8 @@ export class DesktopServices {
 function adviceFor(dataRoot: string, exitCode: number | null): string | undefined {
   if (isDiskFull(dataRoot)) return '磁盘空间不足，请清理磁盘后重新打开。';
   if (exitCode !== DATABASE_DAMAGED) return undefined;
-  return '数据库无法打开，文件可能已损坏。请将 .data 文件夹改名保留，重新打开后从备份恢复。';
+  // A virus scanner or another user's start may keep the files from us for a while, and a backup is older than they are.
+  return '数据库无法打开。请先重启电脑再试；仍打不开时文件可能已损坏，请将 .data 文件夹改名保留，重新打开后从备份恢复。';
 }
 
 function isDiskFull(dataRoot: string): boolean {
