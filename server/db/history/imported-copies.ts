@@ -36,11 +36,14 @@ export async function takeOverImported(
       row.provider_message_id,
     ],
   );
-  const copy = rows.find((one) => {
+  const alike = rows.filter((one) => {
     // Android phones leave the seconds out.
     const isThen = one.occurredAt.endsWith(':00.000Z') || Date.parse(one.occurredAt) > time - CLOCKS_APART_MS;
     return isThen && exportedText(one.body) === exportedText(row.body);
   });
+  // The next minute may have another one, with a copy of its own.
+  const exact = [time, time - (time % MINUTE_MS)];
+  const copy = alike.find((one) => exact.includes(Date.parse(one.occurredAt))) ?? alike[0];
   if (!copy) return undefined;
   const columns = Object.keys(row).map((column, index) => `${column} = $${index + 2}`);
   await transaction.query(

@@ -400,6 +400,23 @@ test.each([
   expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported: 0 });
 });
 
+test('the phone’s message takes the copy of its own minute, not that of the next', async () => {
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id });
+  const known = { id: (await buildConversation(database, contact)).id, accountId: account.id };
+  const text = [line(5, 'Ana', 'Ok'), line(6, 'Ana', 'Ok'), line(6, 'Li Wei', 'Good')].join('\n');
+  await importChat(startService(), account, text, { target: known.id });
+  for (const time of ['08:05:59', '08:06:10']) {
+    const fromPhone = { historical: true, occurredAt: `2026-10-15T${time}.000Z` };
+    await buildMessage(database, known, { ...fromPhone, body: 'Ok' });
+  }
+  expect((await messagesOf(account)).map(({ body, imported }) => [body, imported])).toEqual([
+    ['Ok', false],
+    ['Good', true],
+    ['Ok', false],
+  ]);
+});
+
 test('refuses what is unclear, in the words that the user reads', async () => {
   const service = startService();
   const account = await buildAccount(database);
