@@ -8,7 +8,6 @@ import {
 } from '../../../shared/documents/document-types.ts';
 import { quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { queries } from '../../api/query-table.ts';
-import { runningReadings } from '../../api/refresh-soon.ts';
 import { ApiError } from '../../api/request.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -64,12 +63,6 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   /** Waits until the user gives up what they typed. */
   const [held, setHeld] = useState<{ next: () => void }>();
 
-  /** The lists behind the window have by then what was saved in it: nobody goes on with a version that it replaced. */
-  async function close() {
-    await runningReadings(['documents']);
-    onClose();
-  }
-
   const expiry = type ? quotationExpiryMessage(document) : '';
   const conversion = useQuery({
     ...queries.documentConversion(type && { id: document.id, type }),
@@ -99,6 +92,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
         width="document"
         filled
         active={!requote}
+        locked={editing?.isBusy === true}
         title={shown?.number ?? `生成${name}`}
         note={
           <span className="row">
@@ -106,7 +100,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             {name} · 客户可见预览
           </span>
         }
-        onClose={() => leaveFor(close)}
+        onClose={() => leaveFor(onClose)}
       >
         {expiry && !initial && (
           <div className={styles.body}>
@@ -152,8 +146,8 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
               const stored = editing?.document ?? document;
               setRequote({ document: stored, edits: editsOf(edited, stored.payload) });
             }}
-            onClose={() => leaveFor(close)}
-            onDeleted={close}
+            onClose={() => leaveFor(onClose)}
+            onDeleted={onClose}
           />
         )}
       </Modal>
