@@ -235,17 +235,25 @@ async function renew(page: Page) {
 test('a quotation is renewed for the customer’s present number once their former one is somebody else’s', async () => {
   const { open, runtime } = await openWorkbench();
   const page = await open(address);
-  const { accountId, contactId, contactPhone: phone } = await chatOf(runtime, await quote(page, 'S-4'));
+  const quotation = await quote(page, 'S-4');
+  const { accountId, contactId, contactPhone: phone } = await chatOf(runtime, quotation);
   const number = { phone: randomPhone(), company: '' };
   await ask(page, 'PATCH', `contacts/${contactId}/details`, number);
   await ask(page, 'POST', 'contacts', { accountId, phone, displayName: 'Paula', createCrmContact: false });
 
-  await press(page, '历史版本');
-  await press(page, '以此版本重新报价');
+  const priceAgain = async () => {
+    await press(page, '历史版本');
+    await press(page, '以此版本重新报价');
+  };
+  await priceAgain();
   await page.getByText('这个号码现在属于另一位联系人').waitFor();
   await press(page, '收起并继续聊天');
   const present = await ask<Conversation>(page, 'POST', `contacts/${contactId}/conversation`);
-  await press(page, '以此版本重新报价');
+  // The page may not have heard of that chat yet.
+  await page.reload();
+  const card = page.getByRole('article', { name: quotation.number, exact: true });
+  await card.getByText('查看详情').click();
+  await priceAgain();
   await press(page, '确认此价格');
   await press(page, '预览客户报价');
   await expect
