@@ -10,12 +10,21 @@ export type PresentSeller = Partial<
 export interface OutdatedFacts {
   /** The latest version, if this is an earlier one. */
   newer: TradeDocument | null;
+  /**
+   * An earlier version that this one was not made of, or the quotation that the customer got last, and the names of what changed in
+   * it alone.
+   */
+  missed: { version: TradeDocument; changes: string[] } | null;
   /** The customer's number, if the document would go to a former one. */
   phone: string | null;
   /** The buyer as they may read it, where the document names none, or an earlier program as only the owner does. */
   buyer: DocumentParty | null;
-  /** Lines that cost more by now than the customer would pay. */
-  prices: { model: string; unitPrice: number; costPerUnit: number }[];
+  /** Where a product comes from, if the customer would read it as the place where they fetch the goods. */
+  supplierPlace: string | null;
+  /** Lines that cost more by now than the customer would pay, perhaps only from a larger quantity on. */
+  prices: { model: string; minQty?: number; unitPrice: number; costPerUnit: number }[];
+  /** Until when an invoice would hold from today on, if its own day has passed. */
+  validUntil: string | null;
   /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */
   present: PresentSeller;
 }

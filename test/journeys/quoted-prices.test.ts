@@ -80,7 +80,15 @@ test('a price that rests on old rates says so, and so does a refresh that brings
 
   const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
   const dates = { validFrom: '2020-01-01', validUntil: '2020-02-01' };
+  const { promise: asked, resolve: answer } = Promise.withResolvers<void>();
+  await page.route('**/quote-calculation', (route) => asked.then(() => route.continue()));
+  const refresh = page.getByRole('button', { name: '刷新汇率' });
+  const place = await refresh.boundingBox();
   await api(page, 'POST', 'lane-rates', { ...way, ...dates, unit: 'container', rate: 300, currency: 'USD' });
+  // What is worked out anew for that takes nothing away from under the hand.
+  await page.getByRole('status').getByText('正在核算…').waitFor();
+  expect([await refresh.isEnabled(), await refresh.boundingBox()]).toEqual([true, place]);
+  answer();
   await page.getByLabel('送到哪里').selectOption('destinationPort');
   const sea = page.locator('summary').filter({ hasText: '海运航线' });
   await sea.click();

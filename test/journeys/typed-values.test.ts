@@ -6,6 +6,7 @@ import { emptyPricingWorkbenchState } from '../../shared/quotation/pricing-state
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
 import { draftInput } from '../builders/quotation-draft.ts';
+import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
@@ -188,6 +189,37 @@ test('freight that was typed before its port belongs to that port as soon as ano
   await rest(page);
   await field(page, '报价目的地').fill('Santos');
   await expect.poll(sea).toEqual(['Santos', undefined]);
+});
+
+test('a rebate that one customer was promised is promised to no other', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const [promised, next] = await storedChats(runtime.repository);
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  const { id: productId } = await addProduct(page, 'R-1');
+  const customerRebate = {
+    confirmed: true as const,
+    period: '2027',
+    basis: 'Invoices',
+    settlement: 'Credit',
+  };
+  const concession = { annualQty: 5000, rebatePercent: 3, customerRebate };
+  const pricing = { ...emptyPricingWorkbenchState('Ningbo'), concession };
+  const lines = [{ productId, qty: 100, pricing }];
+  const draft = draftInput({ conversationId: promised?.id ?? '', destination: 'Ningbo', lines });
+  const { id } = await api<QuotationDraft>(page, 'POST', 'quotation-drafts', draft);
+  await page.reload();
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+  await page.getByText('返点用途：人工确认对外条款').waitFor();
+  await page.getByLabel('报价客户').selectOption(next?.id ?? '');
+  await page.getByText('原客户的返点承诺未带入').waitFor();
+  // Whether it is promised here, too, is for the user to say.
+  await page.getByText('返点用途：仅内部预留，尚未向客户承诺').waitFor();
+  const stored = async () => {
+    const { lines } = await api<QuotationDraft>(page, 'GET', `quotation-drafts/${id}`);
+    return lines[0]?.pricing.concession;
+  };
+  await expect.poll(stored).toEqual({ annualQty: 5000, rebatePercent: 3 });
 });
 
 test('a price that was confirmed without a typed value opens without a word of it, until it is another', async () => {

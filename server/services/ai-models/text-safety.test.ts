@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { draftSafeText, isPublicFact, publicFactText } from './text-safety.ts';
+import { draftSafeText, isPublicFact, publicFactText, withoutSupplier } from './text-safety.ts';
 
 test('lines on costs and profits reach nobody, the others stay', () => {
   expect(draftSafeText('规格 10cm；底价另议；\n颜色红')).toBe('规格 10cm；\n颜色红');
@@ -53,11 +53,33 @@ test('what a product is stays, though its words sound alike', () => {
   ];
   expect(names.filter((name) => !isPublicFact(name, 'Silver'))).toEqual([]);
   expect(isPublicFact('Contact', '1NO+1NC')).toBe(true);
-  expect(isPublicFact('Remarks', 'Ask Wang, 138 0013 8000')).toBe(false);
+  const remarks = ['Ask Wang, 138 0013 8000', '拿货 85元', 'Factory price 12'];
+  expect(remarks.filter((remark) => isPublicFact('Remarks', remark))).toEqual([]);
   const text =
     'Low-cost steel pump. Manufacturer: Ningbo Foo Co. Tel: 0574-8888. Colour: red\n出厂价 5 元；联系人：张三；功率：2 kW';
   expect(publicFactText(text)).toBe('Low-cost steel pump. Colour: red\n功率：2 kW');
   const relay =
     'Relay made by Foo Ltd. Contact: 10A, Supplier: Foo, Size: 5 cm 厂家：泽塔 颜色：红 王总 13800138000';
   expect(publicFactText(relay)).toBe('Contact: 10A, Size: 5 cm');
+});
+
+test.each([
+  ['304不锈钢，采购价85元，220V', '304不锈钢，220V'],
+  ['304不锈钢，成本 1,250，红色', '304不锈钢，红色'],
+  ['Steel, 2 mm, cost 12.5 USD', 'Steel, 2 mm'],
+  ['Carton, 10 pcs. 供应商 泽塔', 'Carton, 10 pcs.'],
+  ['Steel pump. Add: No. 8 Gongye Rd. Cixi. Red', 'Steel pump. Red'],
+  ['Maker\tFoo\nTel. 0574 8765 4321\nSize\t5 cm', 'Size\t5 cm'],
+  ['铜芯电机。宁波泽塔泵业有限公司生产', '铜芯电机。'],
+  ['Red\nsales@foo.example\nwww.foo.example\n微信 foo8888\n+86 574 8765 4321\n10 kg', 'Red\n10 kg'],
+])('no paper prints what a product costs or whose it is: %j', (text, printed) => {
+  expect(withoutSupplier(text)).toBe(printed);
+});
+
+test.each([
+  '运行成本低，节能 30%；供货周期 30 天；3元锂电池',
+  'Low cost, 5V@2.5A, manual: https://shop.example/a.pdf, WeChat payment',
+  'Contact: phosphor bronze; web: 6 mm',
+])('what praises or describes it is printed: %s', (text) => {
+  expect(withoutSupplier(text)).toBe(text);
 });

@@ -16,27 +16,40 @@ export function draftSafeText(text: string): string {
 const words = (some: string) => `(?:${some})(?![\\p{L}\\p{N}])[\\s./&-]*`;
 const whoMakesIt =
   'manufacturers?|makers?|producers?|factory|suppliers?|vendors?|sellers?|exporters?|company|contacts?|(?:tele)?phone|tel|' +
-  'mobile|fax|e-?mail|whatsapp|wechat|skype|qq|address|add|attn|manager|made by|manufactured by';
+  'mobile|fax|e-?mail|whatsapp|wechat|skype|qq|address|add|attn|manager|web ?site|made by|manufactured by';
 const besideThat = 'name|person|sales|us|numbers?|nos?|info|information|details|of|the|or|and';
 
 /** The name of a fact that leads to whoever makes or sells the product, and nothing more: a switch may have silver contacts. */
 const supplierName = new RegExp(
   `^\\s*(?:${words(besideThat)})*(?:${words(whoMakesIt)})(?:${words(`${whoMakesIt}|${besideThat}`)})*$|` +
-    '厂家|厂商|厂名|厂址|制造商|生产厂|生产商|生产企业|供应商|供货商|联系人|联系方式|业务员|公司名称|' +
+    '厂家|厂商|厂名|厂址|制造商|生产厂|生产商|生产企业|供应商|供货商|联系人|联系方式|业务员|公司名称|网址|官网|' +
     '(?:微信|旺旺|邮箱|传真)(?:号码?|账号|地址)?\\s*$|' +
     '电话\\s*$|^\\s*(?:(?:公司|工厂|联系|固定|手机)?(?:电话|地址|号码)|手机号?|公司|工厂)\\s*$',
   'iu',
 );
 /** A relay has contacts, too: "Contact: 1NO+1NC". */
 const relayContact =
-  /^\s*contacts?\s*[:：].*(?:\d\s*(?:NO|NC|CO|m?A|V|VAC|VDC)(?!\p{L})|[SD]P[SD]T|Ag(?:Sn|Cd|Ni)|(?:silver|gold|copper)(?!\p{L}))/iu;
+  /^\s*contacts?\s*[:：].*(?:\d\s*(?:NO|NC|CO|m?A|V|VAC|VDC)(?!\p{L})|[SD]P[SD]T|Ag(?:Sn|Cd|Ni)|(?:silver|gold|copper|brass|bronze|nickel|tin)(?!\p{L}))/iu;
 const leadsToSupplier = (name: string, value: string) =>
   supplierName.test(name) && !relayContact.test(`${name}: ${value}`);
 const supplierPrice =
-  /进价|出厂价|拿货价|供货价|最低价|(?:ex-?factory|factory|purchase|buying|lowest|minimum)\s+price/i;
-/** What a description of goods says only of people: a number in China, or a company after "made by". */
-const supplierTrace =
-  /(?<![\d.])(?:(?:\+?86[- ]?)?1[3-9]\d(?:[- ]?\d{4}){2}|0\d{2,3}[- ]\d{7,8})(?!\d)|(?:[Mm]ade|[Mm]anufactured|[Pp]roduced|[Ss]upplied) by [A-Z]/;
+  /进价|进货价|采购价|成本价|底价|批发价|代发价|出厂价|拿货价|供货价|最低价|(?:ex-?factory|factory|purchase|buying|lowest|minimum|cost|supplier|wholesale)\s+price/i;
+/** A cost with its figure: "运行成本低" only praises the product. */
+const statedCost =
+  /(?<!降低|节[省约])(?:成本|含税|利润|毛利|佣金)率?\s*[:：约为]?\s*[¥￥]?\s*\d|\d\s*元(?!\p{Script=Han})|(?:our|factory|unit|net)\s+cost|^\s*cost\s*[:：]?\s*[^\s\d]{0,3}\s*\d/iu;
+/** What a description of goods says only of people: how to reach them, and companies. */
+const supplierTrace = new RegExp(
+  [
+    '(?<![\\d.])(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0\\d{2,3}[- ]\\d{3,4}[- ]?\\d{4})(?!\\d)',
+    '\\+86(?:[- ]?\\d){9}',
+    '\\w@[\\w-]+\\.[a-z]{2}',
+    '^\\s*(?:https?://|www\\.)\\S+\\s*$',
+    '(?:微信|旺旺|QQ|[Ww]e[Cc]hat)号?\\s*(?=[a-z_-]*\\d)[\\w-]{6}',
+    '(?:厂家|厂商|制造商|生产商|供应商|供货商|联系人|业务员)\\s+\\S',
+    '有限公司|Co\\.,? ?L(?:td|TD)',
+    '(?:[Mm]ade|[Mm]anufactured|[Pp]roduced|[Ss]upplied) by [A-Z]',
+  ].join('|'),
+);
 /** In a text these words may praise the product. */
 const costName = /cost|commission|佣金/i;
 
@@ -48,27 +61,28 @@ export function isPublicFact(name: string, value: string): boolean {
   const isSafe = draftSafeText(name) !== '' && draftSafeText(`${name}: ${value}`) !== '';
   const isPrivate =
     leadsToSupplier(name, value) ||
-    supplierTrace.test(value) ||
+    [supplierTrace, supplierPrice, statedCost].some((trace) => trace.test(value)) ||
     [supplierPrice, costName].some((names) => names.test(name));
   return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
 }
 
 /** Sentences, and within them whatever has a name of its own: "Colour: red, Supplier: Foo". */
 const facts =
-  /(?<=[\n。;；|]|\.\s)|(?<=[,，、])(?=[^,，、:：]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/u;
+  /(?<=[\n。;；|]|(?<!\b(?:No|Mr|Mrs|Ms|Co|Rd|St|Tel|Fax))\.\s)|(?<=[,，、])(?=[^,，、:：]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/u;
 
 /** A text about a product without the sentences that name its maker or what was paid for it: suppliers sign theirs. */
 export function withoutSupplier(text: string): string {
   return text
     .split(facts)
     .filter((fact) => {
-      const [, name = '', value = ''] = /^([^:：]{1,60})[:：](.*)/s.exec(fact) ?? [];
-      return (
-        ![supplierPrice, supplierTrace].some((trace) => trace.test(fact)) && !leadsToSupplier(name, value)
-      );
+      const [, name = '', value = ''] = /^([^:：\t]{1,60})[:：\t](.*)/s.exec(fact) ?? [];
+      return !supplierTrace.test(fact) && !leadsToSupplier(name, value);
     })
+    .flatMap((fact) => fact.split(/(?<=[，、])|(?<=,)(?!\d)/))
+    .filter((part) => !supplierPrice.test(part) && !statedCost.test(part))
     .join('')
-    .trimEnd();
+    .trimEnd()
+    .replace(/[,，、]$/, '');
 }
 
 /** What customers may learn of a text about a product. */

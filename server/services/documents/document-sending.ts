@@ -5,7 +5,7 @@ import type { TradeDocument } from '../../../shared/documents/document-types.ts'
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
-import type { Message } from '../../../shared/types.ts';
+import type { Conversation, Message } from '../../../shared/types.ts';
 import { applicationRoot } from '../../../tools/runtime/roots.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import { assertQuotationCurrent, assertVerifiable } from '../../db/documents/document-sends.ts';
@@ -105,8 +105,11 @@ async function deliver(
 ): Promise<void> {
   const { documents, repository, channels, queue } = needs;
   const { id } = document;
+  let conversation: Conversation | null;
   let pdf: Buffer;
   try {
+    conversation = await repository.getConversation(owner, document.conversationId);
+    if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '客户会话不存在或无权访问');
     await channels.requireFreeWords(accountId, document.conversationId);
     pdf = await render(needs, owner, document);
     // The attempt that the channel refused still waits for the user there.
@@ -117,7 +120,7 @@ async function deliver(
   }
   let message: Message | null = null;
   try {
-    message = await sendFile(needs, owner, document, pdf);
+    message = await sendFile(needs, owner, document, conversation, pdf);
     if (confirmedSend(message)) return await documents.sent(owner, id, message.id);
   } catch (error) {
     if (error instanceof DomainError && keptHere.has(error.code)) {
@@ -142,10 +145,9 @@ async function sendFile(
   { repository, channels }: DocumentSendingNeeds,
   owner: string,
   document: TradeDocument,
+  conversation: Conversation,
   pdf: Buffer,
 ): Promise<Message> {
-  const conversation = await repository.getConversation(owner, document.conversationId);
-  if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '客户会话不存在或无权访问');
   const account = await repository.getAccount(owner, conversation.accountId);
   if (account?.status !== 'connected') {
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接 WhatsApp 账号');

@@ -12,7 +12,16 @@ import { documentRepository } from '../../db/documents/document-repository.ts';
 
 const database = await testDatabase();
 const documents = '/workbench/documents';
-const allTrue: OutdatedFacts = { newer: null, phone: null, buyer: null, prices: [], present: {} };
+const allTrue: OutdatedFacts = {
+  newer: null,
+  missed: null,
+  phone: null,
+  buyer: null,
+  supplierPlace: null,
+  prices: [],
+  validUntil: null,
+  present: {},
+};
 
 /** A quotation for pumps at 20 dollars, which cost 11 and the freight. */
 async function openQuoted() {
@@ -35,7 +44,10 @@ async function openQuoted() {
       const { body } = await create([{ ...line, confirmation }]);
       return body;
     },
-    setCost: (exwPrice: number) => workbench.updateProduct(owner, pump.id, { ...pump, exwPrice } as Product),
+    async setCost(exwPrice: number) {
+      const product = await workbench.getProduct(owner, pump.id);
+      return workbench.updateProduct(owner, pump.id, { ...product, exwPrice } as Product);
+    },
     outdated: async (id: string): Promise<OutdatedFacts> =>
       (await ask('GET', `${documents}/${id}/outdated`)).body,
     next: async (id: string, step: string, body?: object): Promise<TradeDocument> =>
@@ -103,6 +115,18 @@ test('a price that no longer pays for the goods is named, whatever day the paper
   expect((await outdated(list.id)).prices).toEqual([]);
 });
 
+test('a price for larger orders that no longer pays is named, too', async () => {
+  const { quote, outdated, next, setCost, pump, ask } = await openQuoted();
+  const request = { qty: 100, currency: 'USD', incoterm: 'FOB', shipmentQty: 100 };
+  const bands = [100, 500, 1000].map((qty, index) => ({ qty, marginPercent: [10, 8, 6][index] }));
+  await ask('POST', `/workbench/products/${pump.id}/quantity-tiers/save`, { request, bands });
+  const { id } = await quote(20);
+  expect((await outdated(id)).prices).toEqual([]);
+  await setCost(87);
+  const { id: copy } = await next(id, 'copy');
+  expect((await outdated(copy)).prices).toMatchObject([{ model: 'P-1', minQty: 1000 }]);
+});
+
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
   const { quote, outdated, next, setDefaults } = await openQuoted();
   const { id, payload } = await quote(20);
@@ -122,6 +146,31 @@ test('a former account and company are named with the present ones, and an accou
   expect((await outdated(corrected.id)).present).toEqual({});
 });
 
+test('an invoice that has waited beyond its last day is told the next one', async () => {
+  const { quote, outdated, next } = await openQuoted();
+  const { id } = await quote(20);
+  const { payload, ...invoice } = await next(id, 'convert', { type: 'PI' });
+  const late = await next(invoice.id, 'revise', { payload: { ...payload, validUntil: '2026-01-31' } });
+  const { validUntil } = payload;
+  expect(await outdated(late.id)).toEqual({ ...allTrue, validUntil });
+  const renewed = await next(late.id, 'revise', { payload: { ...late.payload, validUntil } });
+  expect(await outdated(renewed.id)).toEqual(allTrue);
+});
+
+test('where a product comes from is named before a customer reads it as the place to fetch the goods', async () => {
+  const { addProduct, confirmedLine, create, outdated, ask } = await openQuoted();
+  const place = '永康市五金城 8 号 王厂长';
+  const pump = await addProduct('P-2', { default_origin: place });
+  const quoted = async (incoterm: string, destination: string) =>
+    outdated((await create([await confirmedLine(pump, { incoterm })], { destination })).body.id);
+  expect((await quoted('EXW', place)).supplierPlace).toBe(place);
+  expect((await quoted('EXW', 'Our warehouse, Yiwu')).supplierPlace).toBeNull();
+  const { business } = (await ask('GET', '/workbench/settings')).body;
+  const origins = [{ name: '工厂', address: place, isDefault: true }];
+  await ask('PATCH', '/workbench/settings/business', { ...business, origins });
+  expect((await quoted('EXW', place)).supplierPlace).toBeNull();
+});
+
 test('an earlier version names the latest that still counts', async () => {
   const { quote, outdated, next } = await openQuoted();
   const first = await quote(20);
@@ -132,6 +181,55 @@ test('an earlier version names the latest that still counts', async () => {
   await next(third.id, 'void');
   expect((await outdated(first.id)).newer).toEqual(second);
   expect((await outdated(second.id)).newer).toBeNull();
+});
+
+test('what another window changed is named in the version that was saved after it', async () => {
+  const { quote, outdated, next, ask } = await openQuoted();
+  const first = await quote(20);
+  const [line] = first.payload.lines;
+  const cheaper = { ...first.payload, lines: [{ ...line, unitPrice: 19 }] };
+  const confirmation = { priceConfirmed: true };
+  const agreed = await next(first.id, 'revise', { payload: cheaper, confirmation });
+  const other = await quote(20);
+  expect(await outdated(other.id)).toEqual(allTrue);
+  // This window still shows the first one.
+  const later = await next(first.id, 'revise', { payload: { ...first.payload, leadTime: '45 days' } });
+  const missed = { version: agreed, changes: ['单价', '行金额', '总额'] };
+  expect(await outdated(later.id)).toEqual({ ...allTrue, missed });
+  const marked = await next(later.id, 'revise', { payload: { ...later.payload, marks: 'N/M' } });
+  expect((await outdated(marked.id)).missed).toEqual(missed);
+  // Once it has all of them, or the other one no longer counts, nothing is said.
+  const whole = { ...marked.payload, lines: cheaper.lines };
+  const complete = await next(marked.id, 'revise', { payload: whole, confirmation });
+  expect(await outdated(complete.id)).toEqual(allTrue);
+  await ask('POST', `${documents}/${complete.id}/void`);
+  await ask('POST', `${documents}/${agreed.id}/void`);
+  expect(await outdated(marked.id)).toEqual(allTrue);
+});
+
+test('an invoice names the lower price that its customer was sent since', async () => {
+  const { quote, outdated, next } = await openQuoted();
+  const first = await quote(20);
+  const invoice = await next(first.id, 'convert', { type: 'PI' });
+  const [line] = first.payload.lines;
+  const lines = [{ ...line, unitPrice: 19 }];
+  const confirmation = { priceConfirmed: true };
+  const second = await next(first.id, 'revise', { payload: { ...first.payload, lines }, confirmation });
+  // Nobody but the owner has seen it yet.
+  expect(await outdated(invoice.id)).toEqual(allTrue);
+  const setSent = (id: string) =>
+    database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [id]);
+  await setSent(second.id);
+  const { missed } = await outdated(invoice.id);
+  expect(missed).toMatchObject({ version: { id: second.id }, changes: ['单价'] });
+  const payload = { ...invoice.payload, lines };
+  const corrected = await next(invoice.id, 'revise', { payload, confirmation });
+  expect(await outdated(corrected.id)).toEqual(allTrue);
+  expect(await outdated((await next(second.id, 'convert', { type: 'PI' })).id)).toEqual(allTrue);
+  // The customer has that one already: what follows is for the same order.
+  await setSent(invoice.id);
+  const contract = await next(invoice.id, 'convert', { type: 'CONTRACT' });
+  expect(await outdated(contract.id)).toEqual(allTrue);
 });
 
 test('a document for a number that was corrected goes on in the chat with the present one', async () => {
@@ -155,4 +253,19 @@ test('a document for a number that was corrected goes on in the chat with the pr
   expect((await outdated(id)).phone).toBeNull();
   await repository.upsertContact({ accountId, phone: former, source: 'whatsapp_web', origin: 'manual' });
   expect((await outdated(id)).phone).toBe(phone);
+});
+
+test('a document whose chat was deleted stays here, and leads back to it', async () => {
+  const { quote, outdated, next, ask, conversation } = await openQuoted();
+  const { id } = await quote(20);
+  await ask('PATCH', `/conversations/${conversation.id}/list`, { action: 'hide' });
+  await ask('DELETE', `/conversations/${conversation.id}`);
+  expect((await ask('POST', `${documents}/${id}/send`, { confirmed: true })).body.code).toBe(
+    'CONVERSATION_NOT_FOUND',
+  );
+  expect((await ask('GET', `${documents}/${id}`)).body).toMatchObject({ status: 'failed', canRetry: true });
+  expect(await outdated(id)).toEqual({ ...allTrue, phone: conversation.contactPhone });
+  const moved = await next(id, 'readdress');
+  expect(await outdated(moved.id)).toEqual(allTrue);
+  expect((await ask('GET', '/conversations')).body).toMatchObject([{ id: moved.conversationId }]);
 });

@@ -1,12 +1,19 @@
+import { dateAfter } from '../../../shared/calendar-day.ts';
 import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
+import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
+import { documentDay } from '../../../shared/documents/validity.ts';
+import { portKey } from '../../../shared/pricing/lane-rates.ts';
+import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { withOpenBuyer } from './customer-buyer.ts';
+import { missedChanges } from './missed-changes.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
 
@@ -34,11 +41,18 @@ export async function outdatedFacts(
   const { business, identity } = await workbench.getSettings(owner);
   const defaults = await documents.settings(owner);
   const { validityDays } = defaults;
+  const today = documentDay(new Date(needs.now()));
+  // An invoice goes out whatever its day, but its customer reads that it is too late to pay.
+  const isOverdue = ['PI', 'CONTRACT'].includes(document.type) && document.payload.validUntil < today;
+  const newer = await newerVersion(documents, owner, document);
   return {
-    newer: await newerVersion(documents, owner, document),
+    newer,
+    missed: newer ? null : await missedChanges(documents, owner, document),
     phone: await presentPhone(needs.repository, owner, document),
     buyer: open === stored ? null : open.document.payload.buyer,
+    supplierPlace: await supplierPlace(workbench, owner, document.payload, business),
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
+    validUntil: isOverdue ? dateAfter(today, validityDays) : null,
     present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
   };
 }
@@ -61,10 +75,27 @@ async function presentPhone(
 ): Promise<string | null> {
   const chat = await repository.getConversation(owner, conversationId);
   const contact = await repository.getContact(owner, contactId);
-  if (!chat || !contact?.phone || isAddressOf(chat.providerConversationId, contact.phone)) return null;
+  // The owner may have deleted the chat.
+  if (!chat || !contact?.phone) return contact?.phone || null;
+  if (isAddressOf(chat.providerConversationId, contact.phone)) return null;
   const former = phoneOfAddress(chat.providerConversationId);
   const isClosed = readOnlyNote(chat) || (await repository.isNumberOfAnother(contact.id, former));
   return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
+}
+
+/** The owner's own places are for everybody. */
+async function supplierPlace(
+  workbench: OutdatedFactsNeeds['workbench'],
+  owner: string,
+  { lines, destination }: DocumentPayload,
+  { origins }: BusinessPricing,
+): Promise<string | null> {
+  const isNamed = (address: string) => portKey(address) === portKey(destination);
+  const isOwn = origins.some(({ address }) => isNamed(address));
+  if (!destination || !isSoldAtFactory(lines) || isOwn) return null;
+  const ids = new Set(lines.flatMap(({ productId }) => productId ?? []));
+  const products = await Promise.all(Array.from(ids, (id) => workbench.getProduct(owner, id)));
+  return products.some((product) => isNamed(product?.default_origin ?? '')) ? destination : null;
 }
 
 /** Only where both say something: what an owner never set says nothing against a document. */

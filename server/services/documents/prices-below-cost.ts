@@ -1,6 +1,8 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { Currency } from '../../../shared/currencies.ts';
+import type { DocumentLine } from '../../../shared/documents/document-payload.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
+import { quotedQuantityPrices } from '../../../shared/documents/quantity-prices.ts';
 import { documentDay } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { freightInputSchema } from '../../../shared/pricing/freight-input.ts';
@@ -8,6 +10,7 @@ import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
 import { withoutSupplierPrice } from '../../../shared/pricing/typed-fees.ts';
 import type { Product } from '../../../shared/products/product.ts';
+import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
@@ -37,7 +40,8 @@ export async function pricesBelowCost(
   const decisions = storedDecisions(details);
   // A packing list has no prices, and older documents don't tell what theirs rest on.
   if (document.type === 'PL' || decisions.length === 0) return [];
-  const { lines, currency } = document.payload;
+  const { lines, currency, showQuantityPrices } = document.payload;
+  const isQuotation = document.type === 'QUOTATION';
   const ordered = await Promise.all(
     lines.map(async ({ productId, quantity }) => ({
       product: productId ? await needs.workbench.getProduct(owner, productId) : null,
@@ -49,16 +53,25 @@ export async function pricesBelowCost(
   const lookups = needs.lookupsOf(owner);
   const today = documentDay(new Date(needs.now()));
   const below: OutdatedFacts['prices'] = [];
-  for (const [index, { model, unitPrice }] of lines.entries()) {
+  for (const [index, line] of lines.entries()) {
+    const { model, unitPrice } = line;
     const product = ordered[index]?.product;
     const decision = decisions[index];
     if (!product || decision?.productId !== product.id) continue;
     const entered = enteredFor(decision, validityDays, today);
     if (!entered) continue;
     const request = inShipment(entered, shipment);
-    const costPerUnit = await costToday({ lookups, business, product, request, currency });
-    if (costPerUnit === null || unitPrice >= costPerUnit) continue;
-    if (costPerUnit > (decision.costPerUnit ?? 0)) below.push({ model, unitPrice, costPerUnit });
+    const given = { lookups, business, product, request, currency };
+    const costPerUnit = await costToday(given);
+    if (costPerUnit !== null && unitPrice < costPerUnit) {
+      if (costPerUnit > (decision.costPerUnit ?? 0)) below.push({ model, unitPrice, costPerUnit });
+      continue;
+    }
+    const larger =
+      isQuotation && showQuantityPrices
+        ? await lossAtLargerQuantity({ ...given, request: entered }, line)
+        : undefined;
+    if (larger) below.push({ model, ...larger });
   }
   return below;
 }
@@ -82,14 +95,34 @@ function enteredFor(
   return { ...request, freight: { ...freightInputSchema.parse({}), distanceKm, ...request.freight } };
 }
 
-/** Nothing where it can't be worked out any more: that alone makes no price wrong. */
-async function costToday(given: {
+/** The first price for a larger order, of this product alone, that the customer could hold against the owner. */
+async function lossAtLargerQuantity(
+  given: LineToCost,
+  { quantityPrices, quantity, unitPrice: quoted }: DocumentLine,
+) {
+  const packing = shipmentPacking([{ product: given.product, quantity }]);
+  const usual = inShipment(withoutSupplierPrice(given.request), { ...packing, quantity });
+  // What a forwarder asked for this load says nothing of a larger one.
+  if (usual.inlandPerOrder || usual.ocean?.manualAmount) return undefined;
+  const { rows } = quotedQuantityPrices(quantityPrices, quantity, quoted);
+  for (const { minQty, unitPrice, thisOrder } of rows) {
+    const request = requestAtQuantity(usual, minQty, given.product);
+    const costPerUnit = thisOrder ? null : await costToday({ ...given, request });
+    if (costPerUnit !== null && unitPrice < costPerUnit) return { minQty, unitPrice, costPerUnit };
+  }
+  return undefined;
+}
+
+interface LineToCost {
   lookups: QuoteLookups;
   business: BusinessPricing;
   product: Product;
   request: LandedQuoteRequest;
   currency: Currency;
-}): Promise<number | null> {
+}
+
+/** Nothing where it can't be worked out any more: that alone makes no price wrong. */
+async function costToday(given: LineToCost): Promise<number | null> {
   const { lookups, product, currency } = given;
   const { stored: conversions } = lookups;
   try {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { DocumentParty, DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
-import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
+import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { compareDocuments } from '../../../shared/documents/version-comparison.ts';
 import { cutText } from '../../../shared/text.ts';
@@ -17,11 +17,11 @@ export interface WaysToMend {
   onView: (version: TradeDocument) => void;
   onRequote: () => void;
   /** Makes a new version that says what the defaults say. */
-  onTake: (present: PresentSeller | Pick<DocumentPayload, 'buyer'>) => void;
+  onTake: (present: Partial<DocumentPayload>) => void;
 }
 
-export const isOutdated = ({ newer, phone, buyer, prices, present }: OutdatedFacts): boolean =>
-  newer !== null || phone !== null || buyer !== null || prices.length > 0 || Object.keys(present).length > 0;
+export const isOutdated = ({ prices, present, ...facts }: OutdatedFacts): boolean =>
+  Object.values(facts).some((fact) => fact !== null) || prices.length > 0 || Object.keys(present).length > 0;
 
 interface OutdatedNotesProps extends WaysToMend {
   document: TradeDocument;
@@ -37,7 +37,9 @@ interface OutdatedNotesProps extends WaysToMend {
 export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
   const { onView, onRequote, onTake } = ways;
   const { payload } = document;
-  const { newer, phone, buyer, prices, present } = outdated;
+  const { newer, missed, phone, buyer, supplierPlace, prices, validUntil, present } = outdated;
+  const other = newer ?? missed?.version;
+  const otherName = other?.type === document.type ? `V${other.revision}` : other?.number;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
   return (
     <section className={styles.private} role="status" aria-label="发送前请核对">
@@ -45,17 +47,21 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
         <h4 className="strong">发送前请核对</h4>
         <PrivateMark>仅自己可见</PrivateMark>
       </div>
-      {newer && (
+      {other && (
         <div className="row wrap">
-          <p className="grow">已有新版本 V{newer.revision}</p>
-          <Button size="small" disabled={busy} onClick={() => onView(newer)}>
-            查看 V{newer.revision}
+          <p className="grow">
+            {missed
+              ? `此单不含 ${otherName} 的改动：${cutText(missed.changes.join('、'), MOST_SHOWN)}`
+              : `已有新版本 ${otherName}`}
+          </p>
+          <Button size="small" disabled={busy} onClick={() => onView(other)}>
+            查看 {otherName}
           </Button>
         </div>
       )}
       {phone && (
         <div className="row wrap">
-          <p className="grow">客户现在的号码是 {phone}，此单会发到原来的号码</p>
+          <p className="grow">此单不会发到客户现在的号码 {phone}</p>
           {!newer && (
             <Button size="small" disabled={busy} onClick={onReaddress}>
               改发到现在的号码
@@ -71,19 +77,32 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
           onTake={newer ? undefined : (named) => onTake({ buyer: named })}
         />
       )}
+      {supplierPlace && (
+        <p>交货地点写的是产品发货地：{cutText(supplierPlace, MOST_SHOWN)}。若是供应商的地址，请返回改填</p>
+      )}
       {prices.length > 0 && (
         <div className="row wrap">
           <div className="grow">
-            {prices.map(({ model, unitPrice, costPerUnit }, index) => (
+            {prices.map(({ model, minQty, unitPrice, costPerUnit }, index) => (
               <p key={index}>
-                {model} 单价 {formatUnitPrice(unitPrice)}，低于当前保本价 {formatUnitPrice(costPerUnit)}{' '}
-                {payload.currency}
+                {model} {minQty && `满 ${minQty} 时`}单价 {formatUnitPrice(unitPrice)}，低于当前保本价{' '}
+                {formatUnitPrice(costPerUnit)} {payload.currency}
               </p>
             ))}
           </div>
           <Button size="small" disabled={busy} onClick={onRequote}>
             重新报价
           </Button>
+        </div>
+      )}
+      {validUntil && (
+        <div className="row wrap">
+          <p className="grow">有效期 {payload.validUntil} 已过</p>
+          {!newer && (
+            <Button size="small" disabled={busy} onClick={() => onTake({ validUntil })}>
+              改到 {validUntil}
+            </Button>
+          )}
         </div>
       )}
       {changes.length > 0 && (

@@ -6,7 +6,7 @@ import { commercialAssertionText } from '../../commercial-claims/clauses.ts';
 
 /** What the customer hopes for is no offer. */
 const price =
-  '(?<!(?:target|expected)\\s+|目标)(?:(?<!\\p{L})(?:prices?|pricing|costs?|precios?|costos?|preços?|custos?|prix|coûts?|preise?|kosten|prezz[oi]|цен[аы]|стоимость)(?!\\p{L})|' +
+  '(?<!(?:target|expected)\\s+|目标)(?:(?<!\\p{L})(?:prices?|pricing|costs?|precios?|costos?|preços?|custos?|prix|coûts?|preise?|kosten|prezz[oi]|цен[аы]|стоимость|cuestan?|custam?|kostet|coûte(?:nt)?|сто[ия]т)(?!\\p{L})|' +
   '价格|价钱|单价|报价|底价|售价|最低价|出厂价|优惠价|成本|进价|価格|가격|سعر)';
 /** What is the lowest that somebody gives is a price as well. */
 const lowest =
@@ -14,16 +14,16 @@ const lowest =
   '最低(?:只|可以|可|能)*(?:给|做|卖|报)(?:到|您|你|价)*)';
 
 const equals =
-  '(?:(?<!\\p{L})(?:is|are|was|would\\s+be|will\\s+be|can\\s+be|es|son|é|são|est|ist|sind|это)(?!\\p{L})|[:：=]|是|为|は|은|는|هو)';
+  '(?:(?<!\\p{L})(?:is|are|was|would\\s+be|will\\s+be|can\\s+be|es|son|é|são|est|ist|sind|это|queda|fica|beträgt|liegt|составляет)(?!\\p{L})|[:：=]|是|为|は|은|는|هو)';
 const nearly =
-  '(?:(?:only|just|about|around|approximately|at|from|under|down\\s+to|now|solo|só|nur|只要|只|大约|大概|约)\\s*)?';
+  '(?:(?:only|just|about|around|approximately|at|from|under|down\\s+to|now|solo|só|nur|de|en|em|bei|只要|只|大约|大概|约)\\s*)?';
 /** No part of a date. */
 const number = '(?<![\\p{Script=Latin}\\p{N}.,-])\\d+(?:[.,]\\d+)*(?![\\p{N}-]|[.,]\\d)';
 /** Nor a number of something: what stands behind it only goes on with the deal. */
 const amount =
   `(?<amount>${number})` +
   '(?=\\s*(?:$|[.,;:!?)，。；：！？）/\\n]|' +
-  '(?:per|each|a|for|net|only|and|or|if|when|with|as|on|now|today|EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP)(?!\\p{L})|' +
+  '(?:per|each|a|cada|por|la|par|pro|je|за|for|net|only|and|or|if|when|with|as|on|now|today|EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP)(?!\\p{L})|' +
   '[一每左可起如吗呢了]))';
 /** A few words between the price and its number, unless another matter begins there. */
 const between =
@@ -31,12 +31,13 @@ const between =
 
 const prices = [
   `${price}${between}${equals}\\s*${nearly}${amount}`,
-  `${price}(?:\\s+(?:at|to|from|around|about|von)(?=\\s)|(?:可以|可|能)?(?:做到|给到|到))?\\s*${amount}`,
+  `${price}(?:\\s+(?:at|to|from|around|about|von|per\\s+\\p{L}+)(?=\\s)|(?:可以|可|能)?(?:做到|给到|到))?\\s*${amount}`,
   // "The price of 500" is that of a quantity.
   `${price}\\s+(?:of|de)\\s+(?=\\d+[.,]\\d)${amount}`,
   `${lowest}\\s*(?:${equals}\\s*)?${nearly}${amount}`,
   // Pieces come whole.
   `${englishWord('(?:we|I)\\s+(?:can|could|will|would)\\s+(?:do|give|accept|go)|best\\s+offer\\s+is|how\\s+about')}(?:\\s+(?:you|it|for|at|as|low|down|to))*\\s+(?=\\d+[.,]\\d)${amount}`,
+  `(?:每[件个台套只米]|给[您你](?:做到|报|算)?)\\s*(?=\\d+[.,]\\d)${amount}`,
   `${number}\\s*${equals}\\s*(?:(?:our|the|my|your|我们的?|您的?)\\s*)?(?:\\p{L}+\\s+){0,2}${price}`,
 ].map((pattern) => new RegExp(pattern, 'iu'));
 

@@ -81,6 +81,13 @@ test.each([
   '最低可以做到5.5',
   '单价可以到 12，您看可以吗',
   'El precio más bajo es 5,5',
+  'La bomba cuesta 4,31 cada una',
+  'O preço fica em 4,31 por peça',
+  'Der Preis beträgt 4,31 pro Stück',
+  'Le prix est de 4,31 par pièce',
+  'Цена составляет 4,31 за штуку',
+  'Price per piece 4.31',
+  '每件4.31，给您做到4.3',
 ])('an amount is a price without its currency, too: %s', (reply) => {
   expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(true);
 });
@@ -101,6 +108,8 @@ test.each([
   'We can do 2.5 mm or 3 mm. Which thickness do you need?',
   '最低起订量是500',
   '500件的价格稍后给您，请问是 110 还是 220 伏？',
+  'El precio depende de la cantidad: 100 o 500',
+  'Der Preis gilt für 100 Stück, die Pumpe hat 1,5 kW',
 ])('other numbers beside a price are none: %s', (reply) => {
   expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(false);
 });

@@ -2,12 +2,36 @@ import type { DocumentParty } from '../../../../shared/documents/document-payloa
 import { type DocumentIssue, documentMissingInfo } from '../../../../shared/documents/missing-information.ts';
 import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
 import { loadingPortOf } from '../../../../shared/pricing/named-places.ts';
+import type { LandedQuoteRequest } from '../../../../shared/pricing/quote-request.ts';
 import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
 import type { ConfirmedPrice } from '../landed/use-line-pricing.ts';
 import type { Deal, Known, Work } from './working-state.ts';
 
 /** By product: only what its owner has answered for. */
 export type ConfirmedPrices = ReadonlyMap<string, ConfirmedPrice>;
+
+/** By name; what each line of a shipment counts for all of it. */
+const shipmentValues: Record<string, (calculation: LandedQuoteRequest) => unknown> = {
+  本票体积: ({ freight }) => freight?.totalCbm,
+  本票毛重: ({ freight }) => freight?.totalKg,
+  海运费: ({ ocean }) =>
+    ocean &&
+    (ocean.manualAmount === undefined
+      ? [ocean.containerType, ocean.containerCount]
+      : [ocean.manualAmount, ocean.currency]),
+  // Products may cost in different currencies.
+  报关费: ({ customsPerOrder }) => customsPerOrder === undefined,
+  港杂费: ({ portChargesPerOrder }) => portChargesPerOrder === undefined,
+  目的港费用: ({ destinationPerOrder }) => destinationPerOrder === undefined,
+  末端派送费用: ({ lastMilePerOrder }) => lastMilePerOrder === undefined,
+};
+
+/** Each line bears its share of them: where the lines count different ones, the shares are not what is paid. */
+export function unequalShares(calculations: readonly LandedQuoteRequest[]): string[] {
+  return Object.keys(shipmentValues).filter(
+    (name) => new Set(calculations.map((one) => JSON.stringify(shipmentValues[name]?.(one)))).size > 1,
+  );
+}
 
 /** What the customer will find missing in the quotation. */
 export function missingInformation(

@@ -8,7 +8,7 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { leadTo } from '../../../ui/lead-to.ts';
 import { AlertLine, Remark } from '../../../ui/notes.tsx';
 import { DocumentCompletenessDialog } from '../../documents/completeness-dialog.tsx';
-import type { ConfirmedPrices } from './creation-request.ts';
+import { type ConfirmedPrices, unequalShares } from './creation-request.ts';
 import { DeleteQuotationDraftDialog } from './delete-quotation-draft.tsx';
 import { isDraftConflict } from './draft-keeper.ts';
 import { priceId } from './line-price.tsx';
@@ -37,6 +37,7 @@ export function QuotationFoot(props: QuotationFootProps) {
   const reason = (saving.error ?? creation.error)?.message ?? '';
   const fault = closeFault + reason;
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
+  const unequal = unequalShares([...prices.values()].map(({ calculation }) => calculation));
   const preview = useRef<HTMLButtonElement>(null);
 
   // The button that confirms a price is switched off by that: on to the next price, or to what all of them were for.
@@ -61,6 +62,11 @@ export function QuotationFoot(props: QuotationFootProps) {
         )}
         {creation.isBelowFloor && (
           <Remark tone="attention">当前选择含低于底线的价格；生成前须再次确认。</Remark>
+        )}
+        {unequal.length > 0 && (
+          <Remark tone="attention">
+            这些产品同票发运，但填写的{unequal.join('、')}不一致，运费会少算或多算，请核对。
+          </Remark>
         )}
         {creation.missing.length > 0 && (
           <DocumentCompletenessDialog

@@ -201,11 +201,14 @@ const ofOneCustomer = {
 
 /** Where one customer's goods go, who pays for them and what else was agreed is nothing for the next. */
 export function withCustomer(work: Work, conversationId: string | null, defaults: Known['defaults']): Work {
-  const left = Object.entries(unseenTerms).flatMap(([key, name]) => {
+  const left: string[] = Object.entries(unseenTerms).flatMap(([key, name]) => {
     const term = key as keyof typeof unseenTerms;
     const agreed = work.terms[term];
     return agreed && agreed !== defaults?.[term] ? [name] : [];
   });
+  // The line's own panel takes it back.
+  const isPromised = work.lines.some(({ pricing }) => pricing?.concession?.customerRebate);
+  if (isPromised && work.conversationId) left.push('返点承诺');
   return {
     ...withTerms(work, ofOneCustomer),
     ...(left.length > 0 && { leftTerms: left }),

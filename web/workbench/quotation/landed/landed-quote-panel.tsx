@@ -65,10 +65,11 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
             {qty} 件 · 内部核算 · {term} · {currency} / 件
           </p>
         </div>
+        {/* Here it moves nothing: prices are worked out anew while the user is about to click. */}
+        {isWaiting && <StatusLine busy>正在核算…</StatusLine>}
         <PrivateMark>成本仅自己可见</PrivateMark>
       </header>
       <div className={styles.body}>
-        {isWaiting && <StatusLine busy>正在核算…</StatusLine>}
         {pricing.error && (
           <div className="stack" data-gap="tight">
             <AlertLine>{pricing.error.message}</AlertLine>
@@ -100,7 +101,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
           {quote?.exchangeRate && (
             <ExchangeRateRow
               exchange={quote.exchangeRate}
-              disabled={!isCurrent}
+              disabled={!pricing.isAnswered}
               onPendingChange={pricing.setExchangePending}
             />
           )}

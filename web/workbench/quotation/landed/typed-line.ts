@@ -165,6 +165,14 @@ export function settledLine(line: TypedLine, terms: LineTerms): TypedLine {
   return { ...line, typedFor: typedForAgreed(values, line.typedFor, occasionOf(line, terms)) };
 }
 
+/** What the last customer was promised is only reserved for the next one, until the user promises it again. */
+export function lineForNextCustomer(line: TypedLine, terms: LineTerms): TypedLine {
+  const settled = settledLine(line, terms);
+  const { customerRebate, ...reserved } = line.values.concession ?? {};
+  if (!customerRebate) return settled;
+  return { ...settled, values: { ...line.values, concession: reserved } };
+}
+
 /** After a fresh answer: a price of the user's own stays, unless they have the line priced for something else. */
 export function answeredLine(
   line: TypedLine,

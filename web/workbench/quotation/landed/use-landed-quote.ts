@@ -51,12 +51,14 @@ export function useLandedQuote({ productId, product, request, paymentTerms }: As
 
   // What is asked only because time has passed mostly brings the same.
   const isWaiting = asked !== key || (isFetching && isStale);
+  const isAnswered = data !== undefined && asked === key && !error;
   return {
     /** What the fields say now. */
     asked: key,
     quote: data,
-    /** Whether the quote is the answer to what the fields say now. */
-    isCurrent: data !== undefined && !isWaiting && !error,
+    /** Whether the quote answers what the fields say now, though others may have changed something since. */
+    isAnswered,
+    isCurrent: isAnswered && !isWaiting,
     isWaiting: isWaiting && request !== undefined,
     error: isWaiting ? null : error,
     retry: () => void refetch(),

@@ -26,6 +26,7 @@ import {
   editedLine,
   type LineTerms,
   lineCounting,
+  lineForNextCustomer,
   lineTaking,
   openedLine,
   type Scenario,
@@ -130,7 +131,9 @@ export function useLinePricing(needs: LinePricingNeeds) {
   useLayoutEffect(() => {
     const former = last.current;
     last.current = { customerId, terms };
-    if (former.customerId !== customerId) setLine((now) => settledLine(now, former.terms));
+    if (former.customerId === customerId) return;
+    const turned = former.customerId ? lineForNextCustomer : settledLine;
+    setLine((now) => turned(now, former.terms));
   });
 
   return {

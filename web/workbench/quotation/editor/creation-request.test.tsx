@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { landedQuoteRequestSchema } from '../../../../shared/pricing/quote-request.ts';
+import { unequalShares } from './creation-request.ts';
+
+const ocean = { originPort: 'Ningbo', destinationPort: 'Hamburg' };
+test.each([
+  [
+    'all is the same',
+    [
+      { ocean, freight: { totalCbm: 3 } },
+      { ocean, freight: { totalCbm: 3 } },
+    ],
+    [],
+  ],
+  ['one volume was corrected', [{ freight: { totalCbm: 10 } }, { freight: { totalCbm: 3 } }], ['本票体积']],
+  ['one goes in a shared container', [{ ocean: { ...ocean, containerType: 'LCL' } }, { ocean }], ['海运费']],
+  ['one has its own freight', [{ ocean: { ...ocean, manualAmount: 1200 } }, { ocean }], ['海运费']],
+  ['costs are in two currencies', [{ customsPerOrder: 300 }, { customsPerOrder: 42 }], []],
+  ['a fee was typed once', [{ customsPerOrder: 300 }, {}], ['报关费']],
+])('lines that travel together count the same for it: %s', (_, lines, expected) => {
+  const calculations = lines.map((line, index) =>
+    landedQuoteRequestSchema.parse({ qty: 100 + index, ...line }),
+  );
+  expect(unequalShares(calculations)).toEqual(expected);
+});
