@@ -13,6 +13,7 @@ import {
   addProduct,
   api,
   ask,
+  askToSend,
   fillDocumentDefaults,
   press,
   priceProduct,
@@ -71,7 +72,7 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
     .getByRole('article', { name: `${number}_R2` })
     .getByText('查看详情')
     .click();
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   const shown = await page.getByRole('region', { name: '客户将看到以下内容' }).locator('pre').textContent();
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
@@ -102,7 +103,7 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   expect(invoices).toHaveLength(1);
   const invoice = invoices[0]?.number ?? '';
   await titled(page, invoice);
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   await press(page, '关闭');
@@ -269,7 +270,7 @@ test('what is no longer true is named before a paper leaves, each with the way t
   const { open } = await openWorkbench();
   const page = await open(address);
   const { number, payload } = await quote(page, 'S-5');
-  const ask = () => press(page, '发送摘要 + PDF');
+  const ask = () => askToSend(page);
   const send = () => press(page, '确认发送摘要 + PDF');
   const notes = page.getByRole('status', { name: '发送前请核对' });
   await ask();

@@ -7,6 +7,7 @@ import { randomPhone } from '../builders/contacts.ts';
 import {
   addProduct,
   api,
+  askToSend,
   fillDocumentDefaults,
   press,
   setFees,
@@ -180,7 +181,7 @@ test('a price for delivery on board names its port, up to the invoice that the c
   const [quotation] = await list();
   await startFrom(page, quotation?.number ?? '', '转 PI');
   await press(page, '生成草稿');
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   const [invoice] = await list();
