@@ -1,4 +1,5 @@
 import {
+  areJidsSameUser,
   isJidBroadcast,
   isJidGroup,
   isJidNewsletter,
@@ -6,8 +7,11 @@ import {
   isLidUser,
   isPnUser,
   jidNormalizedUser,
+  USyncQuery,
+  USyncUser,
 } from 'baileys';
 import { isE164PhoneNumber } from '../../../shared/types.ts';
+import type { WhatsAppSocket } from './library.ts';
 import type { Session } from './sessions.ts';
 
 // WhatsApp names a person by phone number or by a hidden identity (LID). Who hides the number is known by the second alone.
@@ -63,6 +67,19 @@ export async function noteNumberOfHidden(session: Session, lid: Address, pn: Add
   if (lid && session.hiddenPeople.has(jidNormalizedUser(lid))) await noteNumber(session, lid, pn);
 }
 
+/**
+ * The number may have gone to somebody else since its hidden address was told. The library keeps that for ever, and would go
+ * on writing to the former owner.
+ */
+export async function askWhoHas(session: Session, socket: WhatsAppSocket, pn: string): Promise<void> {
+  const query = new USyncQuery().withLIDProtocol().withUser(new USyncUser().withId(pn));
+  const answer = await socket.executeUSyncQuery(query);
+  const lid = answer?.list.find(({ id }) => id === pn)?.lid;
+  if (typeof lid !== 'string') return;
+  await socket.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }]);
+  await noteNumber(session, lid, pn);
+}
+
 export async function resolvePhoneJid(session: Session, ...candidates: Address[]): Promise<string | null> {
   const given = phoneJidFromCandidates(...candidates);
   if (given) return given;
@@ -80,7 +97,9 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
 async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
   const mapping = socket?.signalRepository.lidMapping;
   const told = await mapping?.getPNForLID(lid);
-  if (told) {
+  // Earlier versions have noted customers as the user who wrote to them on the phone.
+  const isUser = areJidsSameUser(told ?? '', socket?.user?.id) && !areJidsSameUser(lid, socket?.user?.lid);
+  if (told && !isUser) {
     const owner = await needs.repository.findHiddenAddress(id, phoneFromJid(told) ?? '');
     if (!owner || owner === lid) return told;
     // The library never forgets a former owner, and would write to them from now on.

@@ -5,6 +5,7 @@ import { type Contact, isE164PhoneNumber } from '../../../shared/types.ts';
 import type { ContactSync } from '../channel-provider.ts';
 import { notConnected } from '../send-once.ts';
 import {
+  askWhoHas,
   noteNumberOfHidden,
   phoneFromJid,
   phoneJidFromCandidates,
@@ -173,7 +174,9 @@ export async function resolveContactAddress(session: Session, phone: string): Pr
   if (!isE164PhoneNumber(phone)) return null;
   const found = (await socket.onWhatsApp(phone))?.find(({ exists }) => exists);
   if (!found) return null;
-  return phoneJidFromCandidates(found.jid) ?? `${phone.slice(1)}@s.whatsapp.net`;
+  const address = phoneJidFromCandidates(found.jid) ?? `${phone.slice(1)}@s.whatsapp.net`;
+  await askWhoHas(session, socket, address);
+  return address;
 }
 
 /** Has the profile pictures behind these addresses looked up, if the account is online and has an owner. */

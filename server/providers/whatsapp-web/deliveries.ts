@@ -15,6 +15,7 @@ export function watchDeliveries(session: Session, socket: WhatsAppSocket): void 
   };
   ws.removeAllListeners('CB:message');
   ws.on('CB:message', (stanza: BinaryNode) => {
+    leaveOutUser(stanza);
     if (isJidStatusBroadcast(stanza.attrs.from ?? '')) return forget(socket, stanza);
     const absent = absentMessageOf(stanza, authState.creds);
     if (!absent) return handOver(stanza);
@@ -26,6 +27,16 @@ export function watchDeliveries(session: Session, socket: WhatsAppSocket): void 
   });
   ws.on('CB:status', (stanza: BinaryNode) => forget(socket, stanza));
   askForAll(socket);
+}
+
+/**
+ * What the user writes on the phone may come with the user's other address, too, which the library takes for the customer's: all
+ * customers would become one, with the user's own number.
+ */
+function leaveOutUser({ attrs }: BinaryNode): void {
+  if (!attrs.recipient) return;
+  delete attrs.sender_pn;
+  delete attrs.sender_lid;
 }
 
 /**

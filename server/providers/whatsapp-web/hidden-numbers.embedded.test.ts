@@ -18,7 +18,7 @@ describe('who hides their number from a linked phone', async () => {
   const whatsApp = await startWhatsApp(database);
   const { server, repository } = whatsApp;
   let channel = whatsApp.start();
-  const { id: accountId } = await whatsApp.link(channel);
+  const { id: accountId, ownerUserId } = await whatsApp.link(channel);
   const chatsOf = async (name: string) =>
     (await storedChats(repository, accountId)).filter(({ contactName }) => contactName === name);
   const contactsOf = async (name: string) =>
@@ -54,6 +54,31 @@ describe('who hides their number from a linked phone', async () => {
       { id: chat?.id, contactPhone: '+4915112340001', unreadCount: 2 },
     ]);
     expect(await contactsOf('Mia')).toMatchObject([{ customerId: expect.any(String) }]);
+  });
+
+  test('is never taken for the user, who writes to them on the phone', async () => {
+    const hidden = '100200300410@lid';
+    const write = (id: string, attrs = {}) => {
+      const deviceSentMessage = { destinationJid: hidden, message: { conversation: id } };
+      server.message(`${server.lid}@lid`, id, { deviceSentMessage }, { recipient: hidden, ...attrs });
+    };
+    const chat = async () =>
+      (await chatsOf('Uma')).map(({ contactPhone, lastMessage }) => [contactPhone, lastMessage]);
+    server.message(hidden, 'UMA 1', { conversation: 'Price?' }, { notify: 'Uma' });
+    await soon(chat).toEqual([['', 'Price?']]);
+    write('USD 12');
+    await soon(chat).toEqual([['', 'USD 12']]);
+    write('USD 11', { peer_recipient_pn: '4915112340011@s.whatsapp.net' });
+    await soon(chat).toEqual([['+4915112340011', 'USD 11']]);
+  });
+
+  test('is not taken for the user, as whom an earlier version has noted them', async () => {
+    const number = sealValue(channel.encryption, server.number);
+    await repository.setSessionValue(accountId, 'lid-mapping', '100200300411_reverse', number);
+    await restart();
+    server.message('100200300411@lid', 'ZOE', { conversation: 'Price?' }, { notify: 'Zoe' });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'ZOE')).toBeTruthy();
+    expect(await chatsOf('Zoe')).toMatchObject([{ contactPhone: '', unreadCount: 1 }]);
   });
 
   test('is the same when the phone tells the number beside a chat', async () => {
@@ -107,6 +132,41 @@ describe('who hides their number from a linked phone', async () => {
       ]);
     },
   );
+
+  test('is not written to in the place of the next owner, who has not written yet', async () => {
+    const [number, next] = ['+4915112340009', '+4915112340010'];
+    server.addPhone(number.slice(1), '100200300419');
+    const sender_lid = '100200300419@lid';
+    server.message(
+      `${number.slice(1)}@s.whatsapp.net`,
+      'IDA',
+      { conversation: 'Hi' },
+      { notify: 'Ida', sender_lid },
+    );
+    await soon(() => chatsOf('Ida')).toHaveLength(1);
+    const [former] = await chatsOf('Ida');
+    await answer(former);
+    expect(server.tried.at(-1)).toBe(sender_lid);
+
+    server.addPhone(number.slice(1), '100200300420');
+    await repository.updateContactDetails(ownerUserId ?? '', former?.contactId ?? '', {
+      phone: next,
+      company: '',
+    });
+    const providerContactId = (await channel.whatsAppWeb.resolveContactAddress(accountId, number)) ?? '';
+    const typed = {
+      accountId,
+      phone: number,
+      providerContactId,
+      displayName: 'Jon',
+      origin: 'manual',
+    } as const;
+    await answer(await buildConversation(database, await buildContact(database, typed)));
+    expect(server.tried.at(-1)).toBe('100200300420@lid');
+    server.message(sender_lid, 'IDA 2', { conversation: 'Hidden now' }, { notify: 'Ida' });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'IDA 2')).toBeTruthy();
+    expect(await chatsOf('Jon')).toMatchObject([{ unreadCount: 0 }]);
+  });
 
   test('gets a chat for what has waited since an earlier version', async () => {
     const item = {

@@ -253,8 +253,18 @@ export class WhatsAppServer {
   #deliver(from: string, id: string, content: BinaryNode, attrs: Record<string, string> = {}): void {
     const t = this.time;
     this.#writers.add(this.phoneOf(from));
-    const stanza = node('message', { from, id, type: 'text', t, notify: 'Ana', ...attrs }, [content]);
+    const stanza = node(
+      'message',
+      { from, id, type: 'text', t, notify: 'Ana', ...this.#own(attrs), ...attrs },
+      [content],
+    );
     this.backlog.add(stanza);
+  }
+
+  /** What the user writes on the phone may come with both of the user's addresses, besides the customer's. */
+  #own({ recipient = '' }: Record<string, string>): Record<string, string> {
+    if (recipient.endsWith('@lid')) return { sender_pn: `${this.number}@s.whatsapp.net` };
+    return recipient ? { sender_lid: `${this.lid}@lid` } : {};
   }
 
   confirm(id: string): void {
