@@ -1,13 +1,15 @@
 import type { ChildProcess } from 'node:child_process';
+import { statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { BackupRefusal } from '../tools/data-safety/backup-error.ts';
 import { isSwapUnsettled } from '../tools/data-safety/directory-swap.ts';
+import { DISK_RESERVE_BYTES } from '../tools/data-safety/work-folders.ts';
 import { writeFileAtomically } from '../tools/files/atomic-file.ts';
 import type { InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { requestedPorts } from '../tools/runtime/listen-with-fallback.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
-import { readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
+import { DATABASE_DAMAGED, readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { loadStandaloneAuth } from '../tools/runtime/standalone-auth.ts';
 import { hasEnded, spawnNode, stopChild } from './owned-process.ts';
 import type { DesktopApp } from './platform/platform.ts';
@@ -34,8 +36,8 @@ interface ServicesNeeds {
   onUpgrade?: () => void;
   /** From then on nothing starts any more. */
   isQuitting: () => boolean;
-  /** Called when the API server has ended without being asked to. */
-  onFailure: () => void;
+  /** Called when the API server has ended without being asked to, with what the user can do about it. */
+  onFailure: (advice?: string) => void;
 }
 
 /** What runs on the user's computer: the API server, and before it the web host that the page talks to. */
@@ -153,7 +155,7 @@ export class DesktopServices {
     api.once('exit', () => {
       if (stop.aborted || this.#needs.isQuitting()) return;
       log('API exited unexpectedly');
-      this.#needs.onFailure();
+      this.#needs.onFailure(adviceFor(this.#dataRoot, api.exitCode));
     });
     api.on('message', (news) => this.#hearOfUpgrade(news));
     if (api.pid) await lock.attachApiPid(api.pid);
@@ -207,7 +209,11 @@ export class DesktopServices {
   async #becomesReady(api: ChildProcess, webOrigin: string, stop: AbortSignal): Promise<void> {
     let giveUpAt = performance.now() + READY_LIMIT_MS;
     for (;;) {
-      if (hasEnded(api)) throw new Error('API 启动失败，请查看 .data/logs/desktop-api.log');
+      if (hasEnded(api)) {
+        throw new Error(
+          adviceFor(this.#dataRoot, api.exitCode) ?? 'API 启动失败，请查看 .data/logs/desktop-api.log',
+        );
+      }
       stop.throwIfAborted();
       // Given up in the middle of an upgrade, it would begin anew at every start.
       if (this.#isUpgrading) giveUpAt = performance.now() + READY_LIMIT_MS;
@@ -254,6 +260,23 @@ export class DesktopServices {
     this.#webOrigin = undefined;
     this.#delay = undefined;
     this.#isUpgrading = false;
+  }
+}
+
+/** What the user can do about an API server that has ended, where a new start alone would never help. */
+function adviceFor(dataRoot: string, exitCode: number | null): string | undefined {
+  if (isDiskFull(dataRoot)) return '磁盘空间不足，请清理磁盘后重新打开。';
+  if (exitCode !== DATABASE_DAMAGED) return undefined;
+  return '数据库无法打开，文件可能已损坏。请将 .data 文件夹改名保留，重新打开后从备份恢复。';
+}
+
+function isDiskFull(dataRoot: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(dataRoot);
+    return bavail * bsize < DISK_RESERVE_BYTES;
+  } catch {
+    // A drive that was unplugged.
+    return false;
   }
 }
 

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { preparedDatabase } from '../server/db/open-database.ts';
 import { newDataRoot, runtimeRecord, startProgram, until } from '../test/builders/api-process.ts';
 
 const stopped = (root: string) => !existsSync(join(root, '.data/workbench.lock'));
@@ -46,6 +47,20 @@ test('says where to look when the API server does not start', async () => {
   const root = newDataRoot();
   const { ended } = await startProgram('desktop/start.ts', root, { DATABASE_CLIENT: 'oracle' });
   expect(await ended).toEqual({ code: 1, output: 'API 启动失败，请查看 .data/logs/desktop-api.log\n' });
+  expect(stopped(root)).toBe(true);
+});
+
+test('says how to go on from a damaged database', async () => {
+  const root = newDataRoot();
+  const database = join(root, '.data/whatsapp/pgdata');
+  cpSync(preparedDatabase, database, { recursive: true });
+  writeFileSync(join(database, 'global/pg_control'), 'damaged');
+  const { ended } = await startProgram('desktop/start.ts', root);
+  const { code, output } = await ended;
+  expect(code).toBe(1);
+  expect(output).toMatch(
+    /\n数据库无法打开，文件可能已损坏。请将 \.data 文件夹改名保留，重新打开后从备份恢复。\n$/,
+  );
   expect(stopped(root)).toBe(true);
 });
 

@@ -2,8 +2,9 @@ import { pino } from 'pino';
 import { errorTypeOf } from '../tools/error-code.ts';
 import { acquireInstanceLock, type InstanceLock, inheritedInstance } from '../tools/runtime/instance-lock.ts';
 import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
-import { type RuntimeMetadata, writeRuntime } from '../tools/runtime/runtime-record.ts';
+import { DATABASE_DAMAGED, type RuntimeMetadata, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { type AppConfig, loadConfig } from './config.ts';
+import { folderRefusals } from './db/engine/database-folder.ts';
 import { type AppRuntime, createAppRuntime } from './runtime/create-runtime.ts';
 import { logOutput } from './runtime/log-output.ts';
 
@@ -25,7 +26,8 @@ try {
 } catch (error) {
   logger.fatal({ errorType: errorTypeOf(error), reason: ownWords(error) }, failureText(error));
   await stop().catch(() => {});
-  process.exit(1);
+  const damages = [folderRefusals.damaged, folderRefusals['other files']];
+  process.exit(damages.includes(ownWords(error) ?? '') ? DATABASE_DAMAGED : 1);
 }
 
 /** A stop that is asked for meanwhile ends it after the build. */

@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client';
 import { queryClient } from './api/query-client.ts';
 import { AppShell } from './shell/app-shell.tsx';
 import { AppearanceProvider, applyStoredAppearance } from './shell/appearance.tsx';
+import { ErrorBoundary } from './ui/error-boundary.tsx';
 import './ui/tokens.css';
 import './ui/ground.css';
 
@@ -18,7 +19,9 @@ createRoot(root).render(
     <LucideProvider size={16} strokeWidth={1.5} absoluteStrokeWidth>
       <QueryClientProvider client={queryClient}>
         <AppearanceProvider>
-          <AppShell />
+          <ErrorBoundary title="页面暂时无法显示" description="重新加载后继续，已保存的内容不受影响。">
+            <AppShell />
+          </ErrorBoundary>
         </AppearanceProvider>
       </QueryClientProvider>
     </LucideProvider>

@@ -51,6 +51,11 @@ test.each([
     500,
     { error: 'Internal server error', code: 'INTERNAL_ERROR' },
   ],
+  [
+    Object.assign(new Error('could not extend file "base/5/16385"'), { code: '53100' }),
+    507,
+    { error: '磁盘空间不足，请清理磁盘后重试', code: 'DISK_FULL' },
+  ],
   ['a text', 500, { error: 'Internal server error', code: 'INTERNAL_ERROR' }],
 ])('answers %s with %i', async (failure, status, body) => {
   const { url, log } = await startServer(failure);

@@ -3,7 +3,7 @@ import type { Logger } from 'pino';
 import { z } from 'zod';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { RefusalCode } from '../../shared/refusal-code.ts';
-import { errorTypeOf } from '../../tools/error-code.ts';
+import { errorTypeOf, hasErrorCode } from '../../tools/error-code.ts';
 import { safeRequestPath } from './request-frame.ts';
 
 interface ErrorReply {
@@ -22,6 +22,8 @@ const meaningByText = [
   ['not connected', 409],
   ['Invalid E.164', 400],
 ] as const;
+
+const DATABASE_DISK_FULL = '53100';
 
 export const routeNotFound: RequestHandler = () => {
   throw new DomainError('ROUTE_NOT_FOUND', 404, 'Route not found');
@@ -64,6 +66,9 @@ function expectedReply(error: unknown): ErrorReply | null {
   if (error instanceof z.ZodError) return { ...invalidRequest, details: z.flattenError(error) };
   if (isOversizedBody(error)) return { status: 413, error: '附件不能超过 25MB', code: 'MEDIA_TOO_LARGE' };
   if (isUnreadableRequest(error)) return invalidRequest;
+  if (hasErrorCode(error, 'ENOSPC', 'EDQUOT', DATABASE_DISK_FULL)) {
+    return { status: 507, error: '磁盘空间不足，请清理磁盘后重试', code: 'DISK_FULL' };
+  }
   const meaning = meaningByText.find(([text]) => error.message.includes(text));
   return meaning ? { status: meaning[1], error: error.message } : null;
 }

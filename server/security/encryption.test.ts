@@ -42,10 +42,10 @@ test('refuses a value that was changed', () => {
   // A shorter tag is valid for the cipher and easier to guess.
   const shortTag = Buffer.from(sealed.tag, 'base64').subarray(0, 12).toString('base64');
   expect(() => service.decrypt(JSON.stringify({ ...sealed, tag: shortTag }))).toThrow();
-  expect(() => service.decrypt(JSON.stringify({ ...sealed, version: '1' }))).toThrow(
-    'Unsupported encrypted value version',
+  expect(() => service.decrypt(JSON.stringify({ ...sealed, version: '1' }))).toThrow();
+  expect(() => new EncryptionService(randomBytes(32)).decrypt(JSON.stringify(sealed))).toThrow(
+    '已保存的登录或密钥无法读取',
   );
-  expect(() => new EncryptionService(randomBytes(32)).decrypt(JSON.stringify(sealed))).toThrow();
 });
 
 test('never replaces a key that it cannot use', async () => {

@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { DomainError } from '../../shared/domain-error.ts';
 import { createFileOnce } from '../../tools/files/atomic-file.ts';
 import { projectRoot } from '../../tools/runtime/roots.ts';
 
@@ -44,8 +45,18 @@ export class EncryptionService {
     });
   }
 
-  /** Fails on a value that was changed or that another key sealed. */
+  /** Fails on a value that was changed or that another key sealed, in words for the user: only a new login or key helps. */
   decrypt(value: string): string {
+    try {
+      return this.#open(value);
+    } catch (cause) {
+      // It proves nothing about a message that was leaving at that moment: with a lower status it would count as not sent.
+      const message = '已保存的登录或密钥无法读取，请退出登录后重新关联，或重新填写密钥';
+      throw Object.assign(new DomainError('SECRET_UNREADABLE', 500, message), { cause });
+    }
+  }
+
+  #open(value: string): string {
     const { version, iv, tag, ciphertext } = JSON.parse(value);
     if (version !== 1) throw new Error('Unsupported encrypted value version');
     const decipher = createDecipheriv(CIPHER, this.#key, Buffer.from(iv, 'base64'), {

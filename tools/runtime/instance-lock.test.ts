@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { newDataRoot } from '../../test/builders/api-process.ts';
+import { patience } from '../../test/patience.ts';
 import { acquireInstanceLock, refuseWhileRunning } from './instance-lock.ts';
 
 const holderProgram = `
@@ -114,6 +115,21 @@ test.runIf(process.platform === 'linux')(
     const startedAt = new Date().toISOString();
     await writeFile(lockFile, JSON.stringify({ ...abandoned, pid: stranger.pid, startedAt }));
     await (await acquireInstanceLock(environment)).release();
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'on Linux a killed holder has ended, though its parent takes no notice of it',
+  async () => {
+    const parent = spawn('sh', ['-c', 'sleep 60 & echo $!; exec sleep 3600']);
+    children.push(parent);
+    const pid = Number(await once(parent.stdout, 'data'));
+    await mkdir(join(root, '.data'));
+    await writeFile(lockFile, JSON.stringify({ launchId: 'old', pid, startedAt: new Date() }));
+    await expect(refuseWhileRunning(environment)).rejects.toThrow(/^已在运行/);
+    process.kill(pid, 'SIGKILL');
+    await expect.poll(() => readFile(`/proc/${pid}/stat`, 'utf8'), patience).toContain(') Z ');
+    await refuseWhileRunning(environment);
   },
 );
 

@@ -67,7 +67,8 @@ async function isProcessOf(holder: LockHolder, pid: number | null, ticks: string
 function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
-    return true;
+    // Killed, and its parent hasn't taken notice of it yet: in some containers none ever does.
+    return linuxProcess(pid)[0] !== 'Z';
   } catch (error) {
     // Any other failure comes from a process that lives but belongs to somebody else.
     return !hasErrorCode(error, 'ESRCH');
@@ -79,12 +80,17 @@ function isAlive(pid: number): boolean {
  * the killed processes to others at once.
  */
 function ticksAtStart(pid: number): string | null {
+  return linuxProcess(pid)[19] ?? null;
+}
+
+/** What Linux tells of a process, from its state on; nothing elsewhere. */
+function linuxProcess(pid: number): string[] {
   try {
-    // The program's name stands in brackets and may hold blanks; the 20th value after it is the start.
+    // The program's name stands before it, in brackets, and may hold blanks.
     const [, values = ''] = /.*\)\s(.*)/s.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? [];
-    return values.split(' ')[19] ?? null;
+    return values.split(' ');
   } catch {
-    return null;
+    return [];
   }
 }
 

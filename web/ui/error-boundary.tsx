@@ -29,7 +29,11 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasFailed: bo
     const { title, description, children } = this.props;
     const { hasFailed, attempt } = this.state;
     if (!hasFailed) return <AttemptContext value={attempt}>{children}</AttemptContext>;
-    const drawAnew = () => this.setState({ hasFailed: false, attempt: attempt + 1 });
+    const drawAnew = async () => {
+      // An update of the program took away the code that this page asks for: only the page of today finds its own.
+      if (attempt > 0 && (await isServed())) location.reload();
+      else this.setState({ hasFailed: false, attempt: attempt + 1 });
+    };
     return (
       <div role="alert">
         <EmptyState
@@ -40,5 +44,14 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasFailed: bo
         />
       </div>
     );
+  }
+}
+
+/** Reloaded while the program is stopped, the page would be gone. */
+async function isServed(): Promise<boolean> {
+  try {
+    return (await fetch(location.href, { method: 'HEAD' })).ok;
+  } catch {
+    return false;
   }
 }

@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { ErrorBoundary } from './error-boundary.tsx';
@@ -19,4 +19,33 @@ test('a screen whose code could not be loaded is loaded when the user asks again
   await screen.getByRole('button', { name: '重新加载' }).click();
   await expect.element(screen.getByText('设置')).toBeVisible();
   expect(load).toHaveBeenCalledTimes(2);
+});
+
+test('a window whose code could not be loaded leaves what is typed around it, and comes when it is opened again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const load = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch dynamically imported module'));
+  load.mockResolvedValue(() => <p>使用帮助</p>);
+  const Help = onDemand<{ onClose: () => void }>(load);
+  function Page() {
+    const [isOpen, setIsOpen] = useState(false);
+    return (
+      <Suspense>
+        <input aria-label="消息" />
+        <button type="button" onClick={() => setIsOpen(true)}>
+          帮助
+        </button>
+        {isOpen && <Help onClose={() => setIsOpen(false)} />}
+      </Suspense>
+    );
+  }
+  const screen = await render(<Page />);
+  await screen.getByLabelText('消息').fill('USD 12');
+  await screen.getByRole('button', { name: '帮助' }).click();
+  await screen
+    .getByRole('dialog', { name: '暂时无法打开' })
+    .getByRole('button', { name: '关闭', exact: true })
+    .click();
+  await expect.element(screen.getByLabelText('消息')).toHaveValue('USD 12');
+  await screen.getByRole('button', { name: '帮助' }).click();
+  await expect.element(screen.getByText('使用帮助')).toBeVisible();
 });

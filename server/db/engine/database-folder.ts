@@ -2,6 +2,14 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasErrorCode } from '../../../tools/error-code.ts';
 
+/** Why the folder of an embedded database can't be used as it is. */
+export const folderRefusals = {
+  'other files':
+    'The database folder holds files, but no database: PG_VERSION is missing. Restore the folder from a backup, or move it away',
+  'other version': 'The database was made by another version of its engine, which this program cannot open',
+  damaged: 'The database cannot be opened: the disk may be full, or its files damaged',
+};
+
 /** The PostgreSQL version that the embedded engine is built from. */
 const ENGINE_VERSION = '19';
 

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { folderContent } from './database-folder.ts';
+import { folderContent, folderRefusals } from './database-folder.ts';
 import type { SqlValue } from './parameter-values.ts';
 import { type CommitListener, ToldDatabase } from './told-database.ts';
 
@@ -46,12 +46,6 @@ export interface DatabaseSettings {
   databaseUrl?: string | undefined;
   embeddedDbPath: string;
 }
-
-const folderRefusals = {
-  'other files':
-    'The database folder holds files, but no database: PG_VERSION is missing. Restore the folder from a backup, or move it away',
-  'other version': 'The database was made by another version of its engine, which this program cannot open',
-};
 
 /** Opens the chosen engine. The two servers are first spoken to by the first statement. */
 export async function createDatabase(settings: DatabaseSettings): Promise<Database> {

@@ -6,6 +6,7 @@ import { PGlite, type Transaction } from '@electric-sql/pglite';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 import { hasErrorCode } from '../../../tools/error-code.ts';
 import type { Database, DatabaseTransaction, QueryResult } from './database.ts';
+import { folderRefusals } from './database-folder.ts';
 import { removeUsedJournal } from './embedded-journal.ts';
 import { postgresParams, type SqlValue } from './parameter-values.ts';
 import { postgresParsers } from './postgres-values.ts';
@@ -175,7 +176,7 @@ export class EmbeddedDatabase extends EmbeddedStatements implements Database {
     try {
       await this.#engine.waitReady;
     } catch (cause) {
-      throw new Error('The database cannot be opened: the disk may be full, or its files damaged', { cause });
+      throw new Error(folderRefusals.damaged, { cause });
     }
   }
 

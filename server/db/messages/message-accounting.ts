@@ -6,6 +6,7 @@ import { isContact, recordMessageFact, recordSentFact, type SentFact } from '../
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { lockShared } from '../engine/row-locks.ts';
+import { takeOverImported } from '../history/imported-copies.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
 import { assembleMessages, type MessageRow, messageOfAnyOwner, newMessageId } from './message-rows.ts';
 import { bringBackMisdated } from './misdated-sends.ts';
@@ -77,6 +78,8 @@ export async function insertMessage(
     sent_at: message.direction === 'outbound' && confirmedSend(message) ? dbTime(occurredAt) : null,
     local_unread: isArrival(message),
   };
+  const copy = message.historical && !media && (await takeOverImported(transaction, row, occurredAt));
+  if (copy) return { id: copy, occurredAt };
   await insertIfAbsent(transaction, 'messages', row, key);
   return { id: row.id, occurredAt };
 }

@@ -94,7 +94,7 @@ export async function resolvePhoneJid(session: Session, ...candidates: Address[]
 }
 
 /** A device that was linked anew has forgotten what the earlier one was told. */
-async function findPhoneJid({ id, needs, socket }: Session, lid: string): Promise<string | null> {
+async function findPhoneJid({ id, needs, lastSocket: socket }: Session, lid: string): Promise<string | null> {
   const mapping = socket?.signalRepository.lidMapping;
   const told = await mapping?.getPNForLID(lid);
   // Earlier versions have noted customers as the user who wrote to them on the phone.

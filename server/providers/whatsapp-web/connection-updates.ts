@@ -22,7 +22,12 @@ import type { Session } from './sessions.ts';
 /** WhatsApp's reasons for a close that need an answer of their own. */
 const LOGGED_OUT = 401;
 const TIMED_OUT = 408;
+const REPLACED = 440;
 const RESTART_REQUIRED = 515;
+
+/** Once or twice, a connection of our own that was thought dead may be the reason. */
+const MOST_REPLACEMENTS = 3;
+const REPLACED_WITHIN_MS = 10 * 60_000;
 
 type Connect = (session: Session) => Promise<void>;
 
@@ -142,6 +147,10 @@ async function closed(
     session.info = {};
     await forgetLogin(session);
     await showStatus(session, 'logged_out', { error: 'WhatsApp logged out this linked device' });
+  } else if (statusCode === REPLACED && isUsedElsewhere(session)) {
+    stayOffline(session);
+    const error = '此账号正在另一台电脑上使用。要在这里使用，请先退出那台电脑上的软件，再重新打开本软件。';
+    await showStatus(session, 'degraded', { error });
   } else if (statusCode === RESTART_REQUIRED) {
     info.finishingLink = true;
     await showStatus(session, 'connecting');
@@ -150,6 +159,16 @@ async function closed(
     const refusal = refusalText(lastDisconnect?.error);
     await reconnectLater(session, connect, { refusal, reason: refusal ?? closeText(statusCode) });
   }
+}
+
+/**
+ * Two computers have the same login, such as after a backup was restored on a new one. They would take the connection from
+ * each other for ever, and each would get a part of what customers write.
+ */
+function isUsedElsewhere(session: Session): boolean {
+  const now = session.shared.clock.now();
+  session.replacements = [...session.replacements.filter((time) => time > now - REPLACED_WITHIN_MS), now];
+  return session.replacements.length >= MOST_REPLACEMENTS;
 }
 
 /** What the user can do something about, or at least should know. */

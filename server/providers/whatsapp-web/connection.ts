@@ -50,7 +50,8 @@ async function open(session: Session): Promise<void> {
     await openSocket(session, account, signal);
   } catch (error) {
     if (signal.aborted) throw signal.reason;
-    if (error instanceof DomainError) throw error;
+    // A login that can't be read is told with the account until its user links it anew.
+    if (error instanceof DomainError && error.code !== 'SECRET_UNREADABLE') throw error;
     releaseSocket(session);
     const reason = (error instanceof Error && error.message) || 'Unable to connect';
     await reconnectLater(session, connect, { reason });
@@ -120,6 +121,7 @@ async function openSocket(session: Session, account: Account, signal: AbortSigna
     logger.warn({ accountId: session.id, errorType: errorTypeOf(error) }, 'WhatsApp client library failed');
   });
   session.socket = socket;
+  session.lastSocket = socket;
   heedLinkNotices(session, socket);
   historyFiles.follow(socket);
   subscribe(session, socket, {

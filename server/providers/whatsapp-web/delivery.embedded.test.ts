@@ -233,4 +233,30 @@ describe('what leaves by a linked phone', async () => {
     server.breaksUploads = false;
     expect(await sendOffer()).toMatchObject({ status: 'accepted' });
   });
+
+  test('stays in its chat when the line is lost before WhatsApp’s echo of it is stored', async () => {
+    server.addPhone('5511987654322', '111222333445');
+    const contact = await buildContact(database, { accountId, phone: '+5511987654322' });
+    const chat = await buildConversation(database, contact);
+    const chats = (await storedChats(repository, accountId)).length;
+    const isOffline = Promise.withResolvers<void>();
+    const { query } = database;
+    const asking = vi.spyOn(database, 'query').mockImplementation(async (text, params) => {
+      if (text.startsWith('INSERT') && params?.includes('inbound-replay')) await isOffline.promise;
+      return query.call(database, text, params);
+    });
+    const copyIs = (verb: string) =>
+      asking.mock.calls.some(([text, params]) => text.startsWith(verb) && params?.includes('inbound-replay'));
+    await channel.whatsAppWeb.sendMessage({ ...target(), conversationId: chat.id, body: 'Hello' });
+    await soon(() => copyIs('INSERT')).toBe(true);
+    server.state = 'down';
+    server.device.drop();
+    await soon(() => channel.whatsAppWeb.activeConnectionCount()).toBe(0);
+    isOffline.resolve();
+    await soon(() => copyIs('DELETE')).toBe(true);
+    asking.mockRestore();
+    server.state = 'up';
+    await restart();
+    expect(await storedChats(repository, accountId)).toHaveLength(chats);
+  });
 });

@@ -160,6 +160,8 @@ export class Session {
 
   /** The only connection whose updates count. */
   socket: WhatsAppSocket | undefined;
+  /** The same when it is gone, too: it knows whose the addresses are, while what it brought is being stored. */
+  lastSocket: WhatsAppSocket | undefined;
   isConnected = false;
   /** Whether the phone has accepted this device. */
   isLinked = false;
@@ -174,6 +176,8 @@ export class Session {
   writeLogin: WriteLogin;
   /** Reconnections since the account was last online. */
   retries = 0;
+  /** When another connection with the same login has taken the place of this one, in ms. */
+  replacements: number[] = [];
 
   /** The phone address of each hidden one that is known. */
   readonly phones = new Map<string, string>();

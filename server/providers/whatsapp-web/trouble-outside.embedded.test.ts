@@ -41,6 +41,23 @@ describe('trouble outside', async () => {
     await soon(() => statusOf(id)).toBe('connected');
   });
 
+  test('a login that another computer uses too is left to it, until its user connects it again', async () => {
+    const shown = async () => (await repository.accountOfAnyOwner(id))?.lastError;
+    for (const _ of ['once', 'twice']) {
+      server.device.replace();
+      await soon(shown).toMatch('第 1 次');
+      await clock.pass(5000);
+      await soon(() => statusOf(id)).toBe('connected');
+    }
+    const { connections } = server;
+    server.device.replace();
+    await soon(shown).toMatch('正在另一台电脑上使用');
+    await clock.pass(600_000);
+    expect([await statusOf(id), server.connections]).toEqual(['degraded', connections]);
+    await whatsAppWeb.connect(id);
+    await soon(() => statusOf(id)).toBe('connected');
+  });
+
   test('what the library fails on holds up nothing', async () => {
     const { connections } = server;
     const dirty = node('ib', { from: 's.whatsapp.net' }, [node('dirty', { type: 'groups', timestamp: '1' })]);

@@ -42,6 +42,8 @@ test.each([
   [['coffee machine', 'Buenos Aires', 'Hi im João Silva'], 'en'],
   [['precio a Buenos Aires', 'Soy João Silva'], 'es'],
   [['Selamat pagi, saya mau pesan 500 pcs'], 'en'],
+  [['bhai price kya hai'], 'en'],
+  [['theek hai'], 'en'],
   [['قیمت چنده؟'], 'en'],
   [['Яка ціна?'], 'en'],
   [['Сайн байна уу, үнэ хэд вэ?'], 'en'],

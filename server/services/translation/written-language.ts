@@ -5,9 +5,9 @@ import { type AnswerLanguage, answerLanguage } from '../../../shared/translation
 /** Persians, Ukrainians, Serbs and Mongolians write with the letters of Arabic or Russian, but for these. */
 const lettersOfOthers = /[\u06a9\u06cc]|(?![а-яё])\p{Script=Cyrillic}/iu;
 
-/** Customers of several languages write these words, and addresses, links, models and amounts. */
+/** Customers of several languages write these words, and addresses, links, models and amounts. Indians say "hai", too. */
 const everybodysWords =
-  /\S*(?:@|:\/\/|www\.|\d)\S*|(?<!\p{L})(?:hi|hello|hey|im|ok|okay|pls|price|你好|您好|谢谢)(?!\p{L})/giu;
+  /\S*(?:@|:\/\/|www\.|\d)\S*|(?<!\p{L})(?:hi|hello|hey|im|ok|okay|pls|price|hai|你好|您好|谢谢)(?!\p{L})/giu;
 
 /** Names and towns: lines of nothing but words with a capital, and such words within a line. */
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;

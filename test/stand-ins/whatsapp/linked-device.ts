@@ -51,6 +51,10 @@ export class LinkedDevice {
     if (qr.split(',')[1] === this.#noisePublic) this.#linking.scan(qr);
   }
 
+  hasLoginOf(other: LinkedDevice): boolean {
+    return this.#noisePublic === other.#noisePublic;
+  }
+
   get hasPairingCode(): boolean {
     return this.#linking.hasCode;
   }
@@ -66,6 +70,11 @@ export class LinkedDevice {
   unlink(): void {
     this.#server.linked.clear();
     this.send(node('stream:error', { code: '401' }, [node('conflict', { type: 'device_removed' })]));
+  }
+
+  /** Somebody connects with the same login. */
+  replace(): void {
+    this.send(node('stream:error', {}, [node('conflict', { type: 'replaced' })]));
   }
 
   // What arrives from WhatsApp.
@@ -205,6 +214,7 @@ export class LinkedDevice {
       const attrs = { from: USER, type: 'set', id: 'pair', xmlns: 'md' };
       this.send(node('iq', attrs, [node('pair-device', {}, refs)]));
     } else if (this.#server.linked.has(this.#noisePublic)) {
+      this.#server.replaceOthers(this);
       this.send(node('success', { t: this.#server.time, lid: `${this.#server.lid}:7@lid` }));
     } else {
       this.send(node('failure', { reason: '401' }));

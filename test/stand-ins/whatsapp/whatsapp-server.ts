@@ -166,6 +166,13 @@ export class WhatsAppServer {
     return device;
   }
 
+  /** Of the connections with one login, the latest stays. */
+  replaceOthers(latest: LinkedDevice): void {
+    for (const device of this.#devices) {
+      if (device !== latest && device.hasLoginOf(latest)) device.replace();
+    }
+  }
+
   /** The user types what a screen shows, whoever else has connected since. */
   async typePairingCode(code: string): Promise<void> {
     await this.#devices.findLast(({ hasPairingCode }) => hasPairingCode)?.typePairingCode(code);

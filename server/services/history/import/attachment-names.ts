@@ -5,17 +5,18 @@ import type { ParsedMessage } from './parse-export.ts';
 
 /** The file that the message brought, by the name that the text gives. */
 export function attachmentName(body: string): string | undefined {
-  const mark = /<(?:attached|附件)[:：]/i.exec(body);
+  const mark = /<(?:attached|附件|已附加)[:：]/i.exec(body);
   const start = mark ? mark.index + mark[0].length : body.length;
   const end = body.indexOf('>', start);
   const name =
-    end < 0 ? /^(.+?)\((?:file attached|(?:文件)?附件)\)/im.exec(body)?.[1] : body.slice(start, end);
+    end < 0 ? /^(.+?)\((?:file attached|(?:文件)?附件|附件檔案)\)/im.exec(body)?.[1] : body.slice(start, end);
   // Phones put a mark before the name, which keeps it readable between texts that run from right to left.
   return name?.replace(/^[\s\u200e\u200f]+/, '').trim() || undefined;
 }
 
-/** Stands for a file that the export left out. */
-const leftOut = /<(?:media omitted|媒体文件已省略|省略多媒体文件|省略影音内容|忽略多媒體檔)>/i;
+/** Stands for a file that the export left out. iPhones say after a mark what it was: "image omitted" or "照片已忽略". */
+const leftOut =
+  /<(?:media omitted|媒体文件已省略|省略多媒体文件|省略影音内容|忽略多媒體檔)>|\u200e[^\u200e\n]{2,20}(?: omitted|已被?(?:忽略|省略|略去))$/i;
 
 export function bringsFile(body: string): boolean {
   return attachmentName(body) !== undefined || leftOut.test(body);

@@ -209,10 +209,11 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     line(4, 'Li Wei', '<Media omitted>'),
     line(5, 'Li Wei', '\u200e<附件：目录.pdf>'),
     line(6, 'Ana', '订单.pdf (文件附件)'),
+    line(7, 'Ana', '訂單.pdf (附件檔案)'),
   ].join('\n');
   expect(await importChat(service, account, text)).toMatchObject({
     status: 'partial',
-    missingAttachments: ['photo.jpg', 'offer.pdf', '未包含的媒体', '目录.pdf', '订单.pdf'],
+    missingAttachments: ['photo.jpg', 'offer.pdf', '未包含的媒体', '目录.pdf', '订单.pdf', '訂單.pdf'],
   });
   const attachments = {
     'Chat/photo.jpg': 'a photo',
@@ -220,11 +221,12 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     'other.pdf': 'unnamed',
     '目录.pdf': 'a catalogue',
     '订单.pdf': 'an order',
+    '訂單.pdf': 'another',
   };
   for (let run = 1; run <= 2; run++) {
     expect(await importChat(service, account, text, { attachments })).toMatchObject({
       imported: 0,
-      duplicates: 6,
+      duplicates: 7,
       missingAttachments: ['未包含的媒体'],
     });
   }
@@ -238,10 +240,11 @@ test('the ZIP of a chat that is there already adds only its files', async () => 
     ['text', undefined, undefined],
     ['file', '目录.pdf', 11],
     ['file', '订单.pdf', 8],
+    ['file', '訂單.pdf', 7],
   ]);
   const stored = await repository.getMessageMediaStorage(ownerOf(account), messages[0]?.id ?? '');
   expect(await readFile(media.resolve(stored?.storageKey ?? ''), 'utf8')).toBe('a photo');
-  expect(await readdir(join(folder, 'media'))).toHaveLength(5);
+  expect(await readdir(join(folder, 'media'))).toHaveLength(6);
 });
 
 test('a ZIP brings its files also to messages that are skipped, though the text of that day was another one', async () => {
@@ -353,7 +356,8 @@ test('an export finds what a channel has brought: letters of several parts, and 
   for (const imported of [1, 0]) {
     expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported });
   }
-  const withoutFiles = [text.split('\n').at(-1), ...Array(3).fill(sent('<省略影音内容>'))].join('\n');
+  const marks = ['<省略影音内容>', '\u200e照片已忽略', 'offer.pdf • \u200e2 pages \u200edocument omitted'];
+  const withoutFiles = [text.split('\n').at(-1), ...marks.map(sent)].join('\n');
   expect(await importChat(startService(), account, withoutFiles, choices)).toMatchObject({
     imported: 0,
     missingAttachments: ['未包含的媒体'],
@@ -365,6 +369,35 @@ test('an export finds what a channel has brought: letters of several parts, and 
       ['file', 'offer.pdf', 8],
     ],
   );
+});
+
+test.each([
+  ['to the minute', '15/10/2026, 08:05 - '],
+  ['to the second', '[15/10/2026, 08:05:12] '],
+])('words imported %s are there once when the phone hands them over, too', async (_exactly, stamp) => {
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id });
+  const known = { id: (await buildConversation(database, contact)).id, accountId: account.id };
+  const text = ['Ana: Ok', 'Ana: Ok', 'Li Wei: Dear Ana,\n\nit is 5 USD']
+    .map((said) => stamp + said)
+    .join('\n');
+  const choices = { target: known.id, policy: 'skip' } as const;
+  expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported: 3 });
+  const before = await messagesOf(account);
+
+  const fromPhone = { historical: true, occurredAt: '2026-10-15T08:05:12.000Z' };
+  const letter = { body: 'Dear Ana, \n\nit is 5 USD', direction: 'outbound', status: 'read' } as const;
+  for (let time = 1; time <= 2; time++) {
+    await buildMessage(database, known, { ...fromPhone, ...letter, providerMessageId: 'LETTER' });
+    await buildMessage(database, known, { ...fromPhone, body: 'Ok', providerMessageId: 'OK' });
+  }
+  const after = await messagesOf(account);
+  expect(after.map(({ id }) => id).sort()).toEqual(before.map(({ id }) => id).sort());
+  expect(after.filter(({ imported }) => !imported).map(({ body }) => body)).toEqual(
+    expect.arrayContaining(['Ok', letter.body]),
+  );
+  expect(after.filter(({ imported }) => imported)).toMatchObject([{ body: 'Ok' }]);
+  expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported: 0 });
 });
 
 test('refuses what is unclear, in the words that the user reads', async () => {

@@ -1,6 +1,7 @@
 import type { Message } from '../../../../shared/types.ts';
 import type { Database } from '../../../db/engine/database.ts';
 import { type StoredText, storedTexts } from '../../../db/history/history-import-rows.ts';
+import { CLOCKS_APART_MS, exportedText } from '../../../db/history/imported-copies.ts';
 import { attachmentName, bringsFile, kindOfFile } from './attachment-names.ts';
 import type { ParsedMessage } from './parse-export.ts';
 
@@ -11,11 +12,6 @@ interface KnownMessage extends Pick<StoredText, 'id' | 'direction' | 'messageTyp
 }
 
 const MINUTE_MS = 60_000;
-/** What was sent from here has the time of this computer, and in the export that of the phone. */
-const CLOCKS_APART_MS = 2000;
-
-/** An export leaves blank lines and marks out. */
-const textOf = (body: string) => body.replace(/[\s\u200e\u200f]+/g, ' ').trim();
 
 /** Pictures and files that came through a channel lie together: the export has names of its own for them. */
 const placeOf = (time: number, text?: string) => `${Math.floor(time / MINUTE_MS)} ${text ?? '\0'}`;
@@ -44,7 +40,7 @@ export class KnownMessages {
   #add({ occurredAt, ...message }: StoredText): void {
     const time = Date.parse(occurredAt);
     const isFile = ['image', 'video', 'audio', 'file'].includes(message.messageType);
-    const place = placeOf(time, isFile ? undefined : textOf(message.body));
+    const place = placeOf(time, isFile ? undefined : exportedText(message.body));
     const alike = this.#places.get(place) ?? [];
     alike.push({ ...message, time, place });
     this.#places.set(place, alike);
@@ -74,7 +70,7 @@ export class KnownMessages {
             known.time < start + this.#exactToMs + CLOCKS_APART_MS &&
             (direction === undefined || known.direction === direction),
         );
-    const [same] = knownThen(textOf(body));
+    const [same] = knownThen(exportedText(body));
     if (same || !bringsFile(body)) return same;
     const files = knownThen();
     const name = attachmentName(body);

@@ -110,7 +110,11 @@ function historyParser(dateOrder: DateOrder, timeZone: string) {
 /** "[15/10/2026, 08:55:12] Ana: hello", as iPhones write it; the inside of the brackets varies. */
 const bracketFrame = /^\[([^\]]+)\]([^:]+):\s?(.*)$/s;
 
-const dashStamp = String.raw`\d{1,4}[/.]\d{1,2}[/.]\d{1,4},?\s+(?:上午|下午)?\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:AM|PM|上午|下午))?`;
+/** How phones with a clock of twelve hours name the half of the day. In traditional Chinese there are more than two. */
+const morning = String.raw`a\.?\s?m\.?|凌晨|清晨|早上|上午`;
+const afternoon = String.raw`p\.?\s?m\.?|中午|下午|晚上`;
+
+const dashStamp = String.raw`\d{1,4}[/.]\d{1,2}[/.]\d{1,4},?\s+(?:${morning}|${afternoon})?\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:${morning}|${afternoon}))?`;
 /** "10/15/26, 8:55 PM - Ana: hello" or "2026/10/15 下午8:55 - Ana: hello", as Android phones write it. */
 const dashFrame = new RegExp(String.raw`^(${dashStamp})\s*[-–]([^:]+):\s?(.*)$`, 'is');
 /** A notice of a kind that we don't know has no sender. */
@@ -142,11 +146,12 @@ function parseStamp(stamp: string, dateOrder: DateOrder): WallTime | null {
   return exists ? wallTime.getTime() : null;
 }
 
+const isMorning = new RegExp(morning, 'i');
+const isAfternoon = new RegExp(afternoon, 'i');
+
 function hourOfDay(hour: number, stamp: string): number {
-  const period = /AM|PM|上午|下午/i.exec(stamp)?.[0].toUpperCase();
-  if ((period === 'PM' || period === '下午') && hour < 12) return hour + 12;
-  if ((period === 'AM' || period === '上午') && hour === 12) return 0;
-  return hour;
+  if (isAfternoon.test(stamp) && hour < 12) return hour + 12;
+  return isMorning.test(stamp) && hour === 12 ? 0 : hour;
 }
 
 /** Year, month and day. Only where the numbers leave the order open does the user's choice count. */
