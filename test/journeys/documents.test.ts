@@ -301,8 +301,8 @@ test('what is no longer true is named before a paper leaves, each with the way t
   await press(page, '重新报价');
   await page.getByText('已带入原报价参数与单据条款').waitFor();
   await press(page, '收起并继续聊天');
-  // The user may know better.
-  await ask();
+  // The user may know better. The question still stands open.
+  await press(page, '发送摘要 + PDF');
   await notes.waitFor();
   await send();
   await page.getByRole('dialog').getByText('已发送', { exact: true }).first().waitFor();
