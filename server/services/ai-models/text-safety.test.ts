@@ -4,6 +4,7 @@ import { draftSafeText, isPublicFact, publicFactText, withoutSupplier } from './
 test('lines on costs and profits reach nobody, the others stay', () => {
   expect(draftSafeText('规格 10cm；底价另议；\n颜色红')).toBe('规格 10cm；\n颜色红');
   expect(draftSafeText('Size 10\r\nour  cost is low\r\nRed')).toBe('Size 10\nRed');
+  expect(draftSafeText('It lowers your cost')).toBe('It lowers your cost');
   expect(draftSafeText('Colour red. Our profit is 12%')).toBe('');
 });
 
@@ -75,9 +76,9 @@ test.each([
   ['不锈钢杯（成本8元），500ml，宁波泽塔有限公司生产，红色', '不锈钢杯，500ml，红色'],
   ['Cup, 500 ml, FOO CO., LTD, No. 8 Gongye Road, Cixi, Ningbo 315300, China', 'Cup, 500 ml'],
   ['不锈钢杯 500ml 采购价 12元 双层 供应商 泽塔 红色 王总 13800138000', '不锈钢杯 500ml 双层 红色'],
-  ['Cup, 500 ml, Zeta Pumps, sales@foo.example, red', 'Cup, 500 ml, red'],
+  ['Relay, contact: 1NO, 24 V, Zeta Relays, sales@foo.example, red', 'Relay, contact: 1NO, 24 V, red'],
   ['Steel, cost 12.5 USD\nSize: 5 cm, Supplier: Foo. Red', 'Steel\nSize: 5 cm. Red'],
-  ['1. Steel\n2. Factory price 85\n3. Red\n\n- cost: 85\n\nBlue', '1. Steel\n3. Red\n\nBlue'],
+  ['1. Steel\n2. 采购价 85\n3. Red\n\nSupplier: Foo, Cixi\n\nSize: 5', '1. Steel\n3. Red\n\nSize: 5'],
   ['Red\nsales@foo.example\nwww.foo.example\n微信 foo8888\n+86 574 8765 4321\n10 kg', 'Red\n10 kg'],
 ])('no paper prints what a product costs or whose it is: %j', (text, printed) => {
   expect(withoutSupplier(text)).toBe(printed);

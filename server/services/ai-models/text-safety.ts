@@ -81,16 +81,17 @@ export function isPublicFact(name: string, value: string): boolean {
 
 /** Sentences, and within them whatever has a name of its own: "Colour: red, Supplier: Foo". */
 const facts =
-  /(?<=[\n。;；|]|(?<!\b(?:No|Ref|Mr|Mrs|Ms|Co|Rd|St|Tel|Fax)|^\s*\d{1,2})\.\s)|(?<=[,，、])(?=[^,，、:：]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/mu;
+  /(?<=[\n。;；|]|(?<!\b(?:No|Ref|Mr|Mrs|Ms|Co|Rd|St|Tel|Fax)|^\s*\d{1,2})\.\s)|(?<=[,，、])(?=[^,，、:：\n]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/mu;
 
 /** Where a price ends and other words begin; Chinese often has only spaces there. */
-const besidePrices = /(?<=[，、)）])|(?<=,)(?!\d)|(?=[(（])|(?<=\s)(?=\p{Script=Han})(?![元块约是为])/u;
+const besidePrices =
+  /(?<=[，、)）])|(?<=,)(?!\d)|(?=[(（])|(?<=[\p{L}\p{N}]\s+)(?=\p{Script=Han})(?![元块约是为])/u;
 /** The same for a supplier, whose name may follow a space: "Foo Co., Ltd", "厂家 泽塔". */
 const besideSignatures =
-  /(?<=[，、])|(?<=(?<!C[Oo]\.?),)(?!\d)|(?<=(?<!(?:厂家|[厂造产应货]商|联系人|业务员)\s*)\s)(?=\p{Script=Han})/u;
+  /(?<=[，、])|(?<=(?<!C[Oo]\.?),)(?!\d)|(?<=(?<!(?:厂家|[厂造产应货]商|联系人|业务员|地址)\s*)\s)(?=\p{Script=Han})/u;
 /** Beside a telephone number this is whose it is, and where they are. */
 const personOrPlace =
-  /联系|[总姐哥业](?!\p{Script=Han})|经理|先生|女士|小姐|[省市县镇村厂]|[路街道]\d|公司|贸易|地址|\b(?:contact|ask|call|mrs?|ms|road|rd|street|district|city|province|zone|factory|company|trading)\b/iu;
+  /联系|[总姐哥业](?!\p{Script=Han})|经理|先生|女士|小姐|[省市县镇村厂]|[路街道]\d|公司|贸易|地址|\b(?:contact(?!:)|ask|call|mrs?|ms|road|rd|street|district|city|province|zone|factory|company|trading)\b/iu;
 /** "Cixi, Ningbo 315300, China" */
 const namesAlone = /^(?:\s*\p{Lu}\p{Ll}+)+[\s\d]*[,.]?\s*$/u;
 
