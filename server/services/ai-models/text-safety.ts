@@ -95,11 +95,17 @@ const personOrPlace =
 /** "Cixi, Ningbo 315300, China" */
 const namesAlone = /^(?:\s*\p{Lu}\p{Ll}+)+[\s\d]*[,.]?\s*$/u;
 
-/** A text about a product without its maker and what was paid for it: suppliers sign theirs. */
-export function withoutSupplier(text: string): string {
+/**
+ * A text about a product without its maker and what was paid for it: suppliers sign theirs. Whoever sells it may be named:
+ * `own` are their names and sites.
+ */
+export function withoutSupplier(text: string, own: readonly string[] = []): string {
+  const isOwn = (fact: string) =>
+    own.some((name) => name.length > 3 && fact.toLowerCase().includes(name.toLowerCase()));
   const parts = text
     .split(facts)
     .flatMap((fact) => {
+      if (isOwn(fact)) return [fact];
       const [, name = '', value = ''] = /^([^:：\t]{1,60})[:：\t](.*)/s.exec(fact) ?? [];
       return leadsToSupplier(name, value) ? [gap(fact)] : withoutSignature(fact);
     })
