@@ -54,6 +54,7 @@ test('what a product is stays, though its words sound alike', () => {
   ];
   expect(names.filter((name) => !isPublicFact(name, 'Silver'))).toEqual([]);
   expect(isPublicFact('Contact', '1NO+1NC')).toBe(true);
+  expect(isPublicFact('Part number', '0571-8856-2231')).toBe(true);
   const remarks = ['Ask Wang, 138 0013 8000', '拿货 85元', 'Factory price 12'];
   expect(remarks.filter((remark) => isPublicFact('Remarks', remark))).toEqual([]);
   const text =

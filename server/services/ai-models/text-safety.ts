@@ -47,6 +47,7 @@ const statedCost = new RegExp(
 /** Part numbers look like telephone numbers. */
 const partNumber =
   '(?:P/N|[Pp]art|[Ii]tem|[Mm]odel|[Rr]ef|[Cc]ode|EAN|OEM?|[型货件料编]号|条码)(?:\\s*(?:[Nn]o|[Nn]umber|[Cc]ode))?[\\s.:：#]*';
+const namesPart = new RegExp(`${partNumber}$`);
 /** Who tested a product may be named. */
 const laboratory =
   '(?:issued|tested|certified|approved) by [^,;]{0,60}|(?:Testing|Inspection|Certification)[^,;]{0,30}';
@@ -72,9 +73,11 @@ const costName = /cost|commission|佣金/i;
  */
 export function isPublicFact(name: string, value: string): boolean {
   const isSafe = draftSafeText(name) !== '' && draftSafeText(`${name}: ${value}`) !== '';
+  const isPartNumber = namesPart.test(name) && /^[\d\s-]+$/.test(value);
   const isPrivate =
     leadsToSupplier(name, value) ||
-    [supplierTrace, supplierPrice, statedCost].some((trace) => trace.test(value)) ||
+    (!isPartNumber && supplierTrace.test(value)) ||
+    [supplierPrice, statedCost].some((trace) => trace.test(value)) ||
     [supplierPrice, costName].some((names) => names.test(name));
   return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
 }
