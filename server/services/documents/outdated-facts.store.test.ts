@@ -158,12 +158,19 @@ test('an invoice that has waited beyond its last day is told the next one', asyn
 });
 
 test('where a product comes from is named before a customer reads it as the place to fetch the goods', async () => {
-  const { addProduct, confirmedLine, create, outdated, ask } = await openQuoted();
+  const { addProduct, confirmedLine, create, outdated, next, ask } = await openQuoted();
   const place = '永康市五金城 8 号 王厂长';
   const pump = await addProduct('P-2', { default_origin: place });
   const quoted = async (incoterm: string, destination: string) =>
     outdated((await create([await confirmedLine(pump, { incoterm })], { destination })).body.id);
-  expect((await quoted('EXW', place)).supplierPlace).toBe(place);
+  const line = await confirmedLine(pump, { incoterm: 'EXW' });
+  const { id } = (await create([line], { destination: place })).body;
+  const invoice = await next(id, 'convert', { type: 'PI' });
+  const said = () => Promise.all([id, invoice.id].map(async (one) => (await outdated(one)).supplierPlace));
+  expect(await said()).toEqual([place, place]);
+  // From then on the customer knows it.
+  await database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [id]);
+  expect(await said()).toEqual([place, null]);
   expect((await quoted('EXW', 'Our warehouse, Yiwu')).supplierPlace).toBeNull();
   const { business } = (await ask('GET', '/workbench/settings')).body;
   const origins = [{ name: '工厂', address: place, isDefault: true }];
