@@ -33,6 +33,8 @@ interface SalesRecordFormProps {
   quotes: readonly QuoteChoice[];
   /** As it was when the form was opened: a change that came since then is not overwritten. */
   record: CustomerSalesRecord | undefined;
+  /** Has the list behind the form read again. */
+  readRecords: () => Promise<unknown>;
   onClose: () => void;
   onSaved: () => void;
 }
@@ -43,6 +45,7 @@ export function SalesRecordForm({
   contexts,
   quotes,
   record,
+  readRecords,
   onClose,
   onSaved,
 }: SalesRecordFormProps) {
@@ -95,7 +98,11 @@ export function SalesRecordForm({
       return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, request.named(creation)));
     },
     // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
-    onSettled: refreshCustomerWork,
+    async onSettled() {
+      await readRecords();
+      // With thousands of customers this takes seconds, and nobody waits for it.
+      void refreshCustomerWork();
+    },
   });
 
   const offered = quotes.filter(({ conversationId }) => conversationId === typed.conversationId);
