@@ -127,6 +127,18 @@ test('a price for larger orders that no longer pays is named, too', async () => 
   expect((await outdated(copy)).prices).toMatchObject([{ model: 'P-1', minQty: 1000 }]);
 });
 
+test('prices for larger orders of what travels with other goods are no loss on their way', async () => {
+  const { addProduct, confirmedLine, create, outdated, pump, ask } = await openQuoted();
+  const hose = await addProduct('P-2', { exwPrice: 4 });
+  const request = { qty: 100, currency: 'USD', incoterm: 'FOB', shipmentQty: 700 };
+  const bands = [100, 500, 1000].map((qty, index) => ({ qty, marginPercent: [10, 8, 6][index] }));
+  await ask('POST', `/workbench/products/${hose.id}/quantity-tiers/save`, { request, bands });
+  const lines = [await confirmedLine(hose, request), await confirmedLine(pump, { ...request, qty: 600 })];
+  const { id, payload }: TradeDocument = (await create(lines)).body;
+  expect(payload.lines[0]?.quantityPrices).toHaveLength(3);
+  expect((await outdated(id)).prices).toEqual([]);
+});
+
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
   const { quote, outdated, next, setDefaults } = await openQuoted();
   const { id, payload } = await quote(20);
