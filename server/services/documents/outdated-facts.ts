@@ -85,7 +85,7 @@ async function presentPhone(
 async function supplierPlace(
   { documents, workbench }: OutdatedFactsNeeds,
   owner: string,
-  { parentId, payload }: TradeDocument,
+  { parentId, conversationId, payload }: TradeDocument,
   { origins }: BusinessPricing,
 ): Promise<string | null> {
   const { lines, destination, seller } = payload;
@@ -99,7 +99,11 @@ async function supplierPlace(
   if (!leadsToSupplier(destination, places)) return null;
   // What the customer has read already is asked once. A paper that was deleted since can't be read any more.
   const source = parentId ? await documents.get(owner, parentId).catch(() => null) : null;
-  return source?.status === 'sent' && source.payload.destination === destination ? null : destination;
+  const isKnown =
+    source?.status === 'sent' &&
+    source.conversationId === conversationId &&
+    source.payload.destination === destination;
+  return isKnown ? null : destination;
 }
 
 /** Only where both say something: what an owner never set says nothing against a document. */
