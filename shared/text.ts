@@ -45,6 +45,9 @@ export function withoutGroups(text: string): string {
   return /^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
 }
 
+/** "zeta.example" for any address of that site. */
+export const siteOf = (address: string): string | undefined => URL.parse(address)?.host.replace(/^www\./, '');
+
 /** The text of a file. Spreadsheets in China save their tables as GB18030; nothing for what is neither that nor UTF-8. */
 export function decodedText(bytes: Uint8Array): string | undefined {
   const text = new TextDecoder().decode(bytes);

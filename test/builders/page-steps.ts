@@ -70,6 +70,13 @@ export async function priceProduct(page: Page, model: string): Promise<void> {
   await press(page, '预览客户报价');
 }
 
+/** Opens the question before the document leaves, with all that its sender has to know: who confirms earlier is asked again. */
+export async function askToSend(page: Page, ask = () => press(page, '发送摘要 + PDF')) {
+  const notes = page.waitForResponse(/\/outdated$/);
+  await ask();
+  await (await notes).finished();
+}
+
 /** Of what a sale needs nothing is missing. */
 export async function fillDocumentDefaults(page: Page, given: Partial<DocumentSettings> = {}) {
   const defaults = await api<DocumentSettings>(page, 'GET', 'documents/defaults');

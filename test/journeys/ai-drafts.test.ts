@@ -31,13 +31,15 @@ test('a draft is asked for, given up, adopted, kept as knowledge and sent by han
   const call = await models.nextCall({ feature: 'draft' });
   await panel.getByRole('button', { expanded: true }).and(page.locator(':focus')).waitFor();
   await panel.getByRole('button', { name: '取消生成' }).click();
-  await panel.getByRole('button', { name: '生成草稿' }).waitFor();
+  // The page may hear that it was cancelled by its own request, or by the one that it gave up.
+  const generate = panel.getByRole('button', { name: /^(生成草稿|重试)$/ });
+  await generate.waitFor();
   await expect.poll(() => call.abandonedAt).not.toBeNull();
 
   await panel.getByLabel('中文对照').click();
   await expect.poll(() => panel.getByLabel('中文对照').isChecked()).toBe(true);
   models.answer({ content: answer }, { feature: 'draft' });
-  await panel.getByRole('button', { name: '生成草稿' }).click();
+  await generate.click();
   await panel.getByText('您需要什么颜色的灯？').waitFor();
   await panel.getByText('目标价是多少').waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);

@@ -86,12 +86,11 @@ test('by keyboard a chat is found and answered; an unread mark is taken back by 
 
   await page.getByRole('button', { name: '搜聊天记录' }).click();
   await page.getByRole('textbox', { name: '统一搜索' }).fill('n');
+  const secondHit = page.getByRole('button', { name: /Any news/ });
+  await secondHit.waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowDown');
-  await page
-    .getByRole('button', { name: /Any news/ })
-    .and(page.locator(':focus'))
-    .waitFor();
+  await secondHit.and(page.locator(':focus')).waitFor();
 });
 
 test('two chats send side by side, and a text whose answer was lost arrives once', async () => {

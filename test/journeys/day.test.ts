@@ -4,7 +4,7 @@ import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
 import { DataSafety } from '../../tools/data-safety/data-safety.ts';
 import { newDataRoot } from '../builders/api-process.ts';
-import { api, fillDocumentDefaults, press } from '../builders/page-steps.ts';
+import { api, askToSend, fillDocumentDefaults, press } from '../builders/page-steps.ts';
 import { openRunningWorkbench } from '../builders/running-workbench.ts';
 import { startModelServer } from '../stand-ins/model-server.ts';
 import { startPricingServices } from '../stand-ins/pricing-services.ts';
@@ -162,7 +162,7 @@ test('a salesperson’s day, from the first hello to the contract, outlives its 
   await press(page, '采用此价格');
   await press(page, '确认此价格');
   await press(page, '预览客户报价');
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   await press(page, '关闭');

@@ -13,6 +13,7 @@ import {
   addProduct,
   api,
   ask,
+  askToSend,
   fillDocumentDefaults,
   press,
   priceProduct,
@@ -71,7 +72,7 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
     .getByRole('article', { name: `${number}_R2` })
     .getByText('查看详情')
     .click();
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   const shown = await page.getByRole('region', { name: '客户将看到以下内容' }).locator('pre').textContent();
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
@@ -102,7 +103,7 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   expect(invoices).toHaveLength(1);
   const invoice = invoices[0]?.number ?? '';
   await titled(page, invoice);
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   await press(page, '关闭');
@@ -235,17 +236,25 @@ async function renew(page: Page) {
 test('a quotation is renewed for the customer’s present number once their former one is somebody else’s', async () => {
   const { open, runtime } = await openWorkbench();
   const page = await open(address);
-  const { accountId, contactId, contactPhone: phone } = await chatOf(runtime, await quote(page, 'S-4'));
+  const quotation = await quote(page, 'S-4');
+  const { accountId, contactId, contactPhone: phone } = await chatOf(runtime, quotation);
   const number = { phone: randomPhone(), company: '' };
   await ask(page, 'PATCH', `contacts/${contactId}/details`, number);
   await ask(page, 'POST', 'contacts', { accountId, phone, displayName: 'Paula', createCrmContact: false });
 
-  await press(page, '历史版本');
-  await press(page, '以此版本重新报价');
+  const priceAgain = async () => {
+    await press(page, '历史版本');
+    await press(page, '以此版本重新报价');
+  };
+  await priceAgain();
   await page.getByText('这个号码现在属于另一位联系人').waitFor();
   await press(page, '收起并继续聊天');
   const present = await ask<Conversation>(page, 'POST', `contacts/${contactId}/conversation`);
-  await press(page, '以此版本重新报价');
+  // The page may not have heard of that chat yet.
+  await page.reload();
+  const card = page.getByRole('article', { name: quotation.number, exact: true });
+  await card.getByText('查看详情').click();
+  await priceAgain();
   await press(page, '确认此价格');
   await press(page, '预览客户报价');
   await expect
@@ -261,7 +270,7 @@ test('what is no longer true is named before a paper leaves, each with the way t
   const { open } = await openWorkbench();
   const page = await open(address);
   const { number, payload } = await quote(page, 'S-5');
-  const ask = () => press(page, '发送摘要 + PDF');
+  const ask = () => askToSend(page);
   const send = () => press(page, '确认发送摘要 + PDF');
   const notes = page.getByRole('status', { name: '发送前请核对' });
   await ask();
@@ -292,8 +301,8 @@ test('what is no longer true is named before a paper leaves, each with the way t
   await press(page, '重新报价');
   await page.getByText('已带入原报价参数与单据条款').waitFor();
   await press(page, '收起并继续聊天');
-  // The user may know better.
-  await ask();
+  // The user may know better. The question still stands open.
+  await press(page, '发送摘要 + PDF');
   await notes.waitFor();
   await send();
   await page.getByRole('dialog').getByText('已发送', { exact: true }).first().waitFor();

@@ -72,8 +72,10 @@ test('without a login the page says so, and opens once there is one', async () =
   );
   await page.getByText('请先登录 CRM').waitFor();
   await page.unroute(accounts);
-  await page.getByRole('button', { name: '重试' }).click();
-  await page.getByRole('navigation', { name: '主导航' }).waitFor();
+  // The page may ask again by itself before the button is pressed.
+  const frame = page.getByRole('navigation', { name: '主导航' });
+  await Promise.any([page.getByRole('button', { name: '重试' }).click(), frame.waitFor()]);
+  await frame.waitFor();
 });
 
 test('what was typed into the settings outlives a late start of the server and a look elsewhere', async () => {

@@ -2,7 +2,14 @@ import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import type { MetaApp } from '../../shared/accounts/channel-access.ts';
 import type { Account } from '../../shared/types.ts';
-import { addProduct, ask, fillDocumentDefaults, press, priceProduct } from '../builders/page-steps.ts';
+import {
+  addProduct,
+  ask,
+  askToSend,
+  fillDocumentDefaults,
+  press,
+  priceProduct,
+} from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 import { trustStandIns } from '../stand-ins/certificate.ts';
 import { GraphApi } from '../stand-ins/graph-api.ts';
@@ -58,7 +65,7 @@ test('who hides their number is read, answered and quoted to, and tells it when 
   await press(page, '报价单');
   await page.getByLabel('报价客户').selectOption('María · 号码未知');
   await priceProduct(page, 'H-1');
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   expect(graph.delivered.at(-1)).toMatchObject({ recipient: userId, type: 'document' });

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { addProduct, fillDocumentDefaults, press } from '../builders/page-steps.ts';
+import { addProduct, askToSend, fillDocumentDefaults, press } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 /** What has the focus, as a screen reader would name it. */
@@ -41,7 +41,7 @@ test('a quotation goes by keys from its prices into the chat, and the focus back
   await key('Enter');
 
   await expectFocus(page, 'button', '发送摘要 + PDF');
-  await key('Enter');
+  await askToSend(page, () => key('Enter'));
   await expectFocus(page, 'region', '客户将看到以下内容');
   for (let count = 0; count < 3; count++) await key('Tab');
   await expectFocus(page, 'button', '确认发送摘要 + PDF');

@@ -163,7 +163,7 @@ test('each section of the business settings is checked and saved on its own', as
   await field(page, '底线').fill('12');
   await page.getByRole('button', { name: '保存业务报价参数' }).click();
   await page.getByText('请检查当前分区：利润档位须满足：底线 ≤ 目标 ≤ 挂牌').waitFor();
-  expect(await field(page, '底线').and(page.locator(':focus')).count()).toBe(1);
+  await field(page, '底线').and(page.locator(':focus')).waitFor();
   await field(page, '禁答项（每行一条）').fill(`保证最低价\n${'长'.repeat(501)}`);
   await page.getByRole('button', { name: '保存红线与隐私' }).click();
   await field(page, '禁答项（每行一条）').and(page.locator(':focus')).waitFor();
@@ -171,7 +171,7 @@ test('each section of the business settings is checked and saved on its own', as
   await field(page, '公司名').fill('宁波衡屿');
   await field(page, '产品官网').fill('hengyu.example');
   await page.getByRole('button', { name: '保存身份' }).click();
-  expect(await field(page, '产品官网').and(page.locator(':focus')).count()).toBe(1);
+  await field(page, '产品官网').and(page.locator(':focus')).waitFor();
   await field(page, '产品官网').fill('https://hengyu.example');
   await page.getByRole('button', { name: '保存身份' }).click();
   await page.getByText('已保存提交时的身份资料').waitFor();

@@ -7,6 +7,7 @@ import { randomPhone } from '../builders/contacts.ts';
 import {
   addProduct,
   api,
+  askToSend,
   fillDocumentDefaults,
   press,
   setFees,
@@ -111,7 +112,7 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   const preview = page.getByRole('button', { name: '预览客户报价' });
   await page.getByText('核算已完成，请确认本次价格').waitFor();
   await press(page, '去核价');
-  expect(await field(page, '本次报价单价').and(page.locator(':focus')).count()).toBe(1);
+  await field(page, '本次报价单价').and(page.locator(':focus')).waitFor();
   expect(await preview.isDisabled()).toBe(true);
   await page.keyboard.press('Control+A');
   await page.keyboard.insertText('20');
@@ -151,6 +152,8 @@ test('a price for delivery on board names its port, up to the invoice that the c
   await fillDocumentDefaults(page, { loadingPort: 'Shanghai', destination: 'Rotterdam' });
   await setFees(page, { inlandFreight: 600, exportCustoms: 300, portCharges: 400, loadingCost: 0 });
   await addProduct(page, 'B-1');
+  const { promise: reading, resolve: readBuyer } = Promise.withResolvers<void>();
+  await page.route('**/documents/buyer?*', (route) => reading.then(() => route.continue()));
   await press(page, '新建单据');
   await press(page, '报价单');
   await page.getByLabel('报价客户').selectOption({ index: 1 });
@@ -160,6 +163,7 @@ test('a price for delivery on board names its port, up to the invoice that the c
   await page.getByText('核算已完成，请确认本次价格').waitFor();
   await press(page, '确认此价格');
   await press(page, '预览客户报价');
+  readBuyer();
   await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
   expect(await page.getByLabel('装运港').inputValue()).toBe('Ningbo');
   // Who fetches the goods is told a place that somebody names for them.
@@ -177,7 +181,7 @@ test('a price for delivery on board names its port, up to the invoice that the c
   const [quotation] = await list();
   await startFrom(page, quotation?.number ?? '', '转 PI');
   await press(page, '生成草稿');
-  await press(page, '发送摘要 + PDF');
+  await askToSend(page);
   await press(page, '确认发送摘要 + PDF');
   await page.getByRole('dialog').getByText('已发送', { exact: true }).waitFor();
   const [invoice] = await list();

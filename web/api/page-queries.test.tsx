@@ -5,6 +5,7 @@ import { PageActiveContext } from '../ui/page-active.ts';
 import { PreservedView } from '../ui/preserved-view.tsx';
 import { PageQueries } from './page-queries.tsx';
 import { queryClient } from './query-client.ts';
+import { refreshCustomerWork } from './refresh.ts';
 import { refreshSoon } from './refresh-soon.ts';
 import { usePolling } from './use-polling.ts';
 
@@ -106,4 +107,21 @@ test('what is opened while another list is being read learns of an event, too', 
   refreshSoon(['contacts']);
   await vi.advanceTimersByTimeAsync(2000);
   expect(asked.contacts).toBe(2);
+});
+
+test('a list that is read for the first time while something is written is read again', async () => {
+  const { asked, pages } = lists(350);
+  await render(pages('chat'));
+  refreshCustomerWork();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(asked.chat).toBe(2);
+});
+
+test('a list that never comes holds up nobody who has written something', async () => {
+  const { pages } = lists(3_600_000);
+  await render(pages('chat'));
+  const goOn = vi.fn();
+  refreshCustomerWork().then(goOn);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(goOn).toHaveBeenCalled();
 });

@@ -27,8 +27,8 @@ export function refreshSoon(queryKey: QueryKey): void {
   }, gatherMs);
 }
 
-/** Ends with all that somebody else began. They may be older than the event, but give the user something to see. */
-export async function runningReadings(queryKey: QueryKey): Promise<void> {
+/** Those that somebody else began. They may be older than the event, but give the user something to see. */
+async function runningReadings(queryKey: QueryKey): Promise<void> {
   const queries = queryClient.getQueryCache().findAll({ queryKey, fetchStatus: 'fetching' });
   if (queries.length === 0) return;
   await Promise.allSettled(queries.map(({ promise }) => promise));

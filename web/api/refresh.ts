@@ -1,7 +1,11 @@
+import type { QueryKey } from '@tanstack/react-query';
 import { isSlowFamily, type RefreshGroup } from './family-rules.ts';
 import { queryClient } from './query-client.ts';
 import { familiesIn } from './query-table.ts';
 import { refreshSoon } from './refresh-soon.ts';
+
+/** A server that hangs keeps nobody in a window. */
+const LONGEST_WAIT_MS = 5000;
 
 /**
  * Has all that a write made stale read again. A screen names the group that it wrote to, never a list of its own, and
@@ -12,8 +16,17 @@ function refresh(group: RefreshGroup): () => Promise<void> {
     const families = familiesIn(group);
     for (const queryKey of families.filter(isSlowFamily)) refreshSoon(queryKey);
     const others = families.filter((queryKey) => !isSlowFamily(queryKey));
-    await Promise.all(others.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+    const limit = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_WAIT_MS));
+    await Promise.race([Promise.all(others.map(readAgain)), limit]);
   };
+}
+
+async function readAgain(queryKey: QueryKey): Promise<void> {
+  const isUnread =
+    queryClient.isFetching({ queryKey, predicate: ({ state }) => state.data === undefined }) > 0;
+  await queryClient.invalidateQueries({ queryKey });
+  // A first reading can't be begun anew before it has ended, and may be older than the write.
+  if (isUnread) await queryClient.invalidateQueries({ queryKey });
 }
 
 /** Next steps, tasks, stages, names and sales of customers, wherever they show. */

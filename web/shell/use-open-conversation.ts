@@ -6,10 +6,10 @@ import { useShell } from './shell-context.ts';
 export function useOpenConversation(): (conversationId: string, messageId?: string) => Promise<void> {
   const { showConversation } = useShell();
   return async (conversationId, messageId) => {
-    const whenAsked = location.href;
     const conversation = await apiClient.conversationListAction(conversationId, 'restore');
     refreshCustomerWork();
-    // The answer can come late: who has gone elsewhere stays there, and types on.
-    if (location.href === whenAsked) showConversation(conversation.accountId, conversation.id, messageId);
+    // The answer can come late: nobody is taken away from what they are writing by then.
+    if (document.activeElement instanceof HTMLTextAreaElement) return;
+    showConversation(conversation.accountId, conversation.id, messageId);
   };
 }

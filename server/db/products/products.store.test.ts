@@ -92,12 +92,14 @@ test('without its sale tiers a product has its cost tiers back, and may change i
 });
 
 test('of two windows on a product the later one does not undo the other', async () => {
-  const { id, updatedAt } = await workbench.createProduct('jan', pump);
+  const { id } = await workbench.createProduct('jan', pump);
   await database.query('UPDATE workbench_products SET updated_at = $1 WHERE id = $2', ['2026-01-01', id]);
   const dearer = { ...pump, exwPrice: 4 };
   const save = (input: ProductInput, readAt: string) => workbench.updateProduct('jan', id, input, readAt);
   expect(await save(dearer, '2026-01-01')).toMatchObject(dearer);
-  await expect(save({ ...pump, name: '泵' }, updatedAt)).rejects.toMatchObject({ code: 'PRODUCT_CHANGED' });
+  await expect(save({ ...pump, name: '泵' }, '2025-12-31')).rejects.toMatchObject({
+    code: 'PRODUCT_CHANGED',
+  });
   // The answer to the first save was lost, and the page repeats it.
   expect(await save(dearer, '2026-01-01')).toMatchObject(dearer);
 });

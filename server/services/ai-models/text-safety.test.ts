@@ -4,6 +4,7 @@ import { draftSafeText, isPublicFact, publicFactText, withoutSupplier } from './
 test('lines on costs and profits reach nobody, the others stay', () => {
   expect(draftSafeText('规格 10cm；底价另议；\n颜色红')).toBe('规格 10cm；\n颜色红');
   expect(draftSafeText('Size 10\r\nour  cost is low\r\nRed')).toBe('Size 10\nRed');
+  expect(draftSafeText('It lowers your cost')).toBe('It lowers your cost');
   expect(draftSafeText('Colour red. Our profit is 12%')).toBe('');
 });
 
@@ -53,6 +54,7 @@ test('what a product is stays, though its words sound alike', () => {
   ];
   expect(names.filter((name) => !isPublicFact(name, 'Silver'))).toEqual([]);
   expect(isPublicFact('Contact', '1NO+1NC')).toBe(true);
+  expect(isPublicFact('Part number', '0571-8856-2231')).toBe(true);
   const remarks = ['Ask Wang, 138 0013 8000', '拿货 85元', 'Factory price 12'];
   expect(remarks.filter((remark) => isPublicFact('Remarks', remark))).toEqual([]);
   const text =
@@ -60,7 +62,7 @@ test('what a product is stays, though its words sound alike', () => {
   expect(publicFactText(text)).toBe('Low-cost steel pump. Colour: red\n功率：2 kW');
   const relay =
     'Relay made by Foo Ltd. Contact: 10A, Supplier: Foo, Size: 5 cm 厂家：泽塔 颜色：红 王总 13800138000';
-  expect(publicFactText(relay)).toBe('Contact: 10A, Size: 5 cm');
+  expect(publicFactText(relay)).toBe('Contact: 10A, Size: 5 cm 颜色：红');
 });
 
 test.each([
@@ -71,6 +73,13 @@ test.each([
   ['Steel pump. Add: No. 8 Gongye Rd. Cixi. Red', 'Steel pump. Red'],
   ['Maker\tFoo\nTel. 0574 8765 4321\nSize\t5 cm', 'Size\t5 cm'],
   ['铜芯电机。宁波泽塔泵业有限公司生产', '铜芯电机。'],
+  // What stands beside it stays, and nobody sees that something is gone.
+  ['不锈钢杯（成本8元），500ml，宁波泽塔有限公司生产，红色', '不锈钢杯，500ml，红色'],
+  ['Cup, 500 ml, FOO CO., LTD, No. 8 Gongye Road, Cixi, Ningbo 315300, China', 'Cup, 500 ml'],
+  ['不锈钢杯 500ml 采购价 12元 双层 供应商 泽塔 红色 王总 13800138000', '不锈钢杯 500ml 双层 红色'],
+  ['Relay, contact: 1NO, 24 V, Zeta Relays, sales@foo.example, red', 'Relay, contact: 1NO, 24 V, red'],
+  ['Steel, cost 12.5 USD\nSize: 5 cm, Supplier: Foo. Red', 'Steel\nSize: 5 cm. Red'],
+  ['1. Steel\n2. 采购价 85\n3. Red\n\nSupplier: Foo, Cixi\n\nSize: 5', '1. Steel\n3. Red\n\nSize: 5'],
   ['Red\nsales@foo.example\nwww.foo.example\n微信 foo8888\n+86 574 8765 4321\n10 kg', 'Red\n10 kg'],
 ])('no paper prints what a product costs or whose it is: %j', (text, printed) => {
   expect(withoutSupplier(text)).toBe(printed);
@@ -80,6 +89,8 @@ test.each([
   '运行成本低，节能 30%；供货周期 30 天；3元锂电池',
   'Low cost, 5V@2.5A, manual: https://shop.example/a.pdf, WeChat payment',
   'Contact: phosphor bronze; web: 6 mm',
+  '降低人工成本50%，可节省人工成本3人；检测报告：通标标准技术服务有限公司出具',
+  'Reduces labour cost by 40%. P/N: 0571-8856-2231, Part No. 13800138000, CE issued by Foo Testing Co., Ltd.',
 ])('what praises or describes it is printed: %s', (text) => {
   expect(withoutSupplier(text)).toBe(text);
 });

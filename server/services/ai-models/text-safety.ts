@@ -2,7 +2,7 @@ import { containsPrivateKnowledge } from '../../../shared/knowledge/private-cont
 import { cutText } from '../../../shared/text.ts';
 
 const privateLine =
-  /成本|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|(?:internal|our|factory|purchase)\s+cost/i;
+  /成本|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|\b(?:internal|our|factory|purchase)\s+cost/i;
 
 /** The text without its lines on costs and profits: no model reads them and no customer. */
 export function draftSafeText(text: string): string {
@@ -34,19 +34,33 @@ const leadsToSupplier = (name: string, value: string) =>
   supplierName.test(name) && !relayContact.test(`${name}: ${value}`);
 const supplierPrice =
   /进价|进货价|采购价|成本价|底价|批发价|代发价|出厂价|拿货价|供货价|最低价|(?:ex-?factory|factory|purchase|buying|lowest|minimum|cost|supplier|wholesale)\s+price/i;
-/** A cost with its figure: "运行成本低" only praises the product. */
-const statedCost =
-  /(?<!降低|节[省约])(?:成本|含税|利润|毛利|佣金)率?\s*[:：约为]?\s*[¥￥]?\s*\d|\d\s*元(?!\p{Script=Han})|(?:our|factory|unit|net)\s+cost|^\s*cost\s*[:：]?\s*[^\s\d]{0,3}\s*\d/iu;
+/** A cost with its figure: "运行成本低" and "降低人工成本50%" only praise the product. */
+const statedCost = new RegExp(
+  [
+    '(?<!(?:降低|减少|节[省约])\\p{Script=Han}{0,4})(?:成本|含税|利润|毛利|佣金)率?\\s*[:：约为]?\\s*[¥￥]?\\s*\\d',
+    '\\d\\s*元(?!\\p{Script=Han})',
+    '\\b(?:our|factory|unit|net)\\s+cost(?!\\s+(?:saving|reduction))',
+    '^[\\s(（•*-]*(?:(?:material|labou?r|production)\\s+)?cost\\s*[:：]?\\s*[^\\s\\d]{0,3}\\s*\\d',
+  ].join('|'),
+  'iu',
+);
+/** Part numbers look like telephone numbers. */
+const partNumber =
+  '(?:P/N|[Pp]art|[Ii]tem|[Mm]odel|[Rr]ef|[Cc]ode|EAN|OEM?|[型货件料编]号|条码)(?:\\s*(?:[Nn]o|[Nn]umber|[Cc]ode))?[\\s.:：#]*';
+const namesPart = new RegExp(`${partNumber}$`);
+/** Who tested a product may be named. */
+const laboratory =
+  '(?:issued|tested|certified|approved) by [^,;]{0,60}|(?:Testing|Inspection|Certification)[^,;]{0,30}';
 /** What a description of goods says only of people: how to reach them, and companies. */
 const supplierTrace = new RegExp(
   [
-    '(?<![\\d.])(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0\\d{2,3}[- ]\\d{3,4}[- ]?\\d{4})(?!\\d)',
+    `(?<![\\d.]|${partNumber})(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0\\d{2,3}[- ]\\d{3,4}[- ]?\\d{4})(?!\\d)`,
     '\\+86(?:[- ]?\\d){9}',
     '\\w@[\\w-]+\\.[a-z]{2}',
     '^\\s*(?:https?://|www\\.)\\S+\\s*$',
     '(?:微信|旺旺|QQ|[Ww]e[Cc]hat)号?\\s*(?=[a-z_-]*\\d)[\\w-]{6}',
     '(?:厂家|厂商|制造商|生产商|供应商|供货商|联系人|业务员)\\s+\\S',
-    '有限公司|Co\\.,? ?L(?:td|TD)',
+    `(?<!(?:检[测验]|认证|标准技术)[^，；]{0,8})有限公司|(?<!${laboratory})C[Oo]\\.?,?\\.? ?L(?:td|TD)`,
     '(?:[Mm]ade|[Mm]anufactured|[Pp]roduced|[Ss]upplied) by [A-Z]',
   ].join('|'),
 );
@@ -59,31 +73,80 @@ const costName = /cost|commission|佣金/i;
  */
 export function isPublicFact(name: string, value: string): boolean {
   const isSafe = draftSafeText(name) !== '' && draftSafeText(`${name}: ${value}`) !== '';
+  const isPartNumber = namesPart.test(name) && /^[\d\s-]+$/.test(value);
   const isPrivate =
     leadsToSupplier(name, value) ||
-    [supplierTrace, supplierPrice, statedCost].some((trace) => trace.test(value)) ||
+    (!isPartNumber && supplierTrace.test(value)) ||
+    [supplierPrice, statedCost].some((trace) => trace.test(value)) ||
     [supplierPrice, costName].some((names) => names.test(name));
   return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
 }
 
 /** Sentences, and within them whatever has a name of its own: "Colour: red, Supplier: Foo". */
 const facts =
-  /(?<=[\n。;；|]|(?<!\b(?:No|Mr|Mrs|Ms|Co|Rd|St|Tel|Fax))\.\s)|(?<=[,，、])(?=[^,，、:：]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/u;
+  /(?<=[\n。;；|]|(?<!\b(?:No|Ref|Mr|Mrs|Ms|Co|Rd|St|Tel|Fax)|^\s*\d{1,2})\.\s)|(?<=[,，、])(?=[^,，、:：\n]{1,40}[:：])|(?<=\s)(?=\p{Script=Han}{1,8}[:：])/mu;
 
-/** A text about a product without the sentences that name its maker or what was paid for it: suppliers sign theirs. */
-export function withoutSupplier(text: string): string {
-  return text
+/** Where a price ends and other words begin; Chinese often has only spaces there. */
+const besidePrices =
+  /(?<=[，、)）])|(?<=,)(?!\d)|(?=[(（])|(?<=[\p{L}\p{N}]\s+)(?=\p{Script=Han})(?![元块约是为])/u;
+/** The same for a supplier, whose name may follow a space: "Foo Co., Ltd", "厂家 泽塔". */
+const besideSignatures =
+  /(?<=[，、])|(?<=(?<!C[Oo]\.?),)(?!\d)|(?<=(?<!(?:厂家|[厂造产应货]商|联系人|业务员|地址)\s*)\s)(?=\p{Script=Han})/u;
+/** Beside a telephone number this is whose it is, and where they are. */
+const personOrPlace =
+  /联系|[总姐哥业](?!\p{Script=Han})|经理|先生|女士|小姐|[省市县镇村厂]|[路街道]\d|公司|贸易|地址|\b(?:contact(?!:)|ask|call|mrs?|ms|road|rd|street|district|city|province|zone|factory|company|trading)\b/iu;
+/** "Cixi, Ningbo 315300, China" */
+const namesAlone = /^(?:\s*\p{Lu}\p{Ll}+)+[\s\d]*[,.]?\s*$/u;
+
+/**
+ * A text about a product without its maker and what was paid for it: suppliers sign theirs. Whoever sells it may be named:
+ * `own` are their names and sites.
+ */
+export function withoutSupplier(text: string, own: readonly string[] = []): string {
+  const isOwn = (fact: string) =>
+    own.some((name) => name.length > 3 && fact.toLowerCase().includes(name.toLowerCase()));
+  const parts = text
     .split(facts)
-    .filter((fact) => {
+    .flatMap((fact) => {
+      if (isOwn(fact)) return [fact];
       const [, name = '', value = ''] = /^([^:：\t]{1,60})[:：\t](.*)/s.exec(fact) ?? [];
-      return !supplierTrace.test(fact) && !leadsToSupplier(name, value);
+      return leadsToSupplier(name, value) ? [gap(fact)] : withoutSignature(fact);
     })
-    .flatMap((fact) => fact.split(/(?<=[，、])|(?<=,)(?!\d)/))
-    .filter((part) => !supplierPrice.test(part) && !statedCost.test(part))
-    .join('')
-    .trimEnd()
-    .replace(/[,，、]$/, '');
+    .flatMap((part) => part.split(besidePrices))
+    .map((part) => (supplierPrice.test(part) || statedCost.test(part) ? gap(part) : part));
+  return closeGaps(parts.join(''));
 }
+
+function withoutSignature(fact: string): string[] {
+  if (!supplierTrace.test(fact)) return [fact];
+  const parts = fact.split(besideSignatures);
+  const signature = parts.findIndex((part) => supplierTrace.test(part));
+  return parts.map((part, index) => {
+    const isPrivate = supplierTrace.test(part) || personOrPlace.test(part);
+    return isPrivate || (index >= signature - 1 && namesAlone.test(part)) ? gap(part) : part;
+  });
+}
+
+const GAP = '\ufffc';
+/** What ended the part still ends the line or the sentence that it stood in. */
+const gap = (part: string) => GAP + (/(?:[\s,，、;；|。]|\.(?=\s|$))*$/.exec(part)?.[0] ?? '');
+
+/** Nobody sees that something was there: no lone comma, no empty line. */
+function closeGaps(text: string): string {
+  return text
+    .replace(
+      /([\s,，、;；|。.]*)\ufffc([\s,，、;；|。.\ufffc]*)/g,
+      (_, before: string, after: string, start) => {
+        const ends = [before, ...after.split(GAP)];
+        return start === 0 ? '' : (ends.toSorted((one, other) => weight(other) - weight(one))[0] ?? '');
+      },
+    )
+    .replace(/[\s,，、]+$/, '');
+}
+
+/** A new line says more than the end of a sentence, and that more than a comma. */
+const weight = (end: string) =>
+  [/[,，、]/, /[;；|。.]/, /\n/].findLastIndex((mark) => mark.test(end)) + Math.min(end.length, 9) / 10;
 
 /** What customers may learn of a text about a product. */
 export const publicFactText = (text: string): string => draftSafeText(withoutSupplier(text));

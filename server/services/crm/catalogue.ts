@@ -8,6 +8,7 @@ import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.t
 import type { Product } from '../../../shared/products/product.ts';
 import { formatGrouped } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
+import { siteOf } from '../../../shared/text.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { lineQuantityPrices } from '../documents/line-quantity-prices.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -44,8 +45,6 @@ function isOwnPicture(address: string, website: string): boolean {
   const [own, site] = [siteOf(website), siteOf(address)];
   return !/^\s*https?:/i.test(address) || (own !== undefined && `.${site}`.endsWith(`.${own}`));
 }
-
-const siteOf = (address: string) => URL.parse(address)?.host.replace(/^www\./, '');
 
 /** What a quotation of this product, made as its sale tiers were, would tell of larger quantities. */
 async function salePrices(

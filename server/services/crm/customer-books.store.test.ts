@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { patience } from '../../../test/patience.ts';
 import type { Database } from '../../db/engine/database.ts';
 import { CrmWorkflowStore } from './crm-workflow-store.ts';
 import { CustomerBooks } from './customer-books.ts';
@@ -32,7 +33,7 @@ test.skipIf(database.kind === 'embedded')(
     await buildContact(database, { accountId: account.id });
     time += 61_000;
     expect(await count()).toBe(1);
-    await vi.waitFor(async () => expect(await count()).toBe(2), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await count()).toBe(2), patience);
 
     await buildContact(database, { accountId: account.id });
     time += 600_000;

@@ -7,6 +7,7 @@ import type { DocumentExchangeRate } from '../../../shared/pricing/owner-quote.t
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import { quoteRouteIssue } from '../../../shared/pricing/quote-route.ts';
 import type { QuotationLineRequest, QuotationRequest } from '../../../shared/quotation/quotation-request.ts';
+import { siteOf } from '../../../shared/text.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteExchangeService } from '../pricing/quote-exchange-service.ts';
@@ -59,7 +60,8 @@ export async function createQuotation(
     quantity: ordered.reduce((sum, { quantity }) => sum + quantity, 0),
   };
   const lookups = needs.lookupsOf(owner);
-  const { business } = settings;
+  const { business, identity } = settings;
+  const own = [payload.seller.name, identity.company, siteOf(identity.website) ?? ''];
   const decisions: PricingDecision[] = [];
   const statements: { model: string; statement: string }[] = [];
   const rebates: string[] = [];
@@ -93,8 +95,9 @@ export async function createQuotation(
       rebates.push(rebate);
       addRebate(payload, rebate);
     }
-    const larger = await lineQuantityPrices({ lookups, business, product, calculation });
-    payload.lines.push(await documentLine(needs.productImages, owner, product, line, customerPrice, larger));
+    const quantityPrices = await lineQuantityPrices({ lookups, business, product, calculation });
+    const printed = { quantityPrices, own };
+    payload.lines.push(await documentLine(needs.productImages, owner, product, line, customerPrice, printed));
   }
 
   payload.freightStatement = documentFreightStatement(statements);

@@ -80,7 +80,7 @@ export async function documentLine(
   product: Product,
   { qty, calculation }: QuotationLineRequest,
   { incoterm, unitPrice, totalPrice }: SafeQuote,
-  quantityPrices: DocumentSaleTier[],
+  { quantityPrices, own }: { quantityPrices: DocumentSaleTier[]; own: readonly string[] },
 ): Promise<DocumentLine> {
   const { id, model, name, unit, cartonQty, cartonSize, cartonWeight, cbm } = product;
   const { cartons = 0 } = packingForQuantity(product, qty);
@@ -89,7 +89,7 @@ export async function documentLine(
     productId: id,
     model,
     name,
-    specifications: specificationsOf(product, calculation.concession),
+    specifications: specificationsOf(product, own, calculation.concession),
     quantity: qty,
     unit,
     incoterm,
@@ -113,10 +113,11 @@ export async function documentLine(
 
 function specificationsOf(
   { specifications }: Product,
+  own: readonly string[],
   { packagingDescription, leadTime }: LandedQuoteRequest['concession'] = {},
 ): string {
   const text = [
-    withoutSupplier(specifications),
+    withoutSupplier(specifications, own),
     packagingDescription && `Packaging: ${packagingDescription}`,
     leadTime && `Lead time: ${leadTime}`,
   ]

@@ -105,6 +105,8 @@ function NewApp() {
     onSuccess(saved) {
       form.current?.reset();
       queryClient.setQueryData<MetaApp[]>(queryKeys.metaApps, (apps = []) => [...apps, saved]);
+      // What is on its way may be older.
+      queryClient.invalidateQueries({ queryKey: queryKeys.metaApps });
     },
   });
 

@@ -8,7 +8,6 @@ import {
 } from '../../../shared/documents/document-types.ts';
 import { quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { queries } from '../../api/query-table.ts';
-import { runningReadings } from '../../api/refresh-soon.ts';
 import { ApiError } from '../../api/request.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -24,9 +23,6 @@ import { DocumentStatusBadge } from './document-status.tsx';
 const NewQuotation = onDemand(
   async () => (await import('../quotation/editor/new-quotation.tsx')).NewQuotation,
 );
-
-/** A server that hangs keeps nobody in a window. */
-const CLOSING_LIMIT_MS = 5000;
 
 interface DocumentConversionModalProps {
   source: TradeDocument;
@@ -67,13 +63,6 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
   /** Waits until the user gives up what they typed. */
   const [held, setHeld] = useState<{ next: () => void }>();
 
-  /** The lists behind the window have by then what was saved in it: nobody goes on with a version that it replaced. */
-  async function close() {
-    const limit = new Promise((resolve) => setTimeout(resolve, CLOSING_LIMIT_MS));
-    await Promise.race([runningReadings(['documents']), limit]);
-    onClose();
-  }
-
   const expiry = type ? quotationExpiryMessage(document) : '';
   const conversion = useQuery({
     ...queries.documentConversion(type && { id: document.id, type }),
@@ -103,6 +92,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
         width="document"
         filled
         active={!requote}
+        locked={editing?.isBusy === true}
         title={shown?.number ?? `生成${name}`}
         note={
           <span className="row">
@@ -110,7 +100,7 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
             {name} · 客户可见预览
           </span>
         }
-        onClose={() => leaveFor(close)}
+        onClose={() => leaveFor(onClose)}
       >
         {expiry && !initial && (
           <div className={styles.body}>
@@ -156,8 +146,8 @@ function OpenedDocument({ source, type: firstType, onClose }: DocumentConversion
               const stored = editing?.document ?? document;
               setRequote({ document: stored, edits: editsOf(edited, stored.payload) });
             }}
-            onClose={() => leaveFor(close)}
-            onDeleted={close}
+            onClose={() => leaveFor(onClose)}
+            onDeleted={onClose}
           />
         )}
       </Modal>

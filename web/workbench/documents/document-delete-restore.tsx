@@ -27,9 +27,8 @@ export function DocumentDeleteRestore({
   const change = useMutation({
     mutationFn: () => (deletedAt ? apiClient.restoreDocument(id) : apiClient.deleteDocument(id)),
     async onSuccess() {
-      const refreshed = refreshDocuments();
       if (!deletedAt) onDeleted?.();
-      await refreshed;
+      await refreshDocuments();
     },
     onSettled: () => setIsAsked(false),
   });

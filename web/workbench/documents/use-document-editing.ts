@@ -9,6 +9,7 @@ import type { DocumentType, TradeDocument } from '../../../shared/documents/docu
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { refreshDocuments } from '../../api/refresh.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { refreshAfter, type SavingQuestion, useDocumentSaving } from './use-document-saving.ts';
 import { useStoredDocument } from './use-stored-document.ts';
@@ -65,7 +66,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const copy = useMutation({
     mutationFn: () => apiClient.copyDocument(storedId),
     onSuccess: takeOverWhole,
-    onSettled: refreshAfter,
+    onSettled: refreshDocuments,
   });
   const cancel = useMutation({
     mutationFn: () => apiClient.voidDocument(storedId),

@@ -93,7 +93,8 @@ export function useDocumentSaving(needs: DocumentSavingNeeds) {
       if (isNew) setUnanswered((count) => (isUnknown ? count + 1 : 0));
       else if (isUnknown) onRevisionUnknown();
     },
-    onSettled: refreshAfter,
+    // A window that closes now leads to the list: nobody may go on there with the version that this one replaces.
+    onSettled: refreshDocuments,
   });
 
   function upToDate(edited: DocumentPayload, next: (current: DocumentPayload) => void) {

@@ -6,7 +6,7 @@ import { commercialAssertionText } from '../../commercial-claims/clauses.ts';
 
 /** What the customer hopes for is no offer. */
 const price =
-  '(?<!(?:target|expected)\\s+|目标)(?:(?<!\\p{L})(?:prices?|pricing|costs?|precios?|costos?|preços?|custos?|prix|coûts?|preise?|kosten|prezz[oi]|цен[аы]|стоимость|cuestan?|custam?|kostet|coûte(?:nt)?|сто[ия]т)(?!\\p{L})|' +
+  '(?<!(?:target|expected)\\s+|目标)(?:(?<!\\p{L})(?:prices?|pricing|costs?|precios?|costos?|preços?|custos?|prix|coûts?|preise?|kosten|prezz[oi]|цен[аы]|стоимость|cuestan?|custam?|costa(?:no)?|kostet|coûte(?:nt)?|сто[ия]т)(?!\\p{L})|' +
   '价格|价钱|单价|报价|底价|售价|最低价|出厂价|优惠价|成本|进价|価格|가격|سعر)';
 /** What is the lowest that somebody gives is a price as well. */
 const lowest =
@@ -14,20 +14,20 @@ const lowest =
   '最低(?:只|可以|可|能)*(?:给|做|卖|报)(?:到|您|你|价)*)';
 
 const equals =
-  '(?:(?<!\\p{L})(?:is|are|was|would\\s+be|will\\s+be|can\\s+be|es|son|é|são|est|ist|sind|это|queda|fica|beträgt|liegt|составляет)(?!\\p{L})|[:：=]|是|为|は|은|는|هو)';
+  '(?:(?<!\\p{L})(?:is|are|was|would\\s+be|will\\s+be|can\\s+be|es|son|é|è|são|est|ist|sind|это|queda|fica|beträgt|liegt|составляет)(?!\\p{L})|[:：=]|是|为|は|은|는|هو)';
 const nearly =
-  '(?:(?:only|just|about|around|approximately|at|from|under|down\\s+to|now|solo|só|nur|de|en|em|bei|只要|只|大约|大概|约)\\s*)?';
+  '(?:(?:only|just|about|around|approximately|at|from|under|down\\s+to|now|solo|só|nur|(?:de|en|em)(?!\\s+20\\d\\d(?!\\d))|di|bei|只要|只|大约|大概|约)\\s*)?';
 /** No part of a date. */
 const number = '(?<![\\p{Script=Latin}\\p{N}.,-])\\d+(?:[.,]\\d+)*(?![\\p{N}-]|[.,]\\d)';
 /** Nor a number of something: what stands behind it only goes on with the deal. */
 const amount =
   `(?<amount>${number})` +
   '(?=\\s*(?:$|[.,;:!?)，。；：！？）/\\n]|' +
-  '(?:per|each|a|cada|por|la|par|pro|je|за|for|net|only|and|or|if|when|with|as|on|now|today|EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP)(?!\\p{L})|' +
+  '(?:per|each|a|cada|por|la|par|al|pro|je|за|for|net|only|and|or|if|when|with|as|on|now|today|EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP)(?!\\p{L})|' +
   '[一每左可起如吗呢了]))';
 /** A few words between the price and its number, unless another matter begins there. */
 const between =
-  '(?:(?!(?<!\\p{L})(?:need|know|whether|if|which|depends?|list|order|quantity|size|voltage|weight)(?!\\p{L}))[^\\d\\n]){0,40}?';
+  '(?:(?!(?<!\\p{L})(?:need|know|whether|if|which|depends?|depende|dépend|dipende|hängt|зависит|list|order|quantity|size|voltage|weight)(?!\\p{L}))[^\\d\\n]){0,40}?';
 
 const prices = [
   `${price}${between}${equals}\\s*${nearly}${amount}`,

@@ -86,6 +86,7 @@ test.each([
   'Der Preis beträgt 4,31 pro Stück',
   'Le prix est de 4,31 par pièce',
   'Цена составляет 4,31 за штуку',
+  'Il prezzo è di 4,31 al pezzo',
   'Price per piece 4.31',
   '每件4.31，给您做到4.3',
 ])('an amount is a price without its currency, too: %s', (reply) => {
@@ -109,6 +110,8 @@ test.each([
   '最低起订量是500',
   '500件的价格稍后给您，请问是 110 还是 220 伏？',
   'El precio depende de la cantidad: 100 o 500',
+  'Quanto custa depende da quantidade: 500, 1000 ou 2000',
+  'La lista de precios es de 2026, la nueva llega en marzo',
   'Der Preis gilt für 100 Stück, die Pumpe hat 1,5 kW',
 ])('other numbers beside a price are none: %s', (reply) => {
   expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(false);

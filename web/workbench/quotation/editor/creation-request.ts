@@ -59,7 +59,7 @@ export function missingInformation(
   const { terms, deliveryPlace } = work;
   const calculations = work.lines.flatMap(({ productId }) => prices.get(productId)?.calculation ?? []);
   const { name = '', address = '', contact = '' } = defaults?.seller ?? {};
-  return documentMissingInfo({
+  const issues = documentMissingInfo({
     type: 'QUOTATION',
     seller: terms.seller ?? { name: name || company, address, contact },
     buyer: { name: buyer?.name ?? '' },
@@ -77,6 +77,8 @@ export function missingInformation(
         termForDelivery(deliveryPlace, pricing?.incoterm ?? defaults?.incoterm ?? 'FOB'),
     })),
   });
+  // A buyer who is still being read is not missing: the question would vanish with the answer, and nothing go on.
+  return buyer ? issues : issues.filter(({ key }) => key !== 'buyer');
 }
 
 /** Nothing while something that every quotation needs is missing. */
