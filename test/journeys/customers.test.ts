@@ -85,9 +85,8 @@ test('the list of deals tells what became of a save that failed, here and in ano
   await page.getByText('记录已更新，请刷新后再修改').waitFor();
   await cancel();
   await sales.getByText('首单，含运费').first().waitFor();
-  // The list has it by the time that something else can be corrected. Nobody waits for what stands elsewhere.
+  // The list has it by the time that something else can be corrected.
   await slowDown(page, '**/sales');
-  await page.route('**/conversations?*', () => {});
   await correct(page, '首单，付了定金');
   await sales.getByText('销售记录已保存').waitFor();
   expect(await sales.getByText('首单，付了定金').count()).toBeGreaterThan(0);

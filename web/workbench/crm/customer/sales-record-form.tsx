@@ -15,7 +15,7 @@ import type { CustomerSalesRecord } from '../../../../shared/crm/sales-records.t
 import { type Currency, currencies, currencyNames } from '../../../../shared/currencies.ts';
 import { withoutGroups } from '../../../../shared/text.ts';
 import { apiClient } from '../../../api/api-client.ts';
-import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { refreshCustomerWork, refreshSales } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { fieldWords } from '../../../format/field-words.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../../../format/time-fields.ts';
@@ -33,8 +33,6 @@ interface SalesRecordFormProps {
   quotes: readonly QuoteChoice[];
   /** As it was when the form was opened: a change that came since then is not overwritten. */
   record: CustomerSalesRecord | undefined;
-  /** Has the list behind the form read again. */
-  readRecords: () => Promise<unknown>;
   onClose: () => void;
   onSaved: () => void;
 }
@@ -45,7 +43,6 @@ export function SalesRecordForm({
   contexts,
   quotes,
   record,
-  readRecords,
   onClose,
   onSaved,
 }: SalesRecordFormProps) {
@@ -99,7 +96,7 @@ export function SalesRecordForm({
     },
     // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
     async onSettled() {
-      await readRecords();
+      await refreshSales();
       // With thousands of customers this takes seconds, and nobody waits for it.
       void refreshCustomerWork();
     },

@@ -83,7 +83,6 @@ export function SalesRecords({ scopeKey, customerId, contexts, quotes }: SalesRe
           contexts={contexts}
           quotes={quotes}
           record={edited === 'new' ? undefined : edited}
-          readRecords={sales.refetch}
           onClose={() => setEdited(undefined)}
           onSaved={() => {
             setEdited(undefined);
