@@ -4,6 +4,7 @@ import type { RealtimeEvent, RealtimeEventType } from '../../shared/realtime-eve
 /** Writes that change several families at once. `refresh.ts` has a function for each. */
 export type RefreshGroup =
   | 'customerWork'
+  | 'sales'
   | 'products'
   | 'pricing'
   | 'quotationDrafts'

@@ -155,7 +155,7 @@ export const queries = {
   customerSales: pagesOf(
     'customer-sales',
     ({ customerId }: CustomerScope, cursor) => apiClient.customerSales(customerId, cursor),
-    { groups: ['customerWork'] },
+    { groups: ['customerWork', 'sales'] },
   ),
   /** By conversation. */
   customerRequirements: pagesOf(

@@ -32,6 +32,9 @@ async function readAgain(queryKey: QueryKey): Promise<void> {
 /** Next steps, tasks, stages, names and sales of customers, wherever they show. */
 export const refreshCustomerWork = refresh('customerWork');
 
+/** What was noted of deals, where it is noted. */
+export const refreshSales = refresh('sales');
+
 /** Products, wherever they are listed or chosen. */
 export const refreshProducts = refresh('products');
 

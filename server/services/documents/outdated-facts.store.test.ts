@@ -127,6 +127,18 @@ test('a price for larger orders that no longer pays is named, too', async () => 
   expect((await outdated(copy)).prices).toMatchObject([{ model: 'P-1', minQty: 1000 }]);
 });
 
+test('prices for larger orders of what travels with other goods are no loss on their way', async () => {
+  const { addProduct, confirmedLine, create, outdated, pump, ask } = await openQuoted();
+  const hose = await addProduct('P-2', { exwPrice: 4 });
+  const request = { qty: 100, currency: 'USD', incoterm: 'FOB', shipmentQty: 700 };
+  const bands = [100, 500, 1000].map((qty, index) => ({ qty, marginPercent: [10, 8, 6][index] }));
+  await ask('POST', `/workbench/products/${hose.id}/quantity-tiers/save`, { request, bands });
+  const lines = [await confirmedLine(hose, request), await confirmedLine(pump, { ...request, qty: 600 })];
+  const { id, payload }: TradeDocument = (await create(lines)).body;
+  expect(payload.lines[0]?.quantityPrices).toHaveLength(3);
+  expect((await outdated(id)).prices).toEqual([]);
+});
+
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
   const { quote, outdated, next, setDefaults } = await openQuoted();
   const { id, payload } = await quote(20);
@@ -158,12 +170,19 @@ test('an invoice that has waited beyond its last day is told the next one', asyn
 });
 
 test('where a product comes from is named before a customer reads it as the place to fetch the goods', async () => {
-  const { addProduct, confirmedLine, create, outdated, ask } = await openQuoted();
+  const { addProduct, confirmedLine, create, outdated, next, ask } = await openQuoted();
   const place = '永康市五金城 8 号 王厂长';
   const pump = await addProduct('P-2', { default_origin: place });
   const quoted = async (incoterm: string, destination: string) =>
     outdated((await create([await confirmedLine(pump, { incoterm })], { destination })).body.id);
-  expect((await quoted('EXW', place)).supplierPlace).toBe(place);
+  const line = await confirmedLine(pump, { incoterm: 'EXW' });
+  const { id } = (await create([line], { destination: place })).body;
+  const invoice = await next(id, 'convert', { type: 'PI' });
+  const said = () => Promise.all([id, invoice.id].map(async (one) => (await outdated(one)).supplierPlace));
+  expect(await said()).toEqual([place, place]);
+  // From then on the customer knows it.
+  await database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [id]);
+  expect(await said()).toEqual([place, null]);
   expect((await quoted('EXW', 'Our warehouse, Yiwu')).supplierPlace).toBeNull();
   const { business } = (await ask('GET', '/workbench/settings')).body;
   const origins = [{ name: '工厂', address: place, isDefault: true }];

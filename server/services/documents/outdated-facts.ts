@@ -2,13 +2,12 @@ import { dateAfter } from '../../../shared/calendar-day.ts';
 import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
-import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
+import { leadsToSupplier } from '../../../shared/documents/supplier-place.ts';
 import { documentDay } from '../../../shared/documents/validity.ts';
-import { portKey } from '../../../shared/pricing/lane-rates.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
@@ -50,7 +49,7 @@ export async function outdatedFacts(
     missed: newer ? null : await missedChanges(documents, owner, document),
     phone: await presentPhone(needs.repository, owner, document),
     buyer: open === stored ? null : open.document.payload.buyer,
-    supplierPlace: await supplierPlace(workbench, owner, document.payload, business),
+    supplierPlace: await supplierPlace(needs, owner, document, business),
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
     validUntil: isOverdue ? dateAfter(today, validityDays) : null,
     present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
@@ -83,19 +82,28 @@ async function presentPhone(
   return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
 }
 
-/** The owner's own places are for everybody. */
 async function supplierPlace(
-  workbench: OutdatedFactsNeeds['workbench'],
+  { documents, workbench }: OutdatedFactsNeeds,
   owner: string,
-  { lines, destination }: DocumentPayload,
+  { parentId, conversationId, payload }: TradeDocument,
   { origins }: BusinessPricing,
 ): Promise<string | null> {
-  const isNamed = (address: string) => portKey(address) === portKey(destination);
-  const isOwn = origins.some(({ address }) => isNamed(address));
-  if (!destination || !isSoldAtFactory(lines) || isOwn) return null;
+  const { lines, destination, seller } = payload;
+  if (!destination || !isSoldAtFactory(lines)) return null;
   const ids = new Set(lines.flatMap(({ productId }) => productId ?? []));
   const products = await Promise.all(Array.from(ids, (id) => workbench.getProduct(owner, id)));
-  return products.some((product) => isNamed(product?.default_origin ?? '')) ? destination : null;
+  const places = {
+    origins: products.flatMap((product) => product?.default_origin ?? []),
+    ownPlaces: [seller.address, ...origins.map(({ address }) => address)],
+  };
+  if (!leadsToSupplier(destination, places)) return null;
+  // What the customer has read already is asked once. A paper that was deleted since can't be read any more.
+  const source = parentId ? await documents.get(owner, parentId).catch(() => null) : null;
+  const isKnown =
+    source?.status === 'sent' &&
+    source.conversationId === conversationId &&
+    source.payload.destination === destination;
+  return isKnown ? null : destination;
 }
 
 /** Only where both say something: what an owner never set says nothing against a document. */

@@ -18,7 +18,7 @@ import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import { refusingAs } from '../pricing/refusing-as.ts';
 import { shipmentInputs } from '../quotation/quotation-reopen.ts';
-import { inShipment, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
+import { inShipment, type Shipment, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
 
 export interface CostNeeds {
   workbench: Pick<WorkbenchRepository, 'getSettings' | 'getProduct'>;
@@ -69,7 +69,7 @@ export async function pricesBelowCost(
     }
     const larger =
       isQuotation && showQuantityPrices
-        ? await lossAtLargerQuantity({ ...given, request: entered }, line)
+        ? await lossAtLargerQuantity({ ...given, request: entered }, line, shipment)
         : undefined;
     if (larger) below.push({ model, ...larger });
   }
@@ -95,20 +95,30 @@ function enteredFor(
   return { ...request, freight: { ...freightInputSchema.parse({}), distanceKm, ...request.freight } };
 }
 
-/** The first price for a larger order, of this product alone, that the customer could hold against the owner. */
+/**
+ * The first price for a larger order that the customer could hold against the owner. It may have been worked out for the
+ * product alone or together with the others: it is a loss only if both ways are.
+ */
 async function lossAtLargerQuantity(
   given: LineToCost,
   { quantityPrices, quantity, unitPrice: quoted }: DocumentLine,
+  shipment: Shipment,
 ) {
-  const packing = shipmentPacking([{ product: given.product, quantity }]);
-  const usual = inShipment(withoutSupplierPrice(given.request), { ...packing, quantity });
+  const { product } = given;
+  const usual = withoutSupplierPrice(given.request);
   // What a forwarder asked for this load says nothing of a larger one.
   if (usual.inlandPerOrder || usual.ocean?.manualAmount) return undefined;
+  const alone = { ...shipmentPacking([{ product, quantity }]), quantity };
+  const costAt = async (minQty: number, goods: Shipment) => {
+    const request = requestAtQuantity(inShipment(usual, goods), minQty, product);
+    return (await costToday({ ...given, request })) ?? 0;
+  };
   const { rows } = quotedQuantityPrices(quantityPrices, quantity, quoted);
   for (const { minQty, unitPrice, thisOrder } of rows) {
-    const request = requestAtQuantity(usual, minQty, given.product);
-    const costPerUnit = thisOrder ? null : await costToday({ ...given, request });
-    if (costPerUnit !== null && unitPrice < costPerUnit) return { minQty, unitPrice, costPerUnit };
+    const costAlone = thisOrder ? 0 : await costAt(minQty, alone);
+    if (unitPrice >= costAlone) continue;
+    const costPerUnit = Math.min(costAlone, await costAt(minQty, shipment));
+    if (unitPrice < costPerUnit) return { minQty, unitPrice, costPerUnit };
   }
   return undefined;
 }

@@ -15,7 +15,7 @@ export const REGION_FACTORS = {
 };
 export type Region = keyof typeof REGION_FACTORS;
 
-const provinces: [Region, string[]][] = [
+export const provinces: [Region, string[]][] = [
   ['华东', ['上海', '江苏', '浙江', '安徽', '福建', '江西', '山东']],
   ['华南', ['广东', '广西', '海南']],
   ['华北', ['北京', '天津', '河北', '山西', '内蒙古']],

@@ -15,7 +15,7 @@ import type { CustomerSalesRecord } from '../../../../shared/crm/sales-records.t
 import { type Currency, currencies, currencyNames } from '../../../../shared/currencies.ts';
 import { withoutGroups } from '../../../../shared/text.ts';
 import { apiClient } from '../../../api/api-client.ts';
-import { refreshCustomerWork } from '../../../api/refresh.ts';
+import { refreshCustomerWork, refreshSales } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { fieldWords } from '../../../format/field-words.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../../../format/time-fields.ts';
@@ -95,7 +95,11 @@ export function SalesRecordForm({
       return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, request.named(creation)));
     },
     // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
-    onSettled: refreshCustomerWork,
+    async onSettled() {
+      await refreshSales();
+      // With thousands of customers this takes seconds, and nobody waits for it.
+      void refreshCustomerWork();
+    },
   });
 
   const offered = quotes.filter(({ conversationId }) => conversationId === typed.conversationId);

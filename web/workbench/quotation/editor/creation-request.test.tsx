@@ -17,9 +17,26 @@ test.each([
   ['one has its own freight', [{ ocean: { ...ocean, manualAmount: 1200 } }, { ocean }], ['海运费']],
   ['costs are in two currencies', [{ customsPerOrder: 300 }, { customsPerOrder: 42 }], []],
   ['a fee was typed once', [{ customsPerOrder: 300 }, {}], ['报关费']],
+  [
+    'what was typed for the port costs nothing at the factory',
+    [
+      { incoterm: 'EXW', customsPerOrder: 300, freight: { totalCbm: 10 } },
+      { incoterm: 'EXW', freight: { totalCbm: 3 } },
+    ],
+    [],
+  ],
 ])('lines that travel together count the same for it: %s', (_, lines, expected) => {
-  const calculations = lines.map((line, index) =>
-    landedQuoteRequestSchema.parse({ qty: 100 + index, ...line }),
-  );
-  expect(unequalShares(calculations)).toEqual(expected);
+  const chosen = lines.map((_, index) => ({ productId: `${index}`, qty: 100 + index }));
+  const prices = [...lines, { freight: { totalCbm: 99 } }].map((line, index) => {
+    const calculation = landedQuoteRequestSchema.parse({ qty: 100 + index, incoterm: 'CIF', ...line });
+    const confirmed = {
+      priceConfirmed: true,
+      suggestedPrice: 1,
+      quotedPrice: 1,
+      belowFloorConfirmed: false,
+    } as const;
+    return [`${index}`, { calculation, confirmation: confirmed, belowFloor: false }] as const;
+  });
+  // The last product was taken out again.
+  expect(unequalShares(chosen, new Map(prices))).toEqual(expected);
 });

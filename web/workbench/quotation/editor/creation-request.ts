@@ -1,6 +1,7 @@
 import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import { type DocumentIssue, documentMissingInfo } from '../../../../shared/documents/missing-information.ts';
-import { termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
+import { deliveryOf, termForDelivery } from '../../../../shared/pricing/delivery-places.ts';
+import { type Fee, termFees } from '../../../../shared/pricing/incoterm-fees.ts';
 import { loadingPortOf } from '../../../../shared/pricing/named-places.ts';
 import type { LandedQuoteRequest } from '../../../../shared/pricing/quote-request.ts';
 import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
@@ -10,27 +11,42 @@ import type { Deal, Known, Work } from './working-state.ts';
 /** By product: only what its owner has answered for. */
 export type ConfirmedPrices = ReadonlyMap<string, ConfirmedPrice>;
 
-/** By name; what each line of a shipment counts for all of it. */
-const shipmentValues: Record<string, (calculation: LandedQuoteRequest) => unknown> = {
-  本票体积: ({ freight }) => freight?.totalCbm,
-  本票毛重: ({ freight }) => freight?.totalKg,
-  海运费: ({ ocean }) =>
-    ocean &&
-    (ocean.manualAmount === undefined
-      ? [ocean.containerType, ocean.containerCount]
-      : [ocean.manualAmount, ocean.currency]),
+/** By name; what each line of a shipment counts for all of it, and the fee that it is for. */
+const shipmentValues: [name: string, fee: Fee, counted: (calculation: LandedQuoteRequest) => unknown][] = [
+  ['本票体积', 'inlandFreight', ({ freight }) => freight?.totalCbm],
+  ['本票毛重', 'inlandFreight', ({ freight }) => freight?.totalKg],
+  [
+    '海运费',
+    'freightCost',
+    ({ ocean }) =>
+      ocean &&
+      (ocean.manualAmount === undefined
+        ? [ocean.containerType, ocean.containerCount]
+        : [ocean.manualAmount, ocean.currency]),
+  ],
   // Products may cost in different currencies.
-  报关费: ({ customsPerOrder }) => customsPerOrder === undefined,
-  港杂费: ({ portChargesPerOrder }) => portChargesPerOrder === undefined,
-  目的港费用: ({ destinationPerOrder }) => destinationPerOrder === undefined,
-  末端派送费用: ({ lastMilePerOrder }) => lastMilePerOrder === undefined,
-};
+  ['报关费', 'exportCustoms', ({ customsPerOrder }) => customsPerOrder === undefined],
+  ['港杂费', 'portCharges', ({ portChargesPerOrder }) => portChargesPerOrder === undefined],
+  ['目的港费用', 'destinationCharges', ({ destinationPerOrder }) => destinationPerOrder === undefined],
+  ['末端派送费用', 'lastMile', ({ lastMilePerOrder }) => lastMilePerOrder === undefined],
+];
 
 /** Each line bears its share of them: where the lines count different ones, the shares are not what is paid. */
-export function unequalShares(calculations: readonly LandedQuoteRequest[]): string[] {
-  return Object.keys(shipmentValues).filter(
-    (name) => new Set(calculations.map((one) => JSON.stringify(shipmentValues[name]?.(one)))).size > 1,
-  );
+export function unequalShares(lines: Work['lines'], prices: ConfirmedPrices): string[] {
+  // A product that was taken out again leaves its price behind.
+  const calculations = lines.flatMap(({ productId }) => prices.get(productId)?.calculation ?? []);
+  return shipmentValues.flatMap(([name, fee, counted]) => {
+    const values = calculations
+      .filter((one) => isCharged(fee, one))
+      .map((one) => JSON.stringify(counted(one)));
+    return new Set(values).size > 1 ? name : [];
+  });
+}
+
+/** What was typed for another way stays in the request, and costs nothing. */
+function isCharged(fee: Fee, calculation: LandedQuoteRequest): boolean {
+  const { deliveryPlace, incoterm } = deliveryOf(calculation);
+  return deliveryPlace === 'domestic' ? fee === 'inlandFreight' : termFees[incoterm].includes(fee);
 }
 
 /** What the customer will find missing in the quotation. */

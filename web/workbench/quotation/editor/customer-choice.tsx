@@ -76,7 +76,7 @@ export const CustomerChoice = memo(function CustomerChoice(props: CustomerChoice
       {closed && <StatusLine tone="attention">{closed}</StatusLine>}
       {leftTerms && (
         <StatusLine tone="attention">
-          原客户的{leftTerms.join('、')}未带入，现为默认内容，请在生成后的单据中核对。
+          原客户的{leftTerms.join('、')}未带入，请在生成后的单据中核对。
         </StatusLine>
       )}
     </>

@@ -37,7 +37,7 @@ export function QuotationFoot(props: QuotationFootProps) {
   const reason = (saving.error ?? creation.error)?.message ?? '';
   const fault = closeFault + reason;
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
-  const unequal = unequalShares([...prices.values()].map(({ calculation }) => calculation));
+  const unequal = unequalShares(work.lines, prices);
   const preview = useRef<HTMLButtonElement>(null);
 
   // The button that confirms a price is switched off by that: on to the next price, or to what all of them were for.

@@ -5,6 +5,7 @@ import {
   documentLanguageNames,
   documentLanguages,
 } from '../../../../shared/documents/document-types.ts';
+import { leadsToSupplier } from '../../../../shared/documents/supplier-place.ts';
 import { documentDay } from '../../../../shared/documents/validity.ts';
 import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
 import { TextButton } from '../../../ui/button.tsx';
@@ -52,10 +53,9 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
   const setDestination = (place: string) => change((last) => withDestination(last, place));
   // An address needs more room than the name of a port.
   const isPort = deliveryPlace === 'originPort' || deliveryPlace === 'destinationPort';
+  const ownPlaces = [defaults?.seller.address ?? '', ...ownOrigins.map(({ address }) => address)];
   const isSuppliers =
-    deliveryPlace === 'factory' &&
-    factories.includes(destination.trim()) &&
-    !ownOrigins.some(({ address }) => address.trim() === destination.trim());
+    deliveryPlace === 'factory' && leadsToSupplier(destination, { origins: factories, ownPlaces });
   const usualDay = dateAfter(documentDay(), defaults?.validityDays ?? 15);
   return (
     <div className={styles.pair}>
