@@ -218,7 +218,13 @@ test('a quotation that ran out is renewed from the notice above the page', async
   await page.getByLabel('有效期').fill(dateAfter(documentDay(), 1));
   await press(page, '保存修改');
   await titled(page, `${renewed.number}_R4`);
-  await renew(page);
+  const last = await renew(page);
+
+  // Nor does who deletes one meet it in the list behind the window.
+  await press(page, '删除单据');
+  await press(page, '确认删除单据');
+  await page.getByRole('dialog').first().waitFor({ state: 'detached' });
+  expect(await page.getByRole('article', { name: last.number }).count()).toBe(0);
 });
 
 async function renew(page: Page) {

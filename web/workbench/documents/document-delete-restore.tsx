@@ -27,8 +27,9 @@ export function DocumentDeleteRestore({
   const change = useMutation({
     mutationFn: () => (deletedAt ? apiClient.restoreDocument(id) : apiClient.deleteDocument(id)),
     async onSuccess() {
-      if (!deletedAt) onDeleted?.();
+      // The window gives way to a list that no longer has it: nobody's next click lands on a row that moves.
       await refreshDocuments();
+      if (!deletedAt) onDeleted?.();
     },
     onSettled: () => setIsAsked(false),
   });
