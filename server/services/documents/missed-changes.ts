@@ -8,15 +8,26 @@ import type { DocumentRepository } from '../../db/documents/document-repository.
 type Documents = Pick<DocumentRepository, 'get' | 'listed'>;
 type Missed = OutdatedFacts['missed'];
 
-export const missedChanges = async (documents: Documents, owner: string, document: TradeDocument) =>
-  (await unseenVersion(documents, owner, document)) ?? (await laterQuotation(documents, owner, document));
+/** `family`: all versions of the document. */
+export const missedChanges = async (
+  documents: Documents,
+  owner: string,
+  document: TradeDocument,
+  family: readonly ListedDocument[],
+) =>
+  (await unseenVersion(documents, owner, document, family)) ??
+  (await laterQuotation(documents, owner, document));
 
 /**
  * Two windows may change the same version of a document: whoever saves last has never seen what the other one did. What the
  * customer got since was meant so.
  */
-async function unseenVersion(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
-  const family = await documents.listed(owner, { rootId: document.rootId });
+async function unseenVersion(
+  documents: Documents,
+  owner: string,
+  document: TradeDocument,
+  family: readonly ListedDocument[],
+): Promise<Missed> {
   const [, ...origins] = originsOf(family, document.id);
   const settled = origins.find(({ status }) => status === 'sent') ?? origins.at(-1);
   const [unseen] = latestRevisions(

@@ -2,7 +2,7 @@ import { dateAfter } from '../../../shared/calendar-day.ts';
 import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import type { ListedDocument, TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
@@ -43,10 +43,11 @@ export async function outdatedFacts(
   const today = documentDay(new Date(needs.now()));
   // An invoice goes out whatever its day, but its customer reads that it is too late to pay.
   const isOverdue = ['PI', 'CONTRACT'].includes(document.type) && document.payload.validUntil < today;
-  const newer = await newerVersion(documents, owner, document);
+  const family = await documents.listed(owner, { rootId: document.rootId });
+  const newer = newerVersion(family, document);
   return {
-    newer,
-    missed: newer ? null : await missedChanges(documents, owner, document),
+    newer: newer && (await documents.get(owner, newer.id)),
+    missed: newer ? null : await missedChanges(documents, owner, document, family),
     phone: await presentPhone(needs.repository, owner, document),
     buyer: open === stored ? null : open.document.payload.buyer,
     supplierPlace: await supplierPlace(needs, owner, document, business),
@@ -56,14 +57,9 @@ export async function outdatedFacts(
   };
 }
 
-async function newerVersion(
-  documents: OutdatedFactsNeeds['documents'],
-  owner: string,
-  { rootId, revision }: TradeDocument,
-): Promise<TradeDocument | null> {
-  const family = await documents.listed(owner, { rootId });
+function newerVersion(family: readonly ListedDocument[], { revision }: TradeDocument): ListedDocument | null {
   const [latest] = latestRevisions(family.filter(({ status }) => status !== 'void'));
-  return latest && latest.revision > revision ? documents.get(owner, latest.id) : null;
+  return latest && latest.revision > revision ? latest : null;
 }
 
 /** Nothing for a customer who has written in the chat, and can still be answered there. */
