@@ -22,6 +22,10 @@ test.each([
   [['Gia bao nhieu?'], 'vi'],
   [['Сколько стоит HX-1000?'], 'ru'],
   [['请报 FOB 价格'], 'zh-CN'],
+  [['你好，我想订200台水泵'], 'zh-CN'],
+  [['LEDランプを200個注文したいのですが'], 'ja'],
+  [['ขอราคาส่ง100ชิ้นครับ'], 'th'],
+  [['Is it this? https://quorvel.example/保温杯500ml不锈钢'], 'en'],
   [['Best price for 500 pcs?'], 'en'],
   [['Call me'], 'en'],
   // What everybody writes tells nothing; what was said before does.
