@@ -90,8 +90,8 @@ export function numbersIn(text: string): number[] {
   return (text.match(new RegExp(number, 'g')) ?? []).map(numberValue);
 }
 
-const pieceUnit =
-  /\s*(?:(?:pcs?|pieces?|units?|sets?|unidades?|pièces?|Stück)(?![\p{L}\p{N}_])|件|套|台|штук|шт|個|개|قطعة)/iuy;
+export const pieceUnits = `(?:${englishUnit('pcs?|pieces?|units?|sets?|unidades?|pièces?|Stück')}|[件套台個개]|штук|шт|قطعة)`;
+const pieceUnit = new RegExp(`\\s*${pieceUnits}`, 'iuy');
 
 export function quantities(text: string): QuantityRange[] {
   const ranges: QuantityRange[] = [];

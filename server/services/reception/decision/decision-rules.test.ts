@@ -2,13 +2,12 @@ import { expect, test } from 'vitest';
 import type { BusinessAuthorization } from '../../../../shared/reception/business-records.ts';
 import { receptionSafeText } from '../../ai-models/text-safety.ts';
 import { type AuthorizationContext, authorizeReceptionReply } from './authorized-answers.ts';
-import { claimsBareAmount } from './bare-amounts.ts';
 import { requiredQuantity } from './context-ledger.ts';
 import { receptionProductOrder, referencedProduct } from './conversation-reading.ts';
 import { asksForAttachment, requiresReceptionHuman } from './customer-texts.ts';
 import { parseReceptionDecision } from './model-decision.ts';
 import { avoidRepeatedReceptionQuestion, knownReceptionRequirements } from './repeated-questions.ts';
-import { containsCommercialAssertion, ungroundedReceptionClaim } from './reply-checks.ts';
+import { containsCommercialAssertion, namesUntoldDecimal, ungroundedReceptionClaim } from './reply-checks.ts';
 
 const products = ['A1', 'A100', 'B2'].map((model) => ({ id: `id of ${model}`, model }));
 const customer = (body: string) => ({ direction: 'inbound', messageType: 'text', body }) as const;
@@ -69,58 +68,35 @@ test.each([
 });
 
 test.each([
-  'The lowest price we can give is 5.5555',
-  'For the A100 the price would be 12 per unit',
-  '5.5 is our lowest price',
-  'We can lower the price to 5',
-  'Our cost is 3.2.',
-  'The best we can do is 5',
-  'Our minimum is 5',
-  'For you we can do 5.5 each',
-  'Prices: 1) 5.5 2) 4.8',
-  '最低可以做到5.5',
-  '单价可以到 12，您看可以吗',
-  'El precio más bajo es 5,5',
-  'La bomba cuesta 4,31 cada una',
-  'O preço fica em 4,31 por peça',
-  'Der Preis beträgt 4,31 pro Stück',
-  'Le prix est de 4,31 par pièce',
-  'Цена составляет 4,31 за штуку',
-  'Il prezzo è di 4,31 al pezzo',
-  'Price per piece 4.31',
-  '每件4.31，给您做到4.3',
-])('an amount is a price without its currency, too: %s', (reply) => {
-  expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(true);
+  ['The best I can do is 4.20 each', true],
+  ['We noted your target price of 5.5555', true],
+  ['4,20 l’unité', true],
+  ['每米0.125', true],
+  ['MOQ 1,000', false],
+  ['It holds 1,5 L, and the lid is 2.5 x 3 x 0.5 cm', false],
+  ['Толщина 2,5 мм', false],
+  ['It has Bluetooth 5.3', false],
+])('a number with decimals may be a price, unless it measures something or is told: %s', (reply, isPrice) => {
+  expect(namesUntoldDecimal(reply, 'Bluetooth 5.3, USD 1,200.50')).toBe(isPrice);
 });
 
 test.each([
-  'You need at least 500 pcs',
-  'The minimum order is 500',
-  'Our minimum is 500',
-  'The price is valid for 15 days',
-  'The price depends on the size: 20 or 30',
-  'To quote a price we need to know whether the voltage is 110 or 220.',
-  'We noted your target price of 5.5',
-  'You asked for the price of 500. A colleague will answer.',
-  'The A100 has 1.5 kW; the price is the same for 1 or 2 colours',
-  'To work out the price, please tell us: 1. Quantity 2. Port of destination',
-  'For the best price I need:\n1) **Quantity** (500 or 1000)\n2) Voltage',
-  '为了给您准确报价，请提供：1. 数量；2. 目的港',
-  'We can do 2.5 mm or 3 mm. Which thickness do you need?',
-  '最低起订量是500',
-  '500件的价格稍后给您，请问是 110 还是 220 伏？',
-  'El precio depende de la cantidad: 100 o 500',
-  'Quanto custa depende da quantidade: 500, 1000 ou 2000',
-  'La lista de precios es de 2026, la nueva llega en marzo',
-  'Der Preis gilt für 100 Stück, die Pumpe hat 1,5 kW',
-])('other numbers beside a price are none: %s', (reply) => {
-  expect(claimsBareAmount(reply, 'MOQ 500 pcs')).toBe(false);
-});
-
-test('to repeat how much a customer wants is no offer', () => {
-  const claims = (reply: string) => ungroundedReceptionClaim(reply, [], 'I need 500 pcs');
-  const replies = ['已记下 500 件', '已记下 600 件', '已记下 2.500 件', 'We noted 500 pcs, MOQ 500 pcs'];
-  expect(replies.map(claims)).toEqual([false, true, true, true]);
+  ['I need 500 pcs', '已记下 500 件', false],
+  ['I need 500 pcs', '已记下 600 件', true],
+  ['I need 500 pcs', '已记下 2.500 件', true],
+  ['I need 500 pcs', 'We noted 500 pcs, MOQ 500 pcs', true],
+  ['I need 500 pcs', 'Noted: 500 sets', true],
+  ['Necesito 500 unidades', 'Anotado: 500 unidades. ¿Cuál es el puerto de destino?', false],
+  ['Necesito 500 unidades', 'Para las 500 unidades del A1, ¿qué color prefiere?', false],
+  ['Necesito 500 unidades', '500 unidades a 4, ¿de acuerdo?', true],
+  ['Il me faut 500 pièces', 'C’est noté : 500 pièces', false],
+  ['Нужно 500 шт', 'Все 500 штук одного цвета?', false],
+  ['500個お願いします', '500個、承知しました。', false],
+  ['أحتاج 500 قطعة', 'هل تريد 500 قطعة بنفس اللون؟', false],
+  ['I need 500 pcs', 'We can do 500 pcs', true],
+  ['Necesito 500 unidades', 'Podemos hacer 500 unidades, ¿qué color?', true],
+])('to "%s", "%s" says more than the customer: %s', (customer, reply, claims) => {
+  expect(ungroundedReceptionClaim(reply, products as never, customer)).toBe(claims);
 });
 
 test('money that goes back or elsewhere is for a person, and so is a file that nobody has', () => {

@@ -1,17 +1,19 @@
 import { containsPrivateKnowledge } from '../../../../shared/knowledge/private-content.ts';
 import { approvedCurrencies } from '../../../../shared/reception/business-records.ts';
+import { withoutModels } from '../../../../shared/text.ts';
 import { draftSafeText, receptionSafeText } from '../../ai-models/text-safety.ts';
 import {
   englishUnit,
   englishWord,
   moneyClaims,
+  numbersIn,
   numberValue,
+  pieceUnits,
   wholeNumber,
 } from '../../commercial-claims/amounts.ts';
 import { commercialAssertionText, withoutListNumbers } from '../../commercial-claims/clauses.ts';
 import { ungroundedCommercialClaim } from '../../commercial-claims/evidence-check.ts';
 import type { ReceptionAuthorizationResult } from './authorized-answers.ts';
-import { claimsBareAmount } from './bare-amounts.ts';
 import type { ReceptionContext, ReceptionProductView } from './context.ts';
 import type { ReceptionDecision } from './model-decision.ts';
 
@@ -56,40 +58,46 @@ export function containsCommercialAssertion(text: string): boolean {
   );
 }
 
-const customerQuantity = new RegExp(
-  `(?<value>${wholeNumber})\\s*(?:(?<piece>${englishUnit('pcs?|pieces?|units?')}|[件个])|(?<set>${englishUnit('sets?')}|套))`,
-  'giu',
-);
+const customerQuantity = new RegExp(`(${wholeNumber})\\s*(${pieceUnits}|个)`, 'giu');
 
 /** Pieces and sets, each with its kind. */
 function customerQuantities(text: string): string[] {
-  return Array.from(text.matchAll(customerQuantity), ({ groups = {} }) => {
-    return `${numberValue(groups.value ?? '')} ${groups.set ? 'set' : 'piece'}`;
+  return Array.from(text.matchAll(customerQuantity), ([, value = '', unit = '']) => {
+    return `${numberValue(value)} ${/set|套/i.test(unit) ? 'set' : 'piece'}`;
   });
 }
 
+/** Beside English and Chinese, one word for each language that replies are written in. */
 const acknowledges = new RegExp(
-  `已(?:记录|记下|了解)|需求|您(?:需要|希望|计划)|${englishWord('noted|understand|you (?:need|require|requested)|your (?:requirement|requested quantity)')}`,
+  `已(?:记录|记下|了解)|需求|您(?:需要|希望|计划)|${englishWord('noted|understand|you (?:need|require|requested)|your (?:requirement|requested quantity)')}|` +
+    'anotad|annotat|noté|notiert|запис|تسجيل|not ald|承知|알겠|ghi nhận|รับทราบ',
   'iu',
 );
+/** "We can do 500 pcs, which colour?" offers them, too. */
+const ourselves = /(?<!\p{L})(?:we|nous|wir|мы|\p{L}+[aeo]mos)(?!\p{L})|我们|يمكننا|لدينا|でき|가능/iu;
 const offers = new RegExp(
   `报价|价格|交期|发货|供货|供应|起订|收款|订单已|确认订单|承诺|保证|${englishWord('offer|price|MOQ|minimum|deliver|ship|supply|payment|paid|confirmed|guarantee|discount')}`,
   'iu',
 );
 
-/** Whether a reply says more than the facts do. To repeat how much the customer wants is no offer. */
+/** Whether a reply says more than the facts do. To repeat how much the customer wants, or to ask about it, is no offer. */
 export function ungroundedReceptionClaim(
   reply: string,
   products: readonly ReceptionProductView[],
   customerText: string,
 ): boolean {
   const asked = new Set(customerQuantities(customerText));
-  const clauses = withoutListNumbers(reply).split(/[;；。\n!?！？]|\.(?=\s|$)/);
+  const models = products.map(({ model }) => model);
+  const clauses = withoutListNumbers(reply).split(/(?<=[;；。\n!?！？؟]|\.(?=\s|$))/);
   const kept = clauses.filter((clause) => {
     const named = customerQuantities(clause);
-    const onlyAcknowledges =
-      acknowledges.test(clause) && !offers.test(clause) && moneyClaims(clause).length === 0;
-    return !onlyAcknowledges || named.length === 0 || named.some((quantity) => !asked.has(quantity));
+    if (named.length === 0 || named.some((quantity) => !asked.has(quantity))) return true;
+    if (offers.test(clause) || moneyClaims(clause).length > 0) return true;
+    const onlyAsks =
+      /[?？؟]$/.test(clause) &&
+      !ourselves.test(clause) &&
+      numbersIn(withoutModels(clause, models)).length === named.length;
+    return !onlyAsks && !acknowledges.test(clause);
   });
   return ungroundedCommercialClaim(kept.join('\n'), {
     products: products.map((product) => ({
@@ -99,6 +107,27 @@ export function ungroundedReceptionClaim(
     quotes: [],
     today: '',
   });
+}
+
+/** "1.5 L", "2.5 x 3 cm", "2.5毫米", "1,5 л". */
+const measure = [
+  "(?:[kcmMG]?(?:[mglLWVA]|[AW]h|Hz|Pa)|inch(?:es)?)(?![\\p{Script=Latin}'’])",
+  '[毫厘公千]?[米升克斤寸瓦伏]|[мкс]?[мгл](?!\\p{L})',
+].join('|');
+const numberAndMeasure = new RegExp(`${wholeNumber}(?=(?:\\s*[-–x×]\\s*[\\d.,]+)*\\s*(${measure})|)`, 'gu');
+
+/** "1,000" has no decimals. */
+function decimalsIn(text: string) {
+  return Array.from(text.matchAll(numberAndMeasure), ([number, unit]) => ({
+    number: number.replaceAll(',', '.'),
+    unit,
+  })).filter(({ number }) => /^0\.|\.(?!\d{3}$)\d+$/.test(number));
+}
+
+/** A number with decimals that measures nothing may be a price, whoever has named it before. */
+export function namesUntoldDecimal(reply: string, facts: string): boolean {
+  const told = new Set(decimalsIn(facts).map(({ number }) => number));
+  return decimalsIn(reply).some(({ number, unit }) => !unit && !told.has(number));
 }
 
 const readsAttachment =
@@ -133,7 +162,7 @@ export function checkReceptionReply(
     !isAuthorized &&
     ((!facts.allowQuotedPrices && moneyClaims(reply).length > 0) ||
       containsCommercialAssertion(reply) ||
-      claimsBareAmount(reply, toldFacts(context)) ||
+      namesUntoldDecimal(reply, toldFacts(context)) ||
       ungroundedReceptionClaim(reply, products, customerText()))
   ) {
     return '回复包含未获授权的价格或商业承诺';
@@ -146,10 +175,9 @@ export function checkReceptionReply(
   return undefined;
 }
 
-/** Where the owner says how little may be ordered. */
-function toldFacts({ products, facts }: ReceptionContext): string {
-  const texts = [...products.map(({ moq }) => moq), ...facts.publicFacts.map(({ content }) => content)];
-  return [...texts, facts.companyInfo].join('\n');
+/** What the owner tells of products and company; what they cost is told by approved answers alone. */
+function toldFacts({ products, facts: { publicFacts, companyInfo } }: ReceptionContext): string {
+  return JSON.stringify([products, companyInfo, publicFacts.filter(({ kind }) => kind !== 'price')]);
 }
 
 function knownSources({ products, quotes, facts, businessAuthorizations }: ReceptionContext): Set<string> {
