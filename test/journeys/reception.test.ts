@@ -13,6 +13,8 @@ test('reception is switched on, prepares a reply, and sends what was confirmed',
   await card.getByLabel('接待模型').selectOption({ label: 'Ours · m-1' });
   for (const account of await card.getByRole('checkbox', { name: /在线/ }).all()) await account.check();
   await card.getByLabel('公司与产品补充资料').fill('We make lamps.');
+  await card.getByRole('button', { name: '保存设置' }).click();
+  await card.getByText('AI 接待已关闭。').waitFor();
   await card.getByText('对外资料 · 来源与有效期（0）').click();
   await card.getByRole('button', { name: '添加资料' }).click();
   await card.getByLabel('资料正文').fill('Samples are free.');

@@ -24,6 +24,8 @@ export const receptionRoutes = {
       `/v1/reception/jobs/${id}/approve`,
       withJson<typeof receptionApprovalSchema>('POST', { reply }),
     ),
+  receptionState: (conversationId: string) =>
+    request<ReceptionConversationState>(`/v1/conversations/${conversationId}/reception`),
   pauseReception: (conversationId: string, paused: boolean) =>
     request<ReceptionConversationState>(
       `/v1/conversations/${conversationId}/reception`,

@@ -107,7 +107,6 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
   }
 
   const failure = readError ?? form.refusal ?? switchOff.error?.message ?? (overview.error || undefined);
-  const savedOff = switchOff.isSuccess ? 'AI 接待已关闭。' : '设置已保存';
   const isDone = !form.dirty && (form.isSaved || switchOff.isSuccess);
   return (
     <Card
@@ -150,7 +149,9 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
               </Button>
               {form.dirty && <StatusLine>有未保存的修改</StatusLine>}
               {isDone && (
-                <StatusLine tone="good">{isOn ? '设置已生效，等待客户新消息。' : savedOff}</StatusLine>
+                <StatusLine tone="good">
+                  {isOn ? '设置已生效，等待客户新消息。' : 'AI 接待已关闭。'}
+                </StatusLine>
               )}
             </div>
           </fieldset>

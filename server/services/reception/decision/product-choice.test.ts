@@ -28,3 +28,9 @@ test.each([
   expect(chosen).toHaveLength(20);
   expect(chosen.slice(0, first.length)).toEqual(first);
 });
+
+test('where all have room, those that are named come first, and then goes their model', () => {
+  const said = 'Do you have electric kettles, or the ZP-2?';
+  const few = relevantProducts(products.slice(-4), { text: said, words: said });
+  expect(few.map(({ model }) => model)).toEqual(['ZP-2', 'ZB-1', 'ZK-7', 'ZW-3']);
+});

@@ -15,11 +15,11 @@ interface Talk {
   words: string;
 }
 
-/** What is sold now: first what the conversation names by its model, then what it speaks of, then the rest. */
+/** What is sold now: first what the conversation names by its model. Of too many, what it speaks of comes before the rest. */
 export function relevantProducts(products: readonly Product[], { text, words }: Talk): Product[] {
   const said = text.toLowerCase();
   const sold = products.filter(({ status, model }) => status === 'active' && safe(model).trim() !== '');
-  const closeness = closenessTo(words, sold);
+  const closeness = sold.length > MOST_PRODUCTS ? closenessTo(words, sold) : () => 0;
   return sold
     .map((product) => ({
       product,
