@@ -90,8 +90,6 @@ export interface ReceptionConversationState {
   /** What the customer wants, and what comes next. */
   summary: string;
   needsHuman: boolean;
-  /** Our reply that left something to a person: the customer waits until one has written. */
-  leftOpenBy?: string | undefined;
   /** Messages that still wait for an answer, and the settings under which they were collected. */
   pendingIds?: string[];
   pendingRevision?: string;

@@ -17,7 +17,7 @@ import { upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { saidMessage } from '../messages/message-filters.ts';
-import { dbTime, now, requireOwner } from '../records.ts';
+import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
 import { contextRows } from './context-rows.ts';
 
 export type ReceptionRepository = ReturnType<typeof receptionRepository>;
@@ -130,32 +130,34 @@ async function shownStates(
     alias: string;
     displayName: string;
     phone: string | null;
-    lastWord: string | null;
+    isOpen: unknown;
   }>(
-    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone, ${lastWord} AS "lastWord"
+    `SELECT r.data_json, p.alias, p.display_name AS "displayName", p.phone, ${isLeftOpen} AS "isOpen"
      FROM reception_conversations r
      JOIN conversations c ON c.id = r.id
      JOIN contacts p ON p.id = c.contact_id
      WHERE r.owner_id = $1 ${conversationId ? 'AND r.id = $2' : ''} ORDER BY c.last_message_at DESC, r.id`,
     [owner, ...(conversationId ? [conversationId] : [])],
   );
-  return rows.map(({ data_json, phone, lastWord, ...names }) => {
+  return rows.map(({ data_json, phone, isOpen, ...names }) => {
     const state: ReceptionConversationState = JSON.parse(data_json);
-    const isOpen = lastWord === 'inbound' || (lastWord !== null && lastWord === state.leftOpenBy);
     return {
       ...state,
       contactName: contactName({ ...names, phone: phone ?? '' }),
-      isWaiting: state.needsHuman && isOpen,
+      isWaiting: state.needsHuman && toBoolean(isOpen),
     };
   });
 }
 
 /**
- * "inbound" where the customer spoke last, else our message's id; nothing in a chat that the user has put away, which comes
- * back with the next message. Without COALESCE, PostgreSQL may take such messages for so
- * rare that it sorts the whole chat instead of walking back.
+ * Whether the last word is the customer's, or a reply that left something to a person. Its message is named "reception-" and
+ * its job. A chat that the user has put away comes back with the next message. Without COALESCE, PostgreSQL may take such
+ * messages for so rare that it sorts the whole chat instead of walking back.
  */
-const lastWord = `(SELECT CASE WHEN n.direction = 'inbound' THEN 'inbound' ELSE n.id END FROM messages n
+const isLeftOpen = `(SELECT n.direction = 'inbound' OR EXISTS (
+    SELECT 1 FROM reception_jobs j
+    WHERE j.id = SUBSTR(n.client_message_id, 11, 41) AND j.data_json LIKE '%"needsHuman":true%')
+  FROM messages n
   WHERE n.conversation_id = c.id AND COALESCE(${saidMessage('n')}, false)
     AND c.hidden_at IS NULL AND c.archived_at IS NULL
   ORDER BY n.occurred_at DESC, n.id DESC LIMIT 1)`;

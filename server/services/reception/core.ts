@@ -219,7 +219,6 @@ export class ReceptionCore {
         revision: randomUUID(),
         resumeAt: this.store.now(),
         pendingIds: [],
-        ...(ended?.needsHuman && { leftOpenBy: ended.messageId }),
       };
       await this.saveState(owner, state);
       if (ended) await this.#noteEnd(ended);

@@ -149,15 +149,7 @@ async function updateConversation(
   { facts }: ReceptionContext,
   decision: ReceptionDecision,
 ): Promise<void> {
-  const {
-    owner,
-    conversationId,
-    messageIds,
-    needsHuman,
-    handoffAfterSend,
-    handoffReason = '',
-    messageId,
-  } = job;
+  const { owner, conversationId, messageIds, needsHuman, handoffAfterSend, handoffReason = '' } = job;
   await core.inChat(job, async (state) => {
     if (state.revision !== job.conversationRevision) return;
     const selectedProductId =
@@ -171,7 +163,6 @@ async function updateConversation(
       summary: cutText(decision.summary, 1000),
       needsHuman: state.needsHuman || needsHuman === true,
       reason: needsHuman ? handoffReason : state.reason,
-      leftOpenBy: needsHuman ? messageId : state.leftOpenBy,
       pendingIds: (state.pendingIds ?? []).filter((id) => !messageIds.includes(id)),
       ...(selectedProductId && { selectedProductId }),
       catalogueProductIds: facts.recentCatalogueProductIds,

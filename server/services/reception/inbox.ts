@@ -12,8 +12,8 @@ import { toConfirm } from './review-sign.ts';
 import { humanIntent, prepareLater } from './takeover.ts';
 
 const MOST_REMEMBERED = 5000;
-/** A phone that is linked anew brings years. Nobody is told then who has waited for longer. */
-const NEWS_MS = 14 * 24 * 60 * 60_000;
+/** A phone that is linked anew brings years. WhatsApp itself keeps messages for as long as this. */
+const NEWS_MS = 30 * 24 * 60 * 60_000;
 
 /** What a customer writes live, in one go, becomes one job. Old messages bring none about. */
 export class ReceptionInbox {

@@ -137,11 +137,11 @@ test('who wrote before a chat was handed back, and is heard only after that, wai
 
   // The same after a loss of the connection, but for what was said before reception was switched on.
   await reception.setPaused(owner, chat.id, false);
-  const late = { occurredAt, body: 'Or blue ones', historical: true } as const;
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  const late = { occurredAt: daysAgo(29), body: 'Or blue ones', historical: true } as const;
   await reception.handleStored(await buildMessage(database, chat, late));
   expect(await state()).toMatchObject({ needsHuman: false });
-  const enabledAt = new Date(Date.now() - 3_600_000).toISOString();
-  await store.saveSettings(owner, { ...(await store.settings(owner)), enabledAt });
+  await store.saveSettings(owner, { ...(await store.settings(owner)), enabledAt: daysAgo(40) });
   await reception.handleStored(await buildMessage(database, chat, late));
   expect(await state()).toMatchObject(stillWaits);
 });
