@@ -5,7 +5,7 @@ import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import { lockShared } from '../engine/row-locks.ts';
-import { confirmedSendCondition } from '../messages/message-filters.ts';
+import { confirmedSendCondition, reaction } from '../messages/message-filters.ts';
 import { linkCustomer } from './customer-master.ts';
 import { stableId } from './stable-id.ts';
 
@@ -45,8 +45,8 @@ export interface SentFact {
   sent_at: string | null;
 }
 
-/** Which messages under the alias `m` were contact with a customer: no imported history, and no send in doubt. */
-export const isContact = `(m.imported = false AND (
+/** Which messages under the alias `m` were contact with a customer: no imported history, no reaction and no send in doubt. */
+export const isContact = `(m.imported = false AND NOT ${reaction('m')} AND (
     (m.direction = 'inbound' AND m.status NOT IN ('failed', 'queued', 'sending', 'unknown'))
     OR (m.direction = 'outbound' AND ${confirmedSendCondition('m')})))`;
 

@@ -9,6 +9,8 @@ const message = {
   direction: 'outbound',
   revoked_at: null as string | null,
   imported: false,
+  message_type: 'text',
+  body: '',
 };
 
 async function matcher() {
@@ -17,7 +19,7 @@ async function matcher() {
     const { rows } = await database.query(
       `SELECT CASE WHEN ${condition('m')} THEN 1 ELSE 0 END AS fits
        FROM (SELECT $1::text AS status, $2::text AS provider_message_id, $3::text AS direction,
-         $4::text AS revoked_at, $5::boolean AS imported) m`,
+         $4::text AS revoked_at, $5::boolean AS imported, $6::text AS message_type, $7::text AS body) m`,
       Object.values({ ...message, ...given }),
     );
     return Number(rows[0]?.fits) === 1;
@@ -52,6 +54,7 @@ test('what counts for the customer, and what for the work of the day', async () 
     [{ direction: 'inbound', status: 'unknown' }, true, true],
     [{ direction: 'inbound', revoked_at: '2024-05-01' }, false, false],
     [{ imported: true }, false, false],
+    [{ direction: 'inbound', message_type: 'system', body: '[回应 w1] 👍' }, false, true],
   ] as const) {
     const found = { effective: await fits(effectiveMessage, given), board: await fits(boardMessage, given) };
     expect({ ...given, ...found }).toEqual({ ...given, effective, board });

@@ -14,9 +14,9 @@ export function refusedSendCondition(alias: string): string {
 /** The channel's id of a message that waits again: the attempt that it refused says nothing of the next one. */
 export const idWhenQueued = `CASE WHEN status = 'failed' THEN NULL ELSE provider_message_id END`;
 
-/** What counts as contact with a customer: neither revoked nor imported, and received or certainly sent. */
+/** What counts as contact with a customer: neither revoked nor imported nor a reaction, and received or certainly sent. */
 export function effectiveMessage(alias: string): string {
-  return `(${liveMessage(alias)} AND (${alias}.direction = 'inbound' OR ${confirmedSendCondition(alias)}))`;
+  return `(${liveMessage(alias)} AND NOT ${reaction(alias)} AND (${alias}.direction = 'inbound' OR ${confirmedSendCondition(alias)}))`;
 }
 
 /** The same for today's work, which also believes the channel's first answer to a send. */

@@ -16,6 +16,7 @@ import { correctedNumbers } from './versions/56-corrected-numbers.ts';
 import { newChatLocks } from './versions/57-new-chat-locks.ts';
 import { hiddenAddresses } from './versions/58-hidden-addresses.ts';
 import { profileNames } from './versions/59-profile-names.ts';
+import { reactionEvents } from './versions/60-reaction-events.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -37,6 +38,7 @@ const newVersions: readonly SchemaVersion[] = [
   newChatLocks,
   hiddenAddresses,
   profileNames,
+  reactionEvents,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

@@ -214,6 +214,8 @@ test('whoever wrote weeks ago still waits, unless that message was taken back', 
   const day = 24;
   await buildMessage(database, chat, { occurredAt: hours(-30 * day) });
   await buildMessage(database, chat, { occurredAt: hours(-25 * day), direction: 'outbound', status: 'sent' });
+  const thumb = { messageType: 'system', body: '[回应 w1] 👍' } as const;
+  await buildMessage(database, chat, { occurredAt: hours(-24 * day), ...thumb });
   expect(await waiting()).toBe(0);
   const { id } = await buildMessage(database, chat, { occurredAt: hours(-20 * day) });
   expect(await waiting()).toBe(1);

@@ -2,6 +2,7 @@ import { hasNextStep } from '../../../shared/conversations/conversation-workflow
 import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
+import { isReaction } from '../../../shared/messages/reaction.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import type { TypedText } from '../../editing/merge-changes.ts';
 import { formatLocalClock, formatLocalDay } from '../../format/dates.ts';
@@ -16,10 +17,11 @@ const hasLeft = new Set<string>(['sent', 'delivered', 'read', 'accepted']);
 
 /** The last that was really said, by either side. */
 export function lastContact(messages: readonly Message[]): Message | undefined {
-  return messages.findLast(
-    ({ direction, status, revokedAt, imported }) =>
-      !revokedAt && !imported && (direction === 'inbound' || hasLeft.has(status)),
-  );
+  return messages.findLast((message) => {
+    const { direction, status, revokedAt, imported } = message;
+    const isSaid = !revokedAt && !imported && !isReaction(message);
+    return isSaid && (direction === 'inbound' || hasLeft.has(status));
+  });
 }
 
 /** What is typed in the panel and not saved yet. */
