@@ -6,8 +6,9 @@ export const reactionEvents: SchemaVersion = {
   name: 'reaction_events',
   async apply(transaction) {
     await transaction.query(
-      `DELETE FROM followup_events WHERE source_key IN (
-         SELECT CONCAT('inbound:', id) FROM messages WHERE message_type = 'system' AND body LIKE '[回应 %')`,
+      // The key is "inbound:" and the message's id, by which MariaDB finds each message at once.
+      `DELETE FROM followup_events WHERE kind = 'message_in' AND SUBSTR(source_key, 9) IN (
+         SELECT id FROM messages WHERE message_type = 'system' AND body LIKE '[回应 %')`,
     );
   },
 };
