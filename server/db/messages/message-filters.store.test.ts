@@ -54,7 +54,7 @@ test('what counts for the customer, and what for the work of the day', async () 
     [{ direction: 'inbound', status: 'unknown' }, true, true],
     [{ direction: 'inbound', revoked_at: '2024-05-01' }, false, false],
     [{ imported: true }, false, false],
-    [{ direction: 'inbound', message_type: 'system', body: '[回应 w1] 👍' }, false, true],
+    [{ direction: 'inbound', message_type: 'system', body: '[回应 w1] 👍' }, false, false],
   ] as const) {
     const found = { effective: await fits(effectiveMessage, given), board: await fits(boardMessage, given) };
     expect({ ...given, ...found }).toEqual({ ...given, effective, board });

@@ -21,7 +21,7 @@ export function effectiveMessage(alias: string): string {
 
 /** The same for today's work, which also believes the channel's first answer to a send. */
 export function boardMessage(alias: string): string {
-  return `(${liveMessage(alias)} AND (${alias}.direction = 'inbound'
+  return `(${liveMessage(alias)} AND NOT ${reaction(alias)} AND (${alias}.direction = 'inbound'
     OR ${alias}.status IN ('accepted', 'sent', 'delivered', 'read')))`;
 }
 

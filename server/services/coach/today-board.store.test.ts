@@ -4,6 +4,7 @@ import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
+import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
@@ -30,6 +31,8 @@ test('quotations stand on the day’s list until somebody notes how the customer
       pricingDecisions: [{ productId, marginPercent: 11, businessSnapshot: { marginTiers: { floor: 10 } } }],
     },
   });
+  // Who sent a 👍 has not answered, and nobody waits for us there either.
+  await buildMessage(database, chat, { messageType: 'system', body: '[回应 w1] 👍' });
   const rules = async (account: string | null = null) =>
     (await boards.load(owner, account)).tasks.map(({ rule }) => rule);
   expect(await rules()).toEqual(['expired', 'no-reply', 'margin']);
