@@ -26,6 +26,7 @@ test.each([
   [['LEDランプを200個注文したいのですが'], 'ja'],
   [['ขอราคาส่ง100ชิ้นครับ'], 'th'],
   [['Is it this? https://quorvel.example/保温杯500ml不锈钢'], 'en'],
+  [['请问这个多少钱https://quorvel.example/item/123'], 'zh-CN'],
   [['Best price for 500 pcs?'], 'en'],
   [['Call me'], 'en'],
   // What everybody writes tells nothing; what was said before does.

@@ -10,7 +10,7 @@ const lettersOfOthers = /[\u06a9\u06cc]|(?![а-яё])\p{Script=Cyrillic}/iu;
  * blank, an amount stands among them. Indians end with "hai", which is "two" in Vietnam and "you have" in Italy.
  */
 const everybodysWords =
-  /\S*(?::\/\/|www\.)\S*|[^\s\p{Lo}]*[@\d][^\s\p{Lo}]*|(?<!\p{L})(?:hi|hello|hey|im|ok|okay|pls|price|hai(?=[^\p{L}\n]*$|\s+(?:kya|koi|ka|ki|bhai|sir|to|aur)(?!\p{L}))|你好|您好|谢谢)(?!\p{L})/gimu;
+  /(?:https?:\/\/|www\.)\S*|[^\s\p{Lo}]*[@\d][^\s\p{Lo}]*|(?<!\p{L})(?:hi|hello|hey|im|ok|okay|pls|price|hai(?=[^\p{L}\n]*$|\s+(?:kya|koi|ka|ki|bhai|sir|to|aur)(?!\p{L}))|你好|您好|谢谢)(?!\p{L})/gimu;
 
 /** Names and towns: lines of nothing but words with a capital, and such words within a line. */
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
