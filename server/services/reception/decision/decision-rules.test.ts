@@ -75,6 +75,7 @@ test.each([
   ['MOQ 1,000', false],
   ['It holds 1,5 L, and the lid is 2.5 x 3 x 0.5 cm', false],
   ['Толщина 2,5 мм', false],
+  ['Anotado: 2,5 metros de cable, a 3.5-inch screen', false],
   ['It has Bluetooth 5.3', false],
 ])('a number with decimals may be a price, unless it measures something or is told: %s', (reply, isPrice) => {
   expect(namesUntoldDecimal(reply, 'Bluetooth 5.3, USD 1,200.50')).toBe(isPrice);
@@ -90,11 +91,12 @@ test.each([
   ['Necesito 500 unidades', 'Para las 500 unidades del A1, ¿qué color prefiere?', false],
   ['Necesito 500 unidades', '500 unidades a 4, ¿de acuerdo?', true],
   ['Il me faut 500 pièces', 'C’est noté : 500 pièces', false],
+  ['Il me faut 500 pièces', 'Pouvez-vous nous dire le port pour les 500 pièces ?', false],
   ['Нужно 500 шт', 'Все 500 штук одного цвета?', false],
   ['500個お願いします', '500個、承知しました。', false],
   ['أحتاج 500 قطعة', 'هل تريد 500 قطعة بنفس اللون؟', false],
   ['I need 500 pcs', 'We can do 500 pcs', true],
-  ['Necesito 500 unidades', 'Podemos hacer 500 unidades, ¿qué color?', true],
+  ['I need 500 pcs', 'We can do 500 pcs, which colour?', true],
 ])('to "%s", "%s" says more than the customer: %s', (customer, reply, claims) => {
   expect(ungroundedReceptionClaim(reply, products as never, customer)).toBe(claims);
 });

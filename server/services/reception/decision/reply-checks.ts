@@ -73,10 +73,8 @@ const acknowledges = new RegExp(
     'anotad|annotat|noté|notiert|запис|تسجيل|not ald|承知|알겠|ghi nhận|รับทราบ',
   'iu',
 );
-/** "We can do 500 pcs, which colour?" offers them, too. */
-const ourselves = /(?<!\p{L})(?:we|nous|wir|мы|\p{L}+[aeo]mos)(?!\p{L})|我们|يمكننا|لدينا|でき|가능/iu;
 const offers = new RegExp(
-  `报价|价格|交期|发货|供货|供应|起订|收款|订单已|确认订单|承诺|保证|${englishWord('offer|price|MOQ|minimum|deliver|ship|supply|payment|paid|confirmed|guarantee|discount')}`,
+  `报价|价格|交期|发货|供货|供应|起订|收款|订单已|确认订单|承诺|保证|${englishWord('can do|offer|price|MOQ|minimum|deliver|ship|supply|payment|paid|confirmed|guarantee|discount')}`,
   'iu',
 );
 
@@ -94,9 +92,7 @@ export function ungroundedReceptionClaim(
     if (named.length === 0 || named.some((quantity) => !asked.has(quantity))) return true;
     if (offers.test(clause) || moneyClaims(clause).length > 0) return true;
     const onlyAsks =
-      /[?？؟]$/.test(clause) &&
-      !ourselves.test(clause) &&
-      numbersIn(withoutModels(clause, models)).length === named.length;
+      /[?？؟]$/.test(clause) && numbersIn(withoutModels(clause, models)).length === named.length;
     return !onlyAsks && !acknowledges.test(clause);
   });
   return ungroundedCommercialClaim(kept.join('\n'), {
@@ -109,12 +105,15 @@ export function ungroundedReceptionClaim(
   });
 }
 
-/** "1.5 L", "2.5 x 3 cm", "2.5毫米", "1,5 л". */
+/** "1.5 L", "2.5 x 3 cm", "2,5 metros", "2.5毫米", "1,5 л". */
 const measure = [
-  "(?:[kcmMG]?(?:[mglLWVA]|[AW]h|Hz|Pa)|inch(?:es)?)(?![\\p{Script=Latin}'’])",
-  '[毫厘公千]?[米升克斤寸瓦伏]|[мкс]?[мгл](?!\\p{L})',
+  "(?:[kcmMG]?(?:[mglLWVA]|[AW]h|Hz|Pa)|inch(?:es)?|(?:centi|milli)?[mMlL][eèi]t(?:er|r[eio])s?)(?![\\p{Script=Latin}'’])",
+  '[毫厘公千]?[米升克斤寸瓦伏]|метр|литр|[мкс]?[мгл](?!\\p{L})',
 ].join('|');
-const numberAndMeasure = new RegExp(`${wholeNumber}(?=(?:\\s*[-–x×]\\s*[\\d.,]+)*\\s*(${measure})|)`, 'gu');
+const numberAndMeasure = new RegExp(
+  `${wholeNumber}(?=(?:\\s*[-–x×]\\s*[\\d.,]+){0,2}[\\s-]*(${measure})|)`,
+  'gu',
+);
 
 /** "1,000" has no decimals. */
 function decimalsIn(text: string) {
