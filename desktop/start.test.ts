@@ -33,6 +33,8 @@ test('prints where the page is, gives it its login until it is asked to stop, an
     expect.stringMatching(/^[\d-]+\.zip$/),
     expect.stringMatching(/\.zip\.json$/),
   ]);
+  next.program.kill('SIGHUP');
+  expect((await next.ended).code).toBe(0);
 });
 
 test('says which folder cannot be written', async () => {

@@ -47,7 +47,8 @@ export async function startInTerminal(): Promise<void> {
         services.stopServices();
       },
     });
-    for (const signal of ['SIGINT', 'SIGTERM']) {
+    // The last one comes when the terminal's window is closed. Windows then leaves ten seconds.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
       process.on(signal, () => {
         isQuitting = true;
         services.stopServices();

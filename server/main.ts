@@ -64,6 +64,8 @@ async function beginLaunch({ port, webOrigin }: AppConfig): Promise<RuntimeMetad
 function listenForStop(): void {
   process.on('SIGINT', requestStop);
   process.on('SIGTERM', requestStop);
+  // The terminal's window was closed.
+  process.on('SIGHUP', requestStop);
   process.on('message', (message) => {
     if (message === 'shutdown') requestStop();
   });
