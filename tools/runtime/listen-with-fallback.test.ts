@@ -7,7 +7,7 @@ test('a taken port moves on to the next free one, however many are taken', async
   const last = createServer((_, response) => response.end('last'));
   try {
     const taken: number[] = [];
-    for (const server of others) taken.push(await listenWithFallback(server, taken[0] ?? 0, '127.0.0.1'));
+    for (const server of others) taken.push(await listenWithFallback(server, taken.at(-1) ?? 0, '127.0.0.1'));
     const port = await listenWithFallback(last, taken[0] ?? 0, '127.0.0.1');
     expect(port).toBeGreaterThan(Math.max(...taken));
     expect(await (await fetch(`http://127.0.0.1:${port}`)).text()).toBe('last');
