@@ -105,8 +105,8 @@ class DesktopProgram {
           presented = undefined;
         });
       },
-      onFailure: (advice = '请退出Quorvel后重新打开。') =>
-        this.#endWith('服务已停止', `${advice}数据仍保存在原 .data 目录。`),
+      onFailure: (advice) =>
+        this.#endWith('服务已停止', `请退出Quorvel后重新打开。数据仍保存在原 .data 目录。${advice}`),
     });
     this.#services = services;
     const main = createMainWindow(this.#platform, {

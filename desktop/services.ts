@@ -9,7 +9,7 @@ import { writeFileAtomically } from '../tools/files/atomic-file.ts';
 import type { InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { requestedPorts } from '../tools/runtime/listen-with-fallback.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
-import { DATABASE_DAMAGED, readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
+import { readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { loadStandaloneAuth } from '../tools/runtime/standalone-auth.ts';
 import { hasEnded, spawnNode, stopChild } from './owned-process.ts';
 import type { DesktopApp } from './platform/platform.ts';
@@ -36,8 +36,8 @@ interface ServicesNeeds {
   onUpgrade?: () => void;
   /** From then on nothing starts any more. */
   isQuitting: () => boolean;
-  /** Called when the API server has ended without being asked to, with what the user can do about it. */
-  onFailure: (advice?: string) => void;
+  /** Called when the API server has ended without being asked to, with what has to be said beside that. */
+  onFailure: (advice: string) => void;
 }
 
 /** What runs on the user's computer: the API server, and before it the web host that the page talks to. */
@@ -50,6 +50,7 @@ export class DesktopServices {
   #webOrigin: string | undefined;
   #delay: string | undefined;
   #isUpgrading = false;
+  #isDamaged = false;
   #isPaused = false;
   #start: { stop: AbortController; done: Promise<string | undefined> } | undefined;
   #stopped = Promise.resolve();
@@ -155,9 +156,9 @@ export class DesktopServices {
     api.once('exit', () => {
       if (stop.aborted || this.#needs.isQuitting()) return;
       log('API exited unexpectedly');
-      this.#needs.onFailure(adviceFor(this.#dataRoot, api.exitCode));
+      this.#needs.onFailure(this.#advice());
     });
-    api.on('message', (news) => this.#hearOfUpgrade(news));
+    api.on('message', (news) => this.#hear(news));
     if (api.pid) await lock.attachApiPid(api.pid);
     await this.#becomesReady(api, webOrigin, stop);
     await this.#noteStart().catch(() => {});
@@ -196,7 +197,8 @@ export class DesktopServices {
     return webOrigin;
   }
 
-  #hearOfUpgrade(news: unknown): void {
+  #hear(news: unknown): void {
+    if (news === 'damaged') this.#isDamaged = true;
     if (news === 'upgraded') this.#isUpgrading = false;
     if (news !== 'upgrading') return;
     this.#isUpgrading = true;
@@ -210,9 +212,7 @@ export class DesktopServices {
     let giveUpAt = performance.now() + READY_LIMIT_MS;
     for (;;) {
       if (hasEnded(api)) {
-        throw new Error(
-          adviceFor(this.#dataRoot, api.exitCode) ?? 'API 启动失败，请查看 .data/logs/desktop-api.log',
-        );
+        throw new Error(`API 启动失败，请查看 .data/logs/desktop-api.log${this.#advice()}`);
       }
       stop.throwIfAborted();
       // Given up in the middle of an upgrade, it would begin anew at every start.
@@ -225,6 +225,14 @@ export class DesktopServices {
       if (this.#apiPort && (await answers(`${webOrigin}/quendral/api/health/ready`))) return;
       await delay(READY_POLL_MS);
     }
+  }
+
+  /** What the user can do about an API server that has ended, where a new start alone would never help. */
+  #advice(): string {
+    if (isDiskFull(this.#dataRoot)) return '\n磁盘空间不足，请清理磁盘后重新打开。';
+    if (!this.#isDamaged) return '';
+    // A virus scanner or another user's start may keep the files from us for a while, and a backup is older than they are.
+    return '\n数据库无法打开。请先重启电脑再试；仍打不开时文件可能已损坏，请将 .data 文件夹改名保留，重新打开后从备份恢复。';
   }
 
   /** For whoever looks into a slow start; the program itself never reads it. */
@@ -260,15 +268,8 @@ export class DesktopServices {
     this.#webOrigin = undefined;
     this.#delay = undefined;
     this.#isUpgrading = false;
+    this.#isDamaged = false;
   }
-}
-
-/** What the user can do about an API server that has ended, where a new start alone would never help. */
-function adviceFor(dataRoot: string, exitCode: number | null): string | undefined {
-  if (isDiskFull(dataRoot)) return '磁盘空间不足，请清理磁盘后重新打开。';
-  if (exitCode !== DATABASE_DAMAGED) return undefined;
-  // A virus scanner or another user's start may keep the files from us for a while, and a backup is older than they are.
-  return '数据库无法打开。请先重启电脑再试；仍打不开时文件可能已损坏，请将 .data 文件夹改名保留，重新打开后从备份恢复。';
 }
 
 function isDiskFull(dataRoot: string): boolean {

@@ -33,6 +33,8 @@ test('prints where the page is, gives it its login until it is asked to stop, an
     expect.stringMatching(/^[\d-]+\.zip$/),
     expect.stringMatching(/\.zip\.json$/),
   ]);
+  next.program.kill('SIGHUP');
+  expect((await next.ended).code).toBe(0);
 });
 
 test('says which folder cannot be written', async () => {
@@ -59,7 +61,7 @@ test('says how to go on from a damaged database', async () => {
   const { code, output } = await ended;
   expect(code).toBe(1);
   expect(output).toMatch(
-    /\n数据库无法打开。请先重启电脑再试；仍打不开时文件可能已损坏，请将 \.data 文件夹改名保留，重新打开后从备份恢复。\n$/,
+    /\nAPI 启动失败，请查看 \.data\/logs\/desktop-api\.log\n数据库无法打开。.*请将 \.data 文件夹改名保留，重新打开后从备份恢复。\n$/,
   );
   expect(stopped(root)).toBe(true);
 });

@@ -42,12 +42,13 @@ export async function startInTerminal(): Promise<void> {
       },
       isQuitting: () => isQuitting,
       onUpgrade: () => console.log('正在升级数据，可能需要几分钟…'),
-      onFailure(advice = '请查看 .data/logs/desktop-api.log') {
-        if (isRunning) fail(`服务已停止，${advice}`);
+      onFailure(advice) {
+        if (isRunning) fail(`服务已停止，请查看 .data/logs/desktop-api.log${advice}`);
         services.stopServices();
       },
     });
-    for (const signal of ['SIGINT', 'SIGTERM']) {
+    // The last one comes when the terminal's window is closed. Windows then leaves ten seconds.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
       process.on(signal, () => {
         isQuitting = true;
         services.stopServices();

@@ -148,7 +148,7 @@ test('stops in good order in the middle of an upload and of waiting sends', asyn
   });
 
   program.kill('SIGTERM');
-  program.kill('SIGTERM');
+  program.kill('SIGHUP');
   const answers = await Promise.all(sends);
   const paused = answers.flatMap(({ status, body }, index) =>
     status === 201 ? [] : { status, body, line: `Line ${index + 1}` },

@@ -2,7 +2,7 @@ import { pino } from 'pino';
 import { errorTypeOf } from '../tools/error-code.ts';
 import { acquireInstanceLock, type InstanceLock, inheritedInstance } from '../tools/runtime/instance-lock.ts';
 import { listenWithFallback } from '../tools/runtime/listen-with-fallback.ts';
-import { DATABASE_DAMAGED, type RuntimeMetadata, writeRuntime } from '../tools/runtime/runtime-record.ts';
+import { type RuntimeMetadata, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { type AppConfig, loadConfig } from './config.ts';
 import { folderRefusals } from './db/engine/database-folder.ts';
 import { type AppRuntime, createAppRuntime } from './runtime/create-runtime.ts';
@@ -25,9 +25,10 @@ try {
   await started;
 } catch (error) {
   logger.fatal({ errorType: errorTypeOf(error), reason: ownWords(error) }, failureText(error));
-  await stop().catch(() => {});
   const damages = [folderRefusals.damaged, folderRefusals['other files']];
-  process.exit(damages.includes(ownWords(error) ?? '') ? DATABASE_DAMAGED : 1);
+  if (damages.includes(ownWords(error) ?? '')) await tellShell('damaged');
+  await stop().catch(() => {});
+  process.exit(1);
 }
 
 /** A stop that is asked for meanwhile ends it after the build. */
@@ -48,8 +49,8 @@ async function start(): Promise<void> {
   logger.info({ host, requestedPort, port }, message);
 }
 
-/** The shell gives up a server that isn't ready in time, unless it knows better. The database may keep this process busy. */
-async function tellShell(news: 'upgrading' | 'upgraded'): Promise<void> {
+/** What the shell can't see for itself. Ends once it is told: the database may keep this process busy then. */
+async function tellShell(news: 'upgrading' | 'upgraded' | 'damaged'): Promise<void> {
   if (process.connected) await new Promise((resolve) => process.send?.(news, resolve));
 }
 
@@ -63,6 +64,8 @@ async function beginLaunch({ port, webOrigin }: AppConfig): Promise<RuntimeMetad
 function listenForStop(): void {
   process.on('SIGINT', requestStop);
   process.on('SIGTERM', requestStop);
+  // The terminal's window was closed.
+  process.on('SIGHUP', requestStop);
   process.on('message', (message) => {
     if (message === 'shutdown') requestStop();
   });

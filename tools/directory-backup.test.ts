@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
@@ -20,7 +20,9 @@ const logOf = (root: string) => readFileSync(join(root, '.data/backup.log'), 'ut
 test('copies database and attachments once a minute and keeps the seven newest', async () => {
   const root = buildDataRoot({ ...data, 'backup/2024-03-05-0800/stranger': 'no record' });
   expect(await runAt(root, 0)).toEqual({ status: 'complete', name: '2024-03-05-0900', bytes: '5' });
-  const { 'backup.json': record, ...copied } = readFiles(join(root, 'backup/2024-03-05-0900'));
+  const made = join(root, 'backup/2024-03-05-0900');
+  if (process.platform !== 'win32') expect(statSync(made).mode & 0o777).toBe(0o700);
+  const { 'backup.json': record, ...copied } = readFiles(made);
   expect(copied).toEqual({ 'pgdata/PG_VERSION': '19', 'pgdata/pg_notify/': '', 'media/a.log': 'log' });
   expect(JSON.parse(record ?? '')).toEqual({
     kind: 'velmora-whatsapp-backup',

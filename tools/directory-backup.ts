@@ -81,7 +81,7 @@ async function backUp(run: Run): Promise<BackupOutcome> {
     await report(run, 'WARN', '可用空间不足（需预留 64MB），已跳过备份，继续启动。');
     return { status: 'skipped', reason: 'space' };
   }
-  await mkdir(target);
+  await mkdir(target, { mode: 0o700 });
   run.unfinished = target;
   for (const source of sources) {
     run.stage = `copy_${source.name}`;

@@ -1,9 +1,10 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { cp, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { renameOver } from '../../tools/files/atomic-file.ts';
 import { applicationRoot } from '../../tools/runtime/roots.ts';
 import type { OwnerSize } from './owner-sizes.ts';
 
@@ -21,7 +22,7 @@ export async function newOwnerRoot(size: OwnerSize): Promise<string> {
     const env = { ...process.env, VORN_DATA_ROOT: draft };
     const [code] = await once(fork(join(import.meta.dirname, 'make-owner.ts'), [size], { env }), 'exit');
     if (code !== 0) throw new Error(`The ${size} owner could not be made`);
-    await rename(draft, kept);
+    await renameOver(draft, kept);
   }
   const root = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
   await cp(kept, root, { recursive: true });

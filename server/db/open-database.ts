@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
-import { cp, rename, rm } from 'node:fs/promises';
+import { cp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameOver } from '../../tools/files/atomic-file.ts';
 import { applicationRoot } from '../../tools/runtime/roots.ts';
 import { createDatabase, type Database, type DatabaseSettings } from './engine/database.ts';
 
@@ -16,7 +17,7 @@ export async function openDatabase(settings: DatabaseSettings): Promise<Database
     const draft = `${folder}.new`;
     await rm(draft, { recursive: true, force: true });
     await cp(preparedDatabase, draft, { recursive: true });
-    await rename(draft, folder);
+    await renameOver(draft, folder);
   }
   return createDatabase(settings);
 }

@@ -1,4 +1,5 @@
-import { renameSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
+import { renameOver } from '../../tools/files/atomic-file.ts';
 import { createDatabase } from './engine/database.ts';
 import { dropSpareDatabases } from './engine/tidy-tables.ts';
 import { migrate } from './migrations/migrate.ts';
@@ -12,4 +13,4 @@ await migrate(database);
 await dropSpareDatabases(database);
 await database.close();
 rmSync(preparedDatabase, { recursive: true, force: true });
-renameSync(draft, preparedDatabase);
+await renameOver(draft, preparedDatabase);

@@ -8,7 +8,7 @@ import {
 } from 'baileys';
 import type { SessionValue } from '../db/accounts/provider-session-values.ts';
 import type { Repository } from '../db/repository.ts';
-import type { EncryptionService } from '../security/encryption.ts';
+import { type EncryptionService, openSecret } from '../security/encryption.ts';
 import { LoginWrites } from './whatsapp-web/login-writes.ts';
 
 type Sealing = Pick<EncryptionService, 'encrypt' | 'decrypt'>;
@@ -79,5 +79,5 @@ export function sealValue(encryption: Sealing, value: unknown): string {
 }
 
 export function openValue<Value>(encryption: Sealing, sealed: string): Value {
-  return JSON.parse(encryption.decrypt(sealed), BufferJSON.reviver);
+  return JSON.parse(openSecret(encryption, sealed), BufferJSON.reviver);
 }

@@ -3,7 +3,7 @@ import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { newDataRoot } from '../../test/builders/api-process.ts';
-import { EncryptionService } from './encryption.ts';
+import { EncryptionService, openSecret } from './encryption.ts';
 
 let directory: string;
 const keyFile = () => join(directory, '.data', 'dev-master.key');
@@ -42,8 +42,10 @@ test('refuses a value that was changed', () => {
   // A shorter tag is valid for the cipher and easier to guess.
   const shortTag = Buffer.from(sealed.tag, 'base64').subarray(0, 12).toString('base64');
   expect(() => service.decrypt(JSON.stringify({ ...sealed, tag: shortTag }))).toThrow();
-  expect(() => service.decrypt(JSON.stringify({ ...sealed, version: '1' }))).toThrow();
-  expect(() => new EncryptionService(randomBytes(32)).decrypt(JSON.stringify(sealed))).toThrow(
+  expect(() => service.decrypt(JSON.stringify({ ...sealed, version: '1' }))).toThrow(
+    'Unsupported encrypted value version',
+  );
+  expect(() => openSecret(new EncryptionService(randomBytes(32)), JSON.stringify(sealed))).toThrow(
     '已保存的登录或密钥无法读取',
   );
 });

@@ -45,18 +45,8 @@ export class EncryptionService {
     });
   }
 
-  /** Fails on a value that was changed or that another key sealed, in words for the user: only a new login or key helps. */
+  /** Fails on a value that was changed or that another key sealed. */
   decrypt(value: string): string {
-    try {
-      return this.#open(value);
-    } catch (cause) {
-      // It proves nothing about a message that was leaving at that moment: with a lower status it would count as not sent.
-      const message = '已保存的登录或密钥无法读取，请退出登录后重新关联，或重新填写密钥';
-      throw Object.assign(new DomainError('SECRET_UNREADABLE', 500, message), { cause });
-    }
-  }
-
-  #open(value: string): string {
     const { version, iv, tag, ciphertext } = JSON.parse(value);
     if (version !== 1) throw new Error('Unsupported encrypted value version');
     const decipher = createDecipheriv(CIPHER, this.#key, Buffer.from(iv, 'base64'), {
@@ -64,6 +54,17 @@ export class EncryptionService {
     });
     decipher.setAuthTag(Buffer.from(tag, 'base64'));
     return Buffer.concat([decipher.update(ciphertext, 'base64'), decipher.final()]).toString('utf8');
+  }
+}
+
+/** Fails in words for the user, whom only a new login or key helps. */
+export function openSecret(encryption: Pick<EncryptionService, 'decrypt'>, value: string): string {
+  try {
+    return encryption.decrypt(value);
+  } catch (cause) {
+    // It proves nothing about a message that was leaving at that moment: with a lower status it would count as not sent.
+    const message = '已保存的登录或密钥无法读取，请退出登录后重新关联，或重新填写密钥';
+    throw Object.assign(new DomainError('SECRET_UNREADABLE', 500, message), { cause });
   }
 }
 

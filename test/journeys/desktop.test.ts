@@ -105,6 +105,15 @@ test('a quit in the middle of the start leaves nothing running, and a failed sta
   await failed.ended;
   expectNothingLeft(failed.root, failedPid);
 
+  const damaged = await openDesktop({}, buildDataRoot({ '.data/whatsapp/pgdata/PG_VERSION': '19' }));
+  const advice = expect.stringMatching(/^数据库无法打开。.*从备份恢复。$/);
+  const texts = [await damaged.answer(true), await damaged.answer(true)];
+  expect(texts.map(([title, text]) => [title, ...text.split('\n')])).toEqual([
+    ['服务已停止', '请退出Quorvel后重新打开。数据仍保存在原 .data 目录。', advice],
+    ['Quorvel启动失败', 'API 启动失败，请查看 .data/logs/desktop-api.log', advice],
+  ]);
+  await damaged.ended;
+
   const taken = newDataRoot();
   await acquireInstanceLock({ VORN_DATA_ROOT: taken });
   const refused = await openDesktop({}, taken);

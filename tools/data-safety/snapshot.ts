@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { BackupResult } from '../../shared/data-safety/data-bridge.ts';
-import { flushFolder } from '../files/atomic-file.ts';
+import { flushFolder, renameOver } from '../files/atomic-file.ts';
 import { writeEnvFile } from '../files/env-file.ts';
 import { SideBySide } from '../side-by-side.ts';
 import { BackupRefusal } from './backup-error.ts';
@@ -193,7 +193,7 @@ async function publish(partial: string, archive: string, manifest: BackupManifes
   const sideFile = `${archive}.json`;
   await atomicJson(sideFile, manifest);
   try {
-    await rename(partial, archive);
+    await renameOver(partial, archive);
     // The user may pull the stick out as soon as the backup is said to be there.
     await flushFolder(dirname(archive));
   } catch (error) {

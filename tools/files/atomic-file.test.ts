@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import fs, { mkdir, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createFileOnce, writeFileAtomically } from './atomic-file.ts';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { createFileOnce, renameOver, writeFileAtomically } from './atomic-file.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -51,4 +52,29 @@ test('createFileOnce never touches an existing file', async () => {
   expect(createFileOnce(file, 'second')).toBe(false);
   expect(await readFile(file, 'utf8')).toBe('first');
   expect(await readdir(join(folder, 'once'))).toEqual(['token']);
+});
+
+test('on Windows a folder waits until a virus scanner has seen its files; a file does not wait for long', async () => {
+  const { rename } = fs;
+  let attempts = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => attempts * 5000);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  vi.spyOn(fs, 'rename').mockImplementation(async (...names) => {
+    attempts += 1;
+    if (attempts !== 6) throw Object.assign(new Error('held'), { code: 'EPERM' });
+    return rename(...names);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  const [draft, database] = [join(folder, 'database.new'), join(folder, 'database')];
+  await mkdir(draft);
+  await renameOver(draft, database);
+  expect(await readdir(database)).toEqual([]);
+
+  const file = join(database, 'PG_VERSION');
+  await expect(writeFileAtomically(file, '19')).rejects.toThrow('held');
+  expect(attempts).toBe(7);
 });

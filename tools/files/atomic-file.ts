@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../error-code.ts';
 
-const WINDOWS_RENAME_LIMIT_MS = 1000;
+const HELD_FILE_LIMIT_MS = 1000;
+const HELD_FOLDER_LIMIT_MS = 30_000;
 const draftEnding = /\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 const newPrivateFile = { flag: 'wx', mode: 0o600, flush: true };
 
@@ -66,15 +67,20 @@ export async function removeDrafts(path: string): Promise<void> {
   await Promise.all(drafts.map((name) => rm(join(folder, name)).catch(() => {})));
 }
 
-/** On Windows a virus scanner or a backup program may hold the target for a moment. */
+/**
+ * Windows renames nothing that another program holds. A virus scanner or a backup program lets go of a file in a moment,
+ * but looks at a new folder file by file.
+ */
 export async function renameOver(from: string, to: string): Promise<void> {
-  const giveUpAt = performance.now() + WINDOWS_RENAME_LIMIT_MS;
+  const beganAt = performance.now();
   for (;;) {
     try {
       return await rename(from, to);
     } catch (error) {
       const isHeld = process.platform === 'win32' && hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY');
-      if (!isHeld || performance.now() > giveUpAt) throw error;
+      if (!isHeld) throw error;
+      const limitMs = (await stat(from)).isDirectory() ? HELD_FOLDER_LIMIT_MS : HELD_FILE_LIMIT_MS;
+      if (performance.now() - beganAt > limitMs) throw error;
       await delay(20);
     }
   }

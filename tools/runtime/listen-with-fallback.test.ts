@@ -2,18 +2,18 @@ import { createServer } from 'node:http';
 import { expect, test } from 'vitest';
 import { listenWithFallback, requestedPorts } from './listen-with-fallback.ts';
 
-test('a taken port moves on to the next free one', async () => {
-  const first = createServer();
-  const second = createServer((_, response) => response.end('second'));
+test('a taken port moves on to the next free one, however many are taken', async () => {
+  const others = Array.from({ length: 100 }, () => createServer());
+  const last = createServer((_, response) => response.end('last'));
   try {
-    const taken = await listenWithFallback(first, 0, '127.0.0.1');
-    const port = await listenWithFallback(second, taken, '127.0.0.1');
-    expect(port).toBeGreaterThan(taken);
-    expect(await (await fetch(`http://127.0.0.1:${port}`)).text()).toBe('second');
+    const taken: number[] = [];
+    for (const server of others) taken.push(await listenWithFallback(server, taken.at(-1) ?? 0, '127.0.0.1'));
+    const port = await listenWithFallback(last, taken[0] ?? 0, '127.0.0.1');
+    expect(port).toBeGreaterThan(Math.max(...taken));
+    expect(await (await fetch(`http://127.0.0.1:${port}`)).text()).toBe('last');
   } finally {
-    first.close();
-    second.close();
-    second.closeAllConnections();
+    for (const server of [...others, last]) server.close();
+    last.closeAllConnections();
   }
 });
 

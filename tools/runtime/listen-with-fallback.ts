@@ -2,20 +2,18 @@ import { once } from 'node:events';
 import type { AddressInfo, Server } from 'node:net';
 import { hasErrorCode } from '../error-code.ts';
 
-const PORTS_ABOVE = 50;
 const HIGHEST_PORT = 65_535;
 
 /** Listens on the port or, when it is taken, on the next free one above; gives the port it got. */
 export async function listenWithFallback(server: Server, port: number, host: string): Promise<number> {
-  const last = Math.min(port + PORTS_ABOVE, HIGHEST_PORT);
   for (let candidate = port; ; candidate++) {
     try {
       server.listen(candidate, host);
       await once(server, 'listening');
       return (server.address() as AddressInfo).port;
     } catch (error) {
-      // Windows answers EACCES for ports that it keeps for virtual machines.
-      if (!hasErrorCode(error, 'EADDRINUSE', 'EACCES') || candidate >= last) throw error;
+      // Windows answers EACCES for the ports that it keeps for virtual machines, often hundreds in a row.
+      if (!hasErrorCode(error, 'EADDRINUSE', 'EACCES') || candidate >= HIGHEST_PORT) throw error;
     }
   }
 }

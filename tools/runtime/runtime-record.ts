@@ -17,9 +17,6 @@ export interface RuntimeMetadata {
   apiPort?: number;
 }
 
-/** The exit code of an API server whose database has damaged files. */
-export const DATABASE_DAMAGED = 3;
-
 export async function writeRuntime(record: RuntimeMetadata, environment?: NodeJS.ProcessEnv): Promise<void> {
   await writeFileAtomically(runtimeFile(environment), JSON.stringify(record, null, 2));
 }

@@ -3,6 +3,7 @@ import type { Account } from '../../../shared/types.ts';
 import type { MetaCredentialSecret } from '../../db/accounts/meta-credentials.ts';
 import { tellChatTime } from '../../db/chat-time.ts';
 import { GRAPH_API_URL } from '../../network/meta-addresses.ts';
+import { openSecret } from '../../security/encryption.ts';
 import type { MetaChannel } from './channel.ts';
 
 /** The number in whose name the Graph API is asked. */
@@ -31,7 +32,7 @@ export async function askGraph(
   const response = await fetch(url, {
     ...(body && { method: 'POST', body }),
     headers: {
-      authorization: `Bearer ${needs.encryption.decrypt(credential.accessTokenCipher)}`,
+      authorization: `Bearer ${openSecret(needs.encryption, credential.accessTokenCipher)}`,
       ...(json && { 'content-type': 'application/json' }),
     },
     signal: AbortSignal.any([closing.signal, AbortSignal.timeout(limitMs)]),

@@ -38,6 +38,20 @@ test.each([
   expect(models.calls().map(({ body }) => body.thinking)).toEqual(wishes);
 });
 
+test('a key that another one has sealed fails the call, and nothing reaches the service', async () => {
+  const { models, needs, model, messages } = await modelService();
+  const encryption = new EncryptionService(randomBytes(32));
+  const call = callChatCompletion(
+    { ...needs, encryption },
+    model,
+    'u_anna',
+    { messages },
+    { timeoutMs: 20_000 },
+  );
+  await expect(call).rejects.toMatchObject({ name: 'ModelCallError', reason: 'network' });
+  expect(models.calls()).toEqual([]);
+});
+
 test('a call that is called off ends at the model service too, also in the middle of the answer', async () => {
   const { models, needs, model, messages } = await modelService();
   const request = { messages };

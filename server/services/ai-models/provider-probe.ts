@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { ModelCredentials, ModelTestResult } from '../../../shared/ai-models/model-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { openSecret } from '../../security/encryption.ts';
 import {
   type ChatModel,
   callChatCompletion,
@@ -21,6 +22,8 @@ export async function probeProvider(
   const request = { messages: [{ role: 'user' as const, content: 'Reply with OK.' }], max_tokens: 16 };
   const options = { timeoutMs: 20_000, read: readStrictly };
   try {
+    // The call itself wouldn't say what helps when the key can't be read.
+    openSecret(needs.encryption, model.apiKeyCipher);
     const choices = valueAt(await callChatCompletion(needs, model, owner, request, options), 'choices');
     if (Array.isArray(choices) && choices.some(hasAnswered)) return { ok: true };
     return { ok: false, error: '服务返回格式不兼容，未收到有效聊天内容' };

@@ -20,7 +20,7 @@ import {
 } from '../../../shared/pricing/shipment-fees.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { OwnerJsonFile } from '../../../tools/files/owner-json-file.ts';
-import type { EncryptionService } from '../../security/encryption.ts';
+import { type EncryptionService, openSecret } from '../../security/encryption.ts';
 import { calibrationScope, type FreightCalibration, routeKey } from './freight-calibration.ts';
 import { freightEstimate } from './freight-estimate.ts';
 import { PricingSources } from './pricing-sources.ts';
@@ -236,7 +236,7 @@ export class FreightSettingsService {
     const stored = this.#entry(owner).keys?.[kind];
     return stored === undefined
       ? this.#needs.sourceKeys[kind]
-      : stored && this.#needs.encryption.decrypt(stored);
+      : stored && openSecret(this.#needs.encryption, stored);
   }
 
   #newSources(owner: string, given: SourceKeys = {}): PricingSources {

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module';
-import { dirname, join, sep } from 'node:path';
+import { dirname, join } from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
 import { getDocument, type PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 
@@ -20,7 +20,8 @@ export interface PdfContent {
 }
 
 const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
-const folder = (name: string) => join(library, name) + sep;
+/** The library takes them with this ending alone, also on Windows. */
+const folder = (name: string) => `${join(library, name)}/`;
 
 const document = await getDocument({
   data: new Uint8Array(workerData),

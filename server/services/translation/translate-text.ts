@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { AiProfileSecret } from '../../db/ai-models/ai-profiles.ts';
+import { openSecret } from '../../security/encryption.ts';
 import { callChatCompletion, type ModelCallNeeds, valueAt } from '../ai-models/chat-completions.ts';
 import { demoTranslation } from './demo-translation.ts';
 
@@ -49,6 +50,8 @@ export async function askModel(
 ): Promise<TranslatedText> {
   if (!baseUrl) throw new Error('AI Base URL is not configured');
   if (!apiKeyCipher) throw new Error('AI API Key is not configured');
+  // The call itself wouldn't say what helps when the key can't be read.
+  openSecret(needs.encryption, apiKeyCipher);
   const messages = [
     { role: 'system' as const, content: system },
     { role: 'user' as const, content: user },
