@@ -21,6 +21,9 @@ function needs(program: string | undefined, name: string, ...projects: TestProje
   return [];
 }
 
+// A terminal set for production would give the page tests a React that lacks what they need.
+process.env.NODE_ENV = 'test';
+
 export default defineConfig({
   test: {
     maxWorkers: '50%',
@@ -56,7 +59,7 @@ export default defineConfig({
           ...storeProject,
         },
       }),
-      ...needs(findProgram('mariadbd'), 'MariaDB', {
+      ...needs(findProgram('postgres') && findProgram('mariadbd'), 'MariaDB with PostgreSQL', {
         test: {
           name: 'mariadb',
           include: [storeTests, mariadbTests],

@@ -1,7 +1,8 @@
 // Brings a checkout up to date before `npm start` and `npm test`: packages, then what is built from the sources.
 // It runs on whatever Node the machine has, so it is plain JavaScript and uses built-in modules only.
-import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { execSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 
 // npm does the same for its scripts: our tools are found, and the project's own Node before the machine's.
@@ -33,17 +34,42 @@ function make(output, inputs, purpose, command) {
   if (changed(output) >= changed(...inputs)) return;
   console.log(purpose);
   const { status } = spawnSync(command, { shell: true, stdio: 'inherit' });
+  if (status === 0) return;
+  // Half of it would pass for the whole at the next start.
+  rmSync(output, { recursive: true, force: true });
+  process.exit(status ?? 1);
+}
+
+let npm;
+// Asked to end, npm would go on for a while and then delete what the next start uses. All other steps end by
+// themselves, and this script after them.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => npm?.kill('SIGKILL'));
+
+/** Whatever the user's own settings say, all packages are needed here, and none of their install scripts. */
+async function runNpm(...command) {
+  const options = ['--include=dev', '--include=optional', '--no-engine-strict', '--ignore-scripts'];
+  const program =
+    process.env.npm_execpath ?? `${execSync('npm exec -c "node -p process.env.npm_execpath"')}`.trim();
+  const args = [program, ...command, ...options, '--prefer-offline', '--loglevel=error'];
+  npm = spawn(process.execPath, args, { stdio: 'inherit' });
+  const [status] = await once(npm, 'exit');
   if (status !== 0) process.exit(status ?? 1);
 }
 
 const packages = 'node_modules/.package-lock.json';
-const install = process.env.CI ? 'ci' : 'install --no-save';
-make(
-  packages,
-  ['package.json', 'package-lock.json', '.npmrc'],
-  'Installing packages …',
-  `npm ${install} --prefer-offline --loglevel=error`,
-);
+if (changed(packages) < changed('package.json', 'package-lock.json', '.npmrc')) {
+  console.log('Installing packages …');
+  // npm writes this file last. Without it some packages may be half unpacked, and only `ci` unpacks all again.
+  const command = existsSync(packages) ? ['install', '--no-save'] : ['ci'];
+  rmSync(packages, { force: true });
+  await runNpm(...command);
+}
+// Older npm removes the link to the project's own Node, together with the packages for other systems.
+if (process.env.npm_execpath && !existsSync('node_modules/.bin/node')) {
+  // While npm trusts its list of what is installed, it links nothing.
+  utimesSync('node_modules', new Date(), new Date());
+  await runNpm('rebuild');
+}
 make(
   'resources/ocr',
   ['scripts/copy-assets.mjs', packages],

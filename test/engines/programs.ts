@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path';
 const folders = [
   ...(process.env.PATH ?? '').split(delimiter),
   '/usr/sbin',
-  ...globSync('/usr/lib/postgresql/15/bin'),
+  ...globSync('/usr/lib/postgresql/{1[5-9],[2-9]?}/bin'),
 ];
 
 /** Where this machine keeps the first of these programs, if it has one of them. */
