@@ -70,10 +70,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
 
   /** The question goes on with the new version. */
   function takePresent(present: Partial<DocumentPayload>) {
-    save.mutate(
-      { edited: { ...stored.payload, ...present } },
-      { onSuccess: () => editing.ask({ step: 'send' }) },
-    );
+    save.mutate({ edited: { ...stored.payload, ...present } }, { onSuccess: () => editing.ask(question) });
   }
 
   return (
@@ -179,6 +176,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
             onView={onView}
             onRequote={() => onRequote(stored, false)}
             onTake={takePresent}
+            typedBuyer={question.typedBuyer}
+            onTypeBuyer={(typedBuyer) => editing.ask({ step: 'send', typedBuyer })}
           />
         )}
       </div>
