@@ -24,7 +24,11 @@ export function DocumentCompletenessDialog(props: DocumentCompletenessDialogProp
               {issues.map(({ key, message, missing }) => (
                 <li key={key}>
                   {message}
-                  {key === 'seller' && `（缺少：${missing.join('、')}）`}
+                  {key === 'seller' && (
+                    <>
+                      （缺少：{missing.join('、')}）<span className="note">在单据页的“单据默认”中填写</span>
+                    </>
+                  )}
                 </li>
               ))}
             </ul>

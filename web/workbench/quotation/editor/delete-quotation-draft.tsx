@@ -8,6 +8,7 @@ import { AlertLine } from '../../../ui/notes.tsx';
 interface DeleteQuotationDraftDialogProps {
   title: string;
   size?: 'small';
+  disabled?: boolean;
   remove: () => Promise<unknown>;
   onDeleted?: () => void;
 }
@@ -16,6 +17,7 @@ interface DeleteQuotationDraftDialogProps {
 export function DeleteQuotationDraftDialog({
   title,
   size,
+  disabled = false,
   onDeleted,
   ...draft
 }: DeleteQuotationDraftDialogProps) {
@@ -31,7 +33,12 @@ export function DeleteQuotationDraftDialog({
   });
   return (
     <>
-      <Button kind="plain" size={size} disabled={remove.isPending} onClick={() => setIsAsking(true)}>
+      <Button
+        kind="plain"
+        size={size}
+        disabled={disabled || remove.isPending}
+        onClick={() => setIsAsking(true)}
+      >
         删除草稿
       </Button>
       {remove.error && <AlertLine>{remove.error.message}</AlertLine>}

@@ -23,6 +23,7 @@ const FIRST_SHOWN = 3;
 /** Quotations that are still being worked out, each with the way back to it. */
 export function QuotationDraftList({ conversationId = 'all', onEdit }: QuotationDraftListProps) {
   const { data = [], error } = useQuery(queries.quotationDrafts(conversationId));
+  const { data: chats } = useQuery({ ...queries.conversationChoices, enabled: data.length > 0 });
   const [isWhole, setIsWhole] = useState(false);
   if (error) return <AlertLine>{error.message}</AlertLine>;
   const drafts = data.filter((draft) => !isQuoted(draft));
@@ -36,7 +37,7 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
         <PrivateMark>仅自己可见</PrivateMark>
       </div>
       <ul className={styles.drafts}>
-        {shown.map(({ id, title, lines, currency, quotationNumber, updatedAt }) => (
+        {shown.map(({ id, title, conversationId: chatId, lines, currency, quotationNumber, updatedAt }) => (
           <li key={id} className={styles.draft} data-quotation-draft={id}>
             <p className="note">内部报价草稿{quotationState(quotationNumber)}</p>
             <h3 className="strong clip" title={title}>
@@ -45,7 +46,16 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
             <p className="soft">
               {lines.length} 款产品 · {lines.reduce((sum, { qty }) => sum + qty, 0)} 件 · {currency}
             </p>
-            <p className="note">保存于 {formatLocalDateTime(updatedAt)}</p>
+            <p className="row note">
+              {chats && (
+                <span className="clip">
+                  <LatinText text={chats.find((chat) => chat.id === chatId)?.contactName ?? '未选客户'} />
+                </span>
+              )}
+              <span className="no-wrap">
+                {chats && '· '}保存于 {formatLocalDateTime(updatedAt)}
+              </span>
+            </p>
             <div className="row wrap">
               <Button size="small" onClick={() => onEdit(id)}>
                 继续修改

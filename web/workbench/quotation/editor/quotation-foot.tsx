@@ -92,13 +92,20 @@ export function QuotationFoot(props: QuotationFootProps) {
       </div>
       <ActionBar status={<span role="status">{statusOf(saving)}</span>}>
         {stored && (
-          <DeleteQuotationDraftDialog title={stored.title} remove={saving.remove} onDeleted={onDeleted} />
+          <DeleteQuotationDraftDialog
+            title={stored.title}
+            disabled={creation.isPending}
+            remove={saving.remove}
+            onDeleted={onDeleted}
+          />
         )}
         <Button disabled={creation.isPending} onClick={onClose}>
           收起并继续聊天
         </Button>
         <Button disabled={isBusy} onClick={saving.save}>
-          {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
+          <span className={styles.saveLabel}>
+            {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
+          </span>
         </Button>
         <Button
           ref={preview}
@@ -121,6 +128,7 @@ export function QuotationFoot(props: QuotationFootProps) {
           ]}
           confirmLabel="确认低于底线保存"
           intent="save"
+          pending={creation.isPending}
           onClose={creation.back}
           onConfirm={() => creation.make(true)}
         />
