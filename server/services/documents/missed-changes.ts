@@ -77,7 +77,7 @@ const labelsOf = (older: TradeDocument, newer: TradeDocument) =>
   compareDocuments(older, newer).map(({ label }) => label);
 
 /** The document and what it was made of, step by step. */
-function originsOf(known: readonly ListedDocument[], id: string | null): ListedDocument[] {
+export function originsOf(known: readonly ListedDocument[], id: string | null): ListedDocument[] {
   const document = known.find((one) => one.id === id);
   return document ? [document, ...originsOf(known, document.parentId)] : [];
 }

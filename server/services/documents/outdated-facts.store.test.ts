@@ -184,10 +184,12 @@ test('specifications are printed as they were written, and those that may lead t
   const { id, payload }: TradeDocument = (await create(lines)).body;
   expect(payload.lines.map((line) => line.specifications)).toEqual(texts);
   const invoice = await next(id, 'convert', { type: 'PI' });
-  const said = () => Promise.all([id, invoice.id].map(async (one) => (await outdated(one)).supplierTraces));
-  expect(await said()).toEqual(['B-1', 'B-1']);
+  const { id: contract } = await next(invoice.id, 'convert', { type: 'CONTRACT' });
+  const papers = [id, invoice.id, contract];
+  const said = () => Promise.all(papers.map(async (one) => (await outdated(one)).supplierTraces));
+  expect(await said()).toEqual(['B-1', 'B-1', 'B-1']);
   await database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [id]);
-  expect(await said()).toEqual(['B-1', null]);
+  expect(await said()).toEqual(['B-1', null, null]);
 });
 
 test('an earlier version names the latest that still counts', async () => {

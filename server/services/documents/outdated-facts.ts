@@ -12,7 +12,7 @@ import { siteOf } from '../../../shared/text.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { withOpenBuyer } from './customer-buyer.ts';
-import { missedChanges } from './missed-changes.ts';
+import { missedChanges, originsOf } from './missed-changes.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
 import { tellsOfSupplier } from './supplier-traces.ts';
@@ -78,15 +78,15 @@ async function presentPhone(
   return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
 }
 
-/** The paper that this one was made of, where the customer has it: what it told them is asked once. */
+/** The last paper before this one that the customer has: what it told them is asked once. */
 async function readBefore(
   documents: OutdatedFactsNeeds['documents'],
   owner: string,
   { parentId, conversationId }: TradeDocument,
 ): Promise<DocumentPayload | undefined> {
-  // One that was deleted since can't be read any more.
-  const source = parentId ? await documents.get(owner, parentId).catch(() => null) : null;
-  return source?.status === 'sent' && source.conversationId === conversationId ? source.payload : undefined;
+  const origins = originsOf(await documents.listed(owner, { conversationId }), parentId);
+  const read = origins.find(({ status }) => status === 'sent');
+  return read && (await documents.get(owner, read.id)).payload;
 }
 
 async function supplierPlace(
