@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { tellsOfSupplier } from './supplier-traces.ts';
 
-const own = ['Lucky Export', '幸运进出口有限公司', 'lucky.example', ''];
+const own = ['Lucky Export Co., Ltd', '幸运进出口有限公司', 'lucky.example', ''];
 
 test('what leads to a supplier or tells what was paid is found, and what describes the goods is not', () => {
   const found = [
@@ -9,6 +9,7 @@ test('what leads to a supplier or tells what was paid is found, and what describ
       '王总 13800138000',
       'Tel. 0574-8765 4321',
       '+86 574 8765 4321',
+      'Tel: 86-574-87654321',
       'sales@foo.example',
       'www.foo.example',
     ],
@@ -20,7 +21,7 @@ test('what leads to a supplier or tells what was paid is found, and what describ
       '泽塔有限公司',
       'Foo Co., Ltd',
     ],
-    ...['¥22.5', 'RMB 22.5', '22.5 RMB', '22.5元', '进价 20', '含税价 22.5'],
+    ...['¥22.5', 'RMB 22.5', '22.5 RMB', '22.5元', '进价 20', '含税价 22.5', '采购价 20'],
   ];
   expect(found.filter((text) => !tellsOfSupplier(`Steel, 2 mm\n${text}, red`, own))).toEqual([]);
   const clean = [
@@ -31,7 +32,7 @@ test('what leads to a supplier or tells what was paid is found, and what describ
       'EAN 6901380013800, 1200-800-1500 mm',
       '保修：幸运进出口有限公司',
     ],
-    ...['Warranty by Lucky Export Co., Ltd, https://www.lucky.example/en, sales@lucky.example'],
+    ...['Warranty by LUCKY EXPORT CO.,LTD. https://www.lucky.example/en, sales@lucky.example'],
   ];
   expect(clean.filter((text) => tellsOfSupplier(text, own))).toEqual([]);
 });
