@@ -292,6 +292,7 @@ test('a buyer who is named right before a paper leaves stands in it, or it stays
   const send = page.getByRole('button', { name: '确认发送摘要 + PDF' });
   const buyer = page.getByLabel('买方名称');
   await buyer.fill('Berg GmbH');
+  await press(page, '发送摘要 + PDF');
   expect(await send.isDisabled()).toBe(true);
   await page.getByText('买方名称已改，还没有写进此单').waitFor();
   await buyer.fill('');

@@ -250,7 +250,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
             kind={question ? undefined : 'primary'}
             disabled={isLocked || obstacle !== ''}
             title={obstacle || undefined}
-            onClick={() => editing.ask({ step: 'send' })}
+            // Pressed again, it forgets nothing that was typed there.
+            onClick={() => question?.step !== 'send' && editing.ask({ step: 'send' })}
           >
             发送摘要 + PDF
           </Button>

@@ -77,7 +77,10 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
           name={typedBuyer ?? buyer.name}
           busy={busy}
           onType={onTypeBuyer}
-          onTake={newer ? undefined : (name) => onTake({ buyer: { ...buyer, name } })}
+          // What was typed before the newer version came can still be written.
+          onTake={
+            newer && typedBuyer === undefined ? undefined : (name) => onTake({ buyer: { ...buyer, name } })
+          }
         />
       )}
       {supplierPlace && (
