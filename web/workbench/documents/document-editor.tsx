@@ -159,6 +159,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {question?.step === 'missing' && (
           <DocumentCompletenessDialog
             issues={question.issues}
+            sellerPlace="上方的“卖方”"
             busy={isBusy}
             onBack={() => editing.ask(undefined)}
             onContinue={() => editing.goOnWithout(question.edited)}

@@ -71,6 +71,7 @@ export function QuotationFoot(props: QuotationFootProps) {
         {creation.missing.length > 0 && (
           <DocumentCompletenessDialog
             issues={creation.missing}
+            sellerPlace="单据页的“单据默认”"
             busy={creation.isPending}
             onBack={creation.back}
             onContinue={creation.goOn}
