@@ -8,7 +8,6 @@ import { AlertLine } from '../../../ui/notes.tsx';
 interface DeleteQuotationDraftDialogProps {
   title: string;
   size?: 'small';
-  disabled?: boolean;
   remove: () => Promise<unknown>;
   onDeleted?: () => void;
 }
@@ -17,7 +16,6 @@ interface DeleteQuotationDraftDialogProps {
 export function DeleteQuotationDraftDialog({
   title,
   size,
-  disabled = false,
   onDeleted,
   ...draft
 }: DeleteQuotationDraftDialogProps) {
@@ -33,12 +31,7 @@ export function DeleteQuotationDraftDialog({
   });
   return (
     <>
-      <Button
-        kind="plain"
-        size={size}
-        disabled={disabled || remove.isPending}
-        onClick={() => setIsAsking(true)}
-      >
+      <Button kind="plain" size={size} disabled={remove.isPending} onClick={() => setIsAsking(true)}>
         删除草稿
       </Button>
       {remove.error && <AlertLine>{remove.error.message}</AlertLine>}

@@ -28,6 +28,7 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
   if (error) return <AlertLine>{error.message}</AlertLine>;
   const drafts = data.filter((draft) => !isQuoted(draft));
   if (drafts.length === 0) return null;
+  const customerOf = (id: string | null) => chats?.find((chat) => chat.id === id)?.contactName;
   const shown = isWhole ? drafts : drafts.slice(0, FIRST_SHOWN);
   return (
     <section className="stack">
@@ -46,15 +47,9 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
             <p className="soft">
               {lines.length} 款产品 · {lines.reduce((sum, { qty }) => sum + qty, 0)} 件 · {currency}
             </p>
-            <p className="row note">
-              {chats && (
-                <span className="clip">
-                  <LatinText text={chats.find((chat) => chat.id === chatId)?.contactName ?? '未选客户'} />
-                </span>
-              )}
-              <span className="no-wrap">
-                {chats && '· '}保存于 {formatLocalDateTime(updatedAt)}
-              </span>
+            <p className="note clip">
+              {chats && <LatinText text={`${customerOf(chatId) ?? '未选客户'} · `} />}
+              保存于 {formatLocalDateTime(updatedAt)}
             </p>
             <div className="row wrap">
               <Button size="small" onClick={() => onEdit(id)}>

@@ -92,13 +92,8 @@ export function QuotationFoot(props: QuotationFootProps) {
         )}
       </div>
       <ActionBar status={<span role="status">{statusOf(saving)}</span>}>
-        {stored && (
-          <DeleteQuotationDraftDialog
-            title={stored.title}
-            disabled={creation.isPending}
-            remove={saving.remove}
-            onDeleted={onDeleted}
-          />
+        {stored && !creation.isPending && (
+          <DeleteQuotationDraftDialog title={stored.title} remove={saving.remove} onDeleted={onDeleted} />
         )}
         <Button disabled={creation.isPending} onClick={onClose}>
           收起并继续聊天
