@@ -98,10 +98,9 @@ export function QuotationFoot(props: QuotationFootProps) {
         <Button disabled={creation.isPending} onClick={onClose}>
           收起并继续聊天
         </Button>
-        <Button disabled={isBusy} onClick={saving.save}>
-          <span className={styles.saveLabel}>
-            {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
-          </span>
+        {/* As wide as its longest label: a draft saves itself, and the buttons beside must not move under the hand. */}
+        <Button style={{ minWidth: '10em' }} disabled={isBusy} onClick={saving.save}>
+          {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
         </Button>
         <Button
           ref={preview}
