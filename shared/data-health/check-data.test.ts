@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ListedDocument } from '../documents/document-types.ts';
 import type { Product } from '../products/product.ts';
 import { checkData, type DataHealthInput } from './check-data.ts';
 
@@ -15,11 +16,20 @@ const fine = {
   cbm: 0.05,
 };
 const product = (gaps: object) => ({ ...fine, ...gaps }) as unknown as Product;
+const quotation = (given: object, validUntil = '2026-03-09') =>
+  ({
+    type: 'QUOTATION',
+    status: 'sent',
+    number: 'QT-1',
+    deletedAt: null,
+    payload: { validUntil },
+    ...given,
+  }) as unknown as ListedDocument;
 const day = 86_400_000;
 const healthy: DataHealthInput = {
   products: [product({})],
   contacts: [],
-  expiredQuotations: [],
+  documents: [],
   lanes: [],
   usesOcean: false,
   lastBackupAt: new Date(now.getTime() - 7 * day).toISOString(),
@@ -28,7 +38,8 @@ const healthy: DataHealthInput = {
 const issuesOf = (given: Partial<DataHealthInput>) => checkData({ ...healthy, ...given }, now).issues;
 
 test('what is complete raises nothing', () => {
-  expect(checkData(healthy, now)).toMatchObject({ issues: [], serious: 0, advice: 0 });
+  const documents = [quotation({}, '2026-03-10'), quotation({ status: 'void' }), quotation({ type: 'PI' })];
+  expect(checkData({ ...healthy, documents }, now)).toMatchObject({ issues: [], serious: 0, advice: 0 });
 });
 
 test('each gap is counted in full, and the first five records are named', () => {
@@ -37,9 +48,7 @@ test('each gap is counted in full, and the first five records are named', () => 
     product({ model: '', name: '电机', rebate_source: 'missing', cartonQty: 0, exwPrice: null }),
   ];
   const contacts = [{ alias: '', displayName: '', phone: '', company: '' }];
-  const payload = { validUntil: '2026-03-09' } as DataHealthInput['expiredQuotations'][number]['payload'];
-  const expiredQuotations = [{ number: 'QT-1', payload }];
-  const report = checkData({ ...healthy, products, contacts, expiredQuotations }, now);
+  const report = checkData({ ...healthy, products, contacts, documents: [quotation({})] }, now);
   expect(report).toMatchObject({ serious: 4, advice: 1, missingPhones: 1, missingCompanies: 1 });
   expect(report.issues.map(({ id, count, details }) => [id, count, details.at(-1)])).toEqual([
     ['hs', 7, 'A1：HS 编码'],

@@ -1,5 +1,5 @@
 import type { ListedDocument } from '../documents/document-types.ts';
-import { documentDay, documentValidity } from '../documents/validity.ts';
+import { documentDay, documentValidity, expiredSentQuote } from '../documents/validity.ts';
 import type { LaneRate } from '../pricing/lane-rates.ts';
 import type { Product } from '../products/product.ts';
 import type { Contact } from '../types.ts';
@@ -18,8 +18,8 @@ const BACKUP_AGE_DAYS = 7;
 export interface DataHealthInput {
   products: readonly Product[];
   contacts: readonly Pick<Contact, 'alias' | 'displayName' | 'phone' | 'company'>[];
-  /** What customers hold and can't accept any more. */
-  expiredQuotations: readonly Pick<ListedDocument, 'number' | 'payload'>[];
+  /** Without quotations that were settled or replaced: when they expire matters to nobody. */
+  documents: readonly ListedDocument[];
   lanes: readonly Pick<LaneRate, 'validFrom' | 'validUntil'>[];
   /** Whether sea freight is part of what the business quotes. */
   usesOcean: boolean;
@@ -64,7 +64,7 @@ export function checkData(input: DataHealthInput, now: Date, zone = 'Asia/Shangh
       'serious',
       '已发送的报价已过期',
       'documents',
-      expiries(input.expiredQuotations, today),
+      expiries(input.documents, today),
     ),
     input.usesOcean && laneIssue(input.lanes, today),
     input.backupAvailable && backupIssue(input.lastBackupAt, now, zone),
@@ -117,11 +117,13 @@ function customerGaps(contacts: DataHealthInput['contacts']): string[] {
     });
 }
 
-function expiries(quotations: DataHealthInput['expiredQuotations'], today: string): string[] {
-  return quotations.map((quotation) => {
-    const days = -documentValidity(quotation, today).days;
-    return `${quotation.number}：已过期 ${days} 天（${quotation.payload.validUntil} 到期）`;
-  });
+function expiries(documents: readonly ListedDocument[], today: string): string[] {
+  return documents
+    .filter((document) => expiredSentQuote(document, today))
+    .map((document) => {
+      const days = -documentValidity(document, today).days;
+      return `${document.number}：已过期 ${days} 天（${document.payload.validUntil} 到期）`;
+    });
 }
 
 function laneIssue(lanes: DataHealthInput['lanes'], today: string): DataHealthIssue | false {

@@ -67,6 +67,14 @@ test.each<[DocumentType, Partial<DocumentPayload>, string[]]>([
   expect(issues.map(({ key }) => key)).toEqual(keys);
 });
 
+test('a buyer’s name is missed in every document that has a buyer', () => {
+  const { buyer, ...payload } = { ...buildDocumentPayload(), type: 'PL' as const };
+  expect(documentMissingInfo(payload)).toEqual([]);
+  expect(documentMissingInfo({ ...payload, buyer: { ...buyer, name: ' ' } })).toMatchObject([
+    { key: 'buyer' },
+  ]);
+});
+
 test('what is missing is told in the language of the document', () => {
   const seller = { name: '', address: '', contact: 'x' };
   const payload = { ...buildDocumentPayload({ seller, payment: '' }), type: 'PI' as const };

@@ -25,7 +25,8 @@ const isBlank = (text: string) => !text.trim();
 type Checked = {
   type: DocumentType;
   lines: readonly Pick<DocumentLine, 'incoterm'>[];
-  buyer: Pick<DocumentPayload['buyer'], 'name'>;
+  /** Nothing is asked of one who is not known yet. */
+  buyer?: Pick<DocumentPayload['buyer'], 'name'> | undefined;
 } & Pick<
   DocumentPayload,
   | 'seller'
@@ -55,12 +56,13 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
       missing: missingOfSeller.map(({ missing }) => missing),
       english: missingOfSeller.map(({ english }) => english),
     },
-    isBlank(buyer.name) && {
-      key: 'buyer',
-      message: '未填买方名称',
-      missing: ['买方名称'],
-      english: ['buyer name'],
-    },
+    buyer !== undefined &&
+      isBlank(buyer.name) && {
+        key: 'buyer',
+        message: '未填买方名称',
+        missing: ['买方名称'],
+        english: ['buyer name'],
+      },
     isBlank(payload.leadTime) &&
       isBlank(payload.shipment) && {
         key: 'leadTime',

@@ -2,9 +2,7 @@ import type { DocumentParty, DocumentPayload } from './document-payload.ts';
 import type { TradeDocument } from './document-types.ts';
 
 /** What the owner's defaults say of who sells and where the money goes. */
-export type PresentSeller = Partial<
-  Pick<DocumentPayload, 'seller' | 'bankName' | 'bankAccount' | 'swift' | 'settlementInstructions'>
->;
+export type PresentSeller = Partial<Pick<DocumentPayload, 'seller' | 'bankName' | 'bankAccount' | 'swift'>>;
 
 /** What is no longer true in a document that may be sent. For its owner alone: it tells costs. */
 export interface OutdatedFacts {
@@ -21,10 +19,10 @@ export interface OutdatedFacts {
   buyer: DocumentParty | null;
   /** Where a product comes from, if the customer would read it as the place where they fetch the goods. */
   supplierPlace: string | null;
-  /** Lines that cost more by now than the customer would pay, perhaps only from a larger quantity on. */
-  prices: { model: string; minQty?: number; unitPrice: number; costPerUnit: number }[];
-  /** Until when an invoice would hold from today on, if its own day has passed. */
-  validUntil: string | null;
+  /** The products whose specifications may lead the customer to a supplier, or tell what was paid. */
+  supplierTraces: string | null;
+  /** Lines that cost more by now, with commission, than the customer would pay. */
+  prices: { model: string; unitPrice: number; breakEven: number }[];
   /** What the defaults say otherwise, to be taken over. It may stand here on purpose, for this one customer. */
   present: PresentSeller;
 }

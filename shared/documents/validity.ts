@@ -30,6 +30,14 @@ export function isExpiredQuotation(document: DatedDocument, today = documentDay(
   return document.type === 'QUOTATION' && documentValidity(document, today).expired;
 }
 
+/** Whether a customer holds a quotation that no longer counts. */
+export function expiredSentQuote(
+  document: DatedDocument & Pick<ListedDocument, 'status' | 'deletedAt'>,
+  today: string,
+): boolean {
+  return !document.deletedAt && document.status === 'sent' && isExpiredQuotation(document, today);
+}
+
 /** Why nothing may be made or sent from it; empty when it may. */
 export function quotationExpiryMessage(document: DatedDocument, today = documentDay()): string {
   return isExpiredQuotation(document, today)

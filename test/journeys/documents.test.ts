@@ -272,6 +272,39 @@ test('a quotation is renewed for the customer’s present number once their form
     });
 });
 
+test('a buyer who is named right before a paper leaves stands in it, or it stays', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open(address);
+  await fillDocumentDefaults(page);
+  await addProduct(page, 'S-6');
+  const [{ accountId } = { accountId: '' }] = await ask<Conversation[]>(page, 'GET', 'conversations');
+  const unnamed = { accountId, phone: randomPhone(), source: 'demo', origin: 'manual' } as const;
+  const { id } = await runtime.repository.upsertContact(unnamed);
+  const chat = await ask<Conversation>(page, 'POST', `contacts/${id}/conversation`);
+  await page.reload();
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption(chat.id);
+  await priceProduct(page, 'S-6');
+  await press(page, '仍然生成');
+  await askToSend(page);
+
+  const send = page.getByRole('button', { name: '确认发送摘要 + PDF' });
+  const buyer = page.getByLabel('买方名称');
+  await buyer.fill('Berg GmbH');
+  await press(page, '发送摘要 + PDF');
+  expect(await send.isDisabled()).toBe(true);
+  await page.getByText('买方名称已改，还没有写进此单').waitFor();
+  await buyer.fill('');
+  expect(await send.isEnabled()).toBe(true);
+  await buyer.fill('Berg GmbH');
+  await press(page, '写为买方');
+  await buyer.waitFor({ state: 'detached' });
+  await send.click();
+  await page.getByRole('dialog').getByText('已发送', { exact: true }).first().waitFor();
+  expect((await list(page))[0]).toMatchObject({ status: 'sent', payload: { buyer: { name: 'Berg GmbH' } } });
+});
+
 test('what is no longer true is named before a paper leaves, each with the way to mend it', async () => {
   const { open } = await openWorkbench();
   const page = await open(address);

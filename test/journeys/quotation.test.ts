@@ -10,6 +10,7 @@ import {
   askToSend,
   fillDocumentDefaults,
   press,
+  priceProduct,
   setFees,
   slowDown,
   startFrom,
@@ -144,6 +145,32 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   await expect.poll(() => page.getByText('1 款产品 · 100 件').count()).toBe(0);
   const made = await api<TradeDocument[]>(page, 'GET', 'documents');
   expect(made).toMatchObject([{ type: 'QUOTATION', payload: { lines: [{ unitPrice: 20, quantity: 100 }] } }]);
+});
+
+test('no button moves when a draft saves itself, and an impatient second Enter does nothing', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(documents);
+  await addProduct(page, 'E-1');
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  const place = async () => {
+    const box = await page.getByRole('button', { name: '收起并继续聊天' }).boundingBox();
+    return Math.round(box?.x ?? 0);
+  };
+  const before = await place();
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
+  await page.getByRole('button', { name: '删除草稿' }).waitFor();
+  expect(await place()).toBe(before);
+
+  await priceProduct(page, 'E-1');
+  await page.getByText('已保存 · ').waitFor();
+  const { promise: making, resolve: make } = Promise.withResolvers<void>();
+  await page.route('**/documents/from-products', (route) => making.then(() => route.continue()));
+  await page.getByRole('button', { name: '仍然生成' }).press('Enter');
+  await page.getByRole('button', { name: '正在生成…' }).waitFor();
+  await expect.poll(() => page.locator(':focus').count()).toBe(0);
+  make();
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
 });
 
 test('a price for delivery on board names its port, up to the invoice that the customer gets', async () => {

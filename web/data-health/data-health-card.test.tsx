@@ -8,7 +8,7 @@ import { queryClient } from '../api/query-client.ts';
 import { type Shell, ShellContext } from '../shell/shell-context.ts';
 import { DataHealthCard } from './data-health-card.tsx';
 
-const noRecords = { products: [], contacts: [], expiredQuotations: [], lanes: [], usesOcean: false };
+const noRecords = { products: [], contacts: [], documents: [], lanes: [], usesOcean: false };
 
 afterEach(() => {
   vi.restoreAllMocks();

@@ -107,7 +107,10 @@ test('of quotations that were lost or replaced nobody has to think when they exp
     create('QUOTATION', { validUntil: '2026-07-14', lines: [buildDocumentLine({ model })] });
   const [open, lost, replaced] = [await offer('A'), await offer('B'), await offer('C')];
   await database.query(`UPDATE workbench_documents SET status = 'sent' WHERE owner_user_id = $1`, [owner]);
-  await documents.revise(owner, replaced, { ...replaced.payload, validUntil: '2026-08-10' });
+  const { id: last } = await documents.revise(owner, replaced, {
+    ...replaced.payload,
+    validUntil: '2026-08-10',
+  });
   const { rows } = await database.query<{ id: string }>(
     'SELECT customer_id AS id FROM contacts WHERE id = $1',
     [context.contactId],
@@ -127,7 +130,7 @@ test('of quotations that were lost or replaced nobody has to think when they exp
       ...value,
     }),
   );
-  expect(await documents.expiredQuotations(owner, '2026-07-15')).toEqual(new Set([open.id]));
+  expect(await documents.standingQuotations(owner)).toEqual(new Set([open.id, last]));
   expect(await documents.dueQuotations(owner, '2026-07-15')).toMatchObject({
     count: 1,
     first: { id: open.id },

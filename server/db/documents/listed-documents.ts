@@ -8,7 +8,7 @@ import { requireOwner } from '../records.ts';
 import type { DocumentRowPart } from './document-facts.ts';
 
 /** What is asked of many documents at once. It reads their columns alone. */
-export const listedDocuments = { dueQuotations, expiredQuotations };
+export const listedDocuments = { dueQuotations, standingQuotations };
 
 interface ListedRow extends Omit<ListedDocument, 'payload'> {
   currency: ListedDocument['payload']['currency'];
@@ -41,15 +41,15 @@ export async function selectListed(
   }));
 }
 
-interface StandingQuotation extends Pick<ListedDocument, 'id' | 'rootId' | 'revision' | 'number' | 'status'> {
+interface StandingQuotation extends Pick<ListedDocument, 'id' | 'rootId' | 'revision' | 'number'> {
   validUntil: string;
 }
 
 /** Those whose validity matters to anybody, the newest first: in their last version, and neither won nor lost. */
-async function standingQuotations(handle: DatabaseTransaction, owner: string): Promise<StandingQuotation[]> {
+async function readStanding(handle: DatabaseTransaction, owner: string): Promise<StandingQuotation[]> {
   requireOwner(owner);
   const { rows } = await handle.query<StandingQuotation>(
-    `SELECT id, root_id AS "rootId", revision, number, status, valid_until AS "validUntil"
+    `SELECT id, root_id AS "rootId", revision, number, valid_until AS "validUntil"
      FROM workbench_documents
      WHERE owner_user_id = $1 AND type = 'QUOTATION' AND status <> 'void' AND deleted_at IS NULL
      ORDER BY created_at DESC, id`,
@@ -69,17 +69,9 @@ async function standingQuotations(handle: DatabaseTransaction, owner: string): P
   return latestRevisions(rows).filter(({ id }) => !isOver.has(id));
 }
 
-/** The ids of what customers hold and can't accept any more. */
-async function expiredQuotations(
-  handle: DatabaseTransaction,
-  owner: string,
-  today: string,
-): Promise<ReadonlySet<string>> {
-  const expired = (await standingQuotations(handle, owner)).filter(
-    ({ status, validUntil }) =>
-      status === 'sent' && documentValidity({ payload: { validUntil } }, today).expired,
-  );
-  return new Set(expired.map(({ id }) => id));
+/** The ids of those whose validity matters to anybody. */
+async function standingQuotations(handle: DatabaseTransaction, owner: string): Promise<ReadonlySet<string>> {
+  return new Set((await readStanding(handle, owner)).map(({ id }) => id));
 }
 
 /** Those to tell of above the page, on a day. */
@@ -88,7 +80,7 @@ async function dueQuotations(
   owner: string,
   today: string,
 ): Promise<DueQuotations> {
-  const due = (await standingQuotations(handle, owner)).filter(({ validUntil }) => {
+  const due = (await readStanding(handle, owner)).filter(({ validUntil }) => {
     const { expired, expiring } = documentValidity({ payload: { validUntil } }, today);
     return expired || expiring;
   });

@@ -7,7 +7,7 @@ import {
   parseDocumentDefaults,
 } from '../../../shared/documents/document-defaults.ts';
 import { type DocumentProduct, documentTypes } from '../../../shared/documents/document-types.ts';
-import { documentDay } from '../../../shared/documents/validity.ts';
+import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
@@ -82,8 +82,9 @@ export function documentRoutes(
       const owner = ownerOf(request);
       const found = await (view ? documents.listed : documents.list)(owner, filter);
       if (!expired) return response.json(found);
-      const ids = await documents.expiredQuotations(owner, documentDay(new Date(now())));
-      response.json(found.filter(({ id }) => ids.has(id)));
+      const standing = await documents.standingQuotations(owner);
+      const today = documentDay(new Date(now()));
+      response.json(found.filter((one) => standing.has(one.id) && expiredSentQuote(one, today)));
     }),
   );
   router.get(

@@ -1,6 +1,5 @@
 import { checkData, type DataHealthReport } from '../../../shared/data-health/check-data.ts';
 import type { ListedDocument } from '../../../shared/documents/document-types.ts';
-import { documentDay } from '../../../shared/documents/validity.ts';
 import type { BoundStore } from '../../db/bind-stores.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { laneRates } from '../../db/pricing/lane-rates.ts';
@@ -8,7 +7,7 @@ import type { Repository } from '../../db/repository.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 
 export interface HealthCheckNeeds {
-  documents: Pick<DocumentRepository, 'listed' | 'settings' | 'expiredQuotations'>;
+  documents: Pick<DocumentRepository, 'listed' | 'settings' | 'standingQuotations'>;
   lanes: BoundStore<typeof laneRates>;
   repository: Pick<Repository, 'listContactDetails'>;
   workbench: Pick<WorkbenchRepository, 'listProducts'>;
@@ -26,10 +25,10 @@ export async function checkHealth(
 ): Promise<DataHealthReport> {
   // One after the other: messages that come in get their turn between them.
   const listed = await documents.listed(owner);
-  const expired = await documents.expiredQuotations(owner, documentDay(new Date(now())));
+  const standing = await documents.standingQuotations(owner);
   const { incoterm } = await documents.settings(owner);
   const input = {
-    expiredQuotations: listed.filter(({ id }) => expired.has(id)),
+    documents: listed.filter(({ id }) => standing.has(id)),
     products: await workbench.listProducts(owner),
     contacts: await repository.listContactDetails(owner),
     lanes: await lanes.listLaneRates(owner),

@@ -15,8 +15,7 @@ export const missedChanges = async (
   document: TradeDocument,
   family: readonly ListedDocument[],
 ) =>
-  (await unseenVersion(documents, owner, document, family)) ??
-  (await laterQuotation(documents, owner, document));
+  (await unseenVersion(documents, owner, document, family)) ?? (await laterPrice(documents, owner, document));
 
 /**
  * Two windows may change the same version of a document: whoever saves last has never seen what the other one did. What the
@@ -50,19 +49,19 @@ async function unseenVersion(
 }
 
 /**
- * An invoice may come of a quotation whose price was bargained down since. Another quantity or way is another offer, and one that
- * follows an invoice that the customer has keeps to that.
+ * An invoice may come of a quotation whose price was bargained down since, and a contract of such an invoice. Another quantity or
+ * way is another offer, and what follows an invoice that the customer has keeps to that.
  */
-async function laterQuotation(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
+async function laterPrice(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
   const { id, type, contactId, payload } = document;
   if (type !== 'PI' && type !== 'CONTRACT') return null;
   const known = await documents.listed(owner, { contactId });
   const [, ...origins] = originsOf(known, id);
-  const source = origins.find((one) => one.type === 'QUOTATION' || one.status === 'sent');
-  const [sent] = latestRevisions(
-    known.filter(({ rootId, status }) => rootId === source?.rootId && status === 'sent'),
-  );
-  if (source?.type !== 'QUOTATION' || !sent || sent.revision <= source.revision) return null;
+  const latestSent = latestRevisions(known.filter(({ status }) => status === 'sent'));
+  const sentOf = ({ rootId }: ListedDocument) => latestSent.find((one) => one.rootId === rootId);
+  const source = origins.find((one) => one.type === 'QUOTATION' || sentOf(one));
+  const sent = source && sentOf(source);
+  if (!sent || sent.revision <= source.revision) return null;
   const version = await documents.get(owner, sent.id);
   const order = ({ currency, destination, lines }: DocumentPayload) => [
     currency,
@@ -78,7 +77,7 @@ const labelsOf = (older: TradeDocument, newer: TradeDocument) =>
   compareDocuments(older, newer).map(({ label }) => label);
 
 /** The document and what it was made of, step by step. */
-function originsOf(known: readonly ListedDocument[], id: string | null): ListedDocument[] {
+export function originsOf(known: readonly ListedDocument[], id: string | null): ListedDocument[] {
   const document = known.find((one) => one.id === id);
   return document ? [document, ...originsOf(known, document.parentId)] : [];
 }

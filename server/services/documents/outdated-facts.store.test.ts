@@ -18,8 +18,8 @@ const allTrue: OutdatedFacts = {
   phone: null,
   buyer: null,
   supplierPlace: null,
+  supplierTraces: null,
   prices: [],
-  validUntil: null,
   present: {},
 };
 
@@ -44,9 +44,9 @@ async function openQuoted() {
       const { body } = await create([{ ...line, confirmation }]);
       return body;
     },
-    async setCost(exwPrice: number) {
+    async setPump(given: Partial<Product>) {
       const product = await workbench.getProduct(owner, pump.id);
-      return workbench.updateProduct(owner, pump.id, { ...product, exwPrice } as Product);
+      return workbench.updateProduct(owner, pump.id, { ...product, ...given } as Product);
     },
     outdated: async (id: string): Promise<OutdatedFacts> =>
       (await ask('GET', `${documents}/${id}/outdated`)).body,
@@ -96,54 +96,44 @@ test('a service outside that hangs keeps nobody waiting, and a supplier’s pric
 });
 
 test('a price that no longer pays for the goods is named, whatever day the paper bears', async () => {
-  const { quote, outdated, next, setCost, confirmedLine, pump, ask } = await openQuoted();
+  const { quote, outdated, next, setPump, confirmedLine, pump, ask } = await openQuoted();
   const good = await quote(20);
-  const loss = await quote(10);
-  expect((await outdated(loss.id)).prices).toEqual([]);
-  await setCost(200);
+  await setPump({ exwPrice: 200 });
   const { body } = await ask('POST', `/workbench/products/${pump.id}/quote-calculation`, {
     ...(await confirmedLine(pump)).calculation,
   });
-  const { costPerUnit } = body;
-  expect(costPerUnit).toBeGreaterThan(20);
+  const { costPerUnit: breakEven } = body;
+  expect(breakEven).toBeGreaterThan(20);
   const invoice = await next(good.id, 'convert', { type: 'PI' });
   for (const { id } of [await next(good.id, 'copy'), await next(good.id, 'renew', {}), invoice]) {
-    expect((await outdated(id)).prices).toEqual([{ model: 'P-1', unitPrice: 20, costPerUnit }]);
+    expect((await outdated(id)).prices).toEqual([{ model: 'P-1', unitPrice: 20, breakEven }]);
   }
-  expect((await outdated(loss.id)).prices).toMatchObject([{ unitPrice: 10 }]);
   const list = await next(invoice.id, 'convert', { type: 'PL' });
   expect((await outdated(list.id)).prices).toEqual([]);
 });
 
-test('a price for larger orders that no longer pays is named, too', async () => {
-  const { quote, outdated, next, setCost, pump, ask } = await openQuoted();
-  const request = { qty: 100, currency: 'USD', incoterm: 'FOB', shipmentQty: 100 };
-  const bands = [100, 500, 1000].map((qty, index) => ({ qty, marginPercent: [10, 8, 6][index] }));
-  await ask('POST', `/workbench/products/${pump.id}/quantity-tiers/save`, { request, bands });
-  const { id } = await quote(20);
-  expect((await outdated(id)).prices).toEqual([]);
-  await setCost(87);
-  const { id: copy } = await next(id, 'copy');
-  expect((await outdated(copy)).prices).toMatchObject([{ model: 'P-1', minQty: 1000 }]);
-});
-
-test('prices for larger orders of what travels with other goods are no loss on their way', async () => {
-  const { addProduct, confirmedLine, create, outdated, pump, ask } = await openQuoted();
-  const hose = await addProduct('P-2', { exwPrice: 4 });
-  const request = { qty: 100, currency: 'USD', incoterm: 'FOB', shipmentQty: 700 };
-  const bands = [100, 500, 1000].map((qty, index) => ({ qty, marginPercent: [10, 8, 6][index] }));
-  await ask('POST', `/workbench/products/${hose.id}/quantity-tiers/save`, { request, bands });
-  const lines = [await confirmedLine(hose, request), await confirmedLine(pump, { ...request, qty: 600 })];
-  const { id, payload }: TradeDocument = (await create(lines)).body;
-  expect(payload.lines[0]?.quantityPrices).toHaveLength(3);
-  expect((await outdated(id)).prices).toEqual([]);
+test('a loss that was agreed to is named once it has grown, and a commission may make one', async () => {
+  const { quote, outdated, setPump } = await openQuoted();
+  // A pump costs eleven dollars.
+  const [loss, profit] = [await quote(10), await quote(11.5)];
+  const pricesAt = async (given: Partial<Product>) => {
+    await setPump(given);
+    const found = await Promise.all([loss, profit].map(({ id }) => outdated(id)));
+    return found.map(({ prices }) => prices.length);
+  };
+  expect(await pricesAt({ exwPrice: 81 })).toEqual([0, 0]);
+  expect(await pricesAt({ exwPrice: 83 })).toEqual([1, 0]);
+  expect(await pricesAt({ exwPrice: 80, commissionRate: 5 })).toEqual([1, 1]);
+  // It counted when this one was agreed to.
+  const known = await quote(11.5);
+  expect((await outdated(known.id)).prices).toEqual([]);
 });
 
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
   const { quote, outdated, next, setDefaults } = await openQuoted();
   const { id, payload } = await quote(20);
   const invoice = await next(id, 'convert', { type: 'PI' });
-  const seller = { name: 'Acme Trading', address: '', contact: '' };
+  const seller = { name: 'Acme Trading', address: '', contact: 'Li' };
   await setDefaults({ bankName: 'Bank of China', bankAccount: '99', swift: '', seller });
   const { present } = await outdated(invoice.id);
   expect(present).toEqual({
@@ -156,17 +146,6 @@ test('a former account and company are named with the present ones, and an accou
   await setDefaults({ bankName: '', bankAccount: '', swift: '', seller });
   expect((await outdated(id)).present).toMatchObject({ seller: { name: 'Acme Trading' } });
   expect((await outdated(corrected.id)).present).toEqual({});
-});
-
-test('an invoice that has waited beyond its last day is told the next one', async () => {
-  const { quote, outdated, next } = await openQuoted();
-  const { id } = await quote(20);
-  const { payload, ...invoice } = await next(id, 'convert', { type: 'PI' });
-  const late = await next(invoice.id, 'revise', { payload: { ...payload, validUntil: '2026-01-31' } });
-  const { validUntil } = payload;
-  expect(await outdated(late.id)).toEqual({ ...allTrue, validUntil });
-  const renewed = await next(late.id, 'revise', { payload: { ...late.payload, validUntil } });
-  expect(await outdated(renewed.id)).toEqual(allTrue);
 });
 
 test('where a product comes from is named before a customer reads it as the place to fetch the goods', async () => {
@@ -188,6 +167,29 @@ test('where a product comes from is named before a customer reads it as the plac
   const origins = [{ name: '工厂', address: place, isDefault: true }];
   await ask('PATCH', '/workbench/settings/business', { ...business, origins });
   expect((await quoted('EXW', place)).supplierPlace).toBeNull();
+});
+
+test('specifications are printed as they were written, and those that may lead to a supplier are named first', async () => {
+  const { addProduct, confirmedLine, create, outdated, next, ask } = await openQuoted();
+  const identity = { company: 'Lucky Export Co., Ltd', website: 'https://www.lucky.example/en' };
+  const saved = { categories: '', markets: [], role: 'beginner', ...identity };
+  expect((await ask('PATCH', '/workbench/settings/identity', saved)).status).toBe(200);
+  const specifications = '厂家质保：2年\nWarranty by Lucky Export Co., Ltd, www.lucky.example';
+  const texts = [specifications, `${specifications}\nBattery by Foo Co., Ltd, 280Ah cells; 6000 cycles`];
+  const lines = [];
+  for (const [index, text] of texts.entries()) {
+    const product = await addProduct(`B-${index}`, { specifications: text });
+    lines.push(await confirmedLine(product, { shipmentQty: 200 }));
+  }
+  const { id, payload }: TradeDocument = (await create(lines)).body;
+  expect(payload.lines.map((line) => line.specifications)).toEqual(texts);
+  const invoice = await next(id, 'convert', { type: 'PI' });
+  const { id: contract } = await next(invoice.id, 'convert', { type: 'CONTRACT' });
+  const papers = [id, invoice.id, contract];
+  const said = () => Promise.all(papers.map(async (one) => (await outdated(one)).supplierTraces));
+  expect(await said()).toEqual(['B-1', 'B-1', 'B-1']);
+  await database.query("UPDATE workbench_documents SET status = 'sent' WHERE id = $1", [id]);
+  expect(await said()).toEqual(['B-1', null, null]);
 });
 
 test('an earlier version names the latest that still counts', async () => {
@@ -245,10 +247,15 @@ test('an invoice names the lower price that its customer was sent since', async 
   const corrected = await next(invoice.id, 'revise', { payload, confirmation });
   expect(await outdated(corrected.id)).toEqual(allTrue);
   expect(await outdated((await next(second.id, 'convert', { type: 'PI' })).id)).toEqual(allTrue);
-  // The customer has that one already: what follows is for the same order.
+  // The customer has that one already: what follows is for the same order, at its last price.
   await setSent(invoice.id);
   const contract = await next(invoice.id, 'convert', { type: 'CONTRACT' });
   expect(await outdated(contract.id)).toEqual(allTrue);
+  await setSent(corrected.id);
+  expect((await outdated(contract.id)).missed).toMatchObject({
+    version: { id: corrected.id },
+    changes: ['单价'],
+  });
 });
 
 test('a document for a number that was corrected goes on in the chat with the present one', async () => {

@@ -1,20 +1,21 @@
-import { dateAfter } from '../../../shared/calendar-day.ts';
 import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { ListedDocument, TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import { leadsToSupplier } from '../../../shared/documents/supplier-place.ts';
-import { documentDay } from '../../../shared/documents/validity.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
+import { siteOf } from '../../../shared/text.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
 import { withOpenBuyer } from './customer-buyer.ts';
-import { missedChanges } from './missed-changes.ts';
+import { missedChanges, originsOf } from './missed-changes.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
+import { tellsOfSupplier } from './supplier-traces.ts';
 
 export interface OutdatedFactsNeeds extends CostNeeds {
   documents: Pick<
@@ -40,19 +41,18 @@ export async function outdatedFacts(
   const { business, identity } = await workbench.getSettings(owner);
   const defaults = await documents.settings(owner);
   const { validityDays } = defaults;
-  const today = documentDay(new Date(needs.now()));
-  // An invoice goes out whatever its day, but its customer reads that it is too late to pay.
-  const isOverdue = ['PI', 'CONTRACT'].includes(document.type) && document.payload.validUntil < today;
   const family = await documents.listed(owner, { rootId: document.rootId });
   const newer = newerVersion(family, document);
+  const known = await readBefore(documents, owner, document);
+  const own = [document.payload.seller.name, identity.company, siteOf(identity.website) ?? ''];
   return {
     newer: newer && (await documents.get(owner, newer.id)),
     missed: newer ? null : await missedChanges(documents, owner, document, family),
     phone: await presentPhone(needs.repository, owner, document),
     buyer: open === stored ? null : open.document.payload.buyer,
-    supplierPlace: await supplierPlace(needs, owner, document, business),
+    supplierPlace: await supplierPlace(needs, owner, document, business, known),
+    supplierTraces: supplierTraces(document, own, known),
     prices: await pricesBelowCost(needs, owner, stored, { business, validityDays }),
-    validUntil: isOverdue ? dateAfter(today, validityDays) : null,
     present: presentSeller(document, { ...defaults, seller: sellerOf(defaults, identity) }),
   };
 }
@@ -78,48 +78,62 @@ async function presentPhone(
   return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
 }
 
-async function supplierPlace(
-  { documents, workbench }: OutdatedFactsNeeds,
+/** The last paper before this one that the customer has: what it told them is asked once. */
+async function readBefore(
+  documents: OutdatedFactsNeeds['documents'],
   owner: string,
-  { parentId, conversationId, payload }: TradeDocument,
+  { parentId, conversationId }: TradeDocument,
+): Promise<DocumentPayload | undefined> {
+  const origins = originsOf(await documents.listed(owner, { conversationId }), parentId);
+  const read = origins.find(({ status }) => status === 'sent');
+  return read && (await documents.get(owner, read.id)).payload;
+}
+
+async function supplierPlace(
+  { workbench }: OutdatedFactsNeeds,
+  owner: string,
+  { payload }: TradeDocument,
   { origins }: BusinessPricing,
+  known: DocumentPayload | undefined,
 ): Promise<string | null> {
   const { lines, destination, seller } = payload;
-  if (!destination || !isSoldAtFactory(lines)) return null;
+  if (!destination || destination === known?.destination || !isSoldAtFactory(lines)) return null;
   const ids = new Set(lines.flatMap(({ productId }) => productId ?? []));
   const products = await Promise.all(Array.from(ids, (id) => workbench.getProduct(owner, id)));
   const places = {
     origins: products.flatMap((product) => product?.default_origin ?? []),
     ownPlaces: [seller.address, ...origins.map(({ address }) => address)],
   };
-  if (!leadsToSupplier(destination, places)) return null;
-  // What the customer has read already is asked once. A paper that was deleted since can't be read any more.
-  const source = parentId ? await documents.get(owner, parentId).catch(() => null) : null;
-  const isKnown =
-    source?.status === 'sent' &&
-    source.conversationId === conversationId &&
-    source.payload.destination === destination;
-  return isKnown ? null : destination;
+  return leadsToSupplier(destination, places) ? destination : null;
+}
+
+function supplierTraces(
+  { payload }: TradeDocument,
+  own: readonly string[],
+  known: DocumentPayload | undefined,
+): string | null {
+  const read = new Set(known?.lines.map(({ specifications }) => specifications));
+  const telling = payload.lines.filter(
+    ({ specifications }) => !read.has(specifications) && tellsOfSupplier(specifications, own),
+  );
+  return telling.map(({ model, name }) => model || name).join('、') || null;
 }
 
 /** Only where both say something: what an owner never set says nothing against a document. */
 function presentSeller({ type, payload }: TradeDocument, defaults: DocumentSettings): PresentSeller {
-  const { seller, bankName, bankAccount, swift, settlementInstructions } = defaults;
+  const { seller, bankName, bankAccount, swift } = defaults;
   const present: PresentSeller = {};
-  if (isOther(payload.seller, seller, ['name', 'address', 'contact'])) {
+  if (isOther(payload.seller, seller, ['name', 'address'])) {
     present.seller = {
       name: seller.name || payload.seller.name,
       address: seller.address || payload.seller.address,
-      contact: seller.contact || payload.seller.contact,
+      // Who is asked may be another one for each deal.
+      contact: payload.seller.contact,
     };
   }
-  if (type === 'PL') return present;
   // One account: the code of the former bank must not stay with the new number.
-  if (isOther(payload, defaults, ['bankName', 'bankAccount', 'swift'])) {
+  if (type !== 'PL' && isOther(payload, defaults, ['bankName', 'bankAccount', 'swift'])) {
     Object.assign(present, { bankName, bankAccount, swift });
-  }
-  if (isOther(payload, defaults, ['settlementInstructions'])) {
-    present.settlementInstructions = settlementInstructions;
   }
   return present;
 }

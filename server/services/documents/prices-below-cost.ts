@@ -1,16 +1,14 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { Currency } from '../../../shared/currencies.ts';
-import type { DocumentLine } from '../../../shared/documents/document-payload.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
-import { quotedQuantityPrices } from '../../../shared/documents/quantity-prices.ts';
 import { documentDay } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { freightInputSchema } from '../../../shared/pricing/freight-input.ts';
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
+import { priceFromMargin } from '../../../shared/pricing/tier-prices.ts';
 import { withoutSupplierPrice } from '../../../shared/pricing/typed-fees.ts';
 import type { Product } from '../../../shared/products/product.ts';
-import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
@@ -18,7 +16,7 @@ import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import { refusingAs } from '../pricing/refusing-as.ts';
 import { shipmentInputs } from '../quotation/quotation-reopen.ts';
-import { inShipment, type Shipment, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
+import { inShipment, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
 
 export interface CostNeeds {
   workbench: Pick<WorkbenchRepository, 'getSettings' | 'getProduct'>;
@@ -27,10 +25,7 @@ export interface CostNeeds {
   now: () => number;
 }
 
-/**
- * The lines of a document that cost more today than the customer would pay. Who agreed to a loss when the price was
- * confirmed is told again only once it has grown.
- */
+/** The lines of a document that cost more today than the customer would pay. */
 export async function pricesBelowCost(
   needs: CostNeeds,
   owner: string,
@@ -40,8 +35,7 @@ export async function pricesBelowCost(
   const decisions = storedDecisions(details);
   // A packing list has no prices, and older documents don't tell what theirs rest on.
   if (document.type === 'PL' || decisions.length === 0) return [];
-  const { lines, currency, showQuantityPrices } = document.payload;
-  const isQuotation = document.type === 'QUOTATION';
+  const { lines, currency } = document.payload;
   const ordered = await Promise.all(
     lines.map(async ({ productId, quantity }) => ({
       product: productId ? await needs.workbench.getProduct(owner, productId) : null,
@@ -53,25 +47,20 @@ export async function pricesBelowCost(
   const lookups = needs.lookupsOf(owner);
   const today = documentDay(new Date(needs.now()));
   const below: OutdatedFacts['prices'] = [];
-  for (const [index, line] of lines.entries()) {
-    const { model, unitPrice } = line;
+  for (const [index, { model, unitPrice }] of lines.entries()) {
     const product = ordered[index]?.product;
     const decision = decisions[index];
     if (!product || decision?.productId !== product.id) continue;
     const entered = enteredFor(decision, validityDays, today);
     if (!entered) continue;
     const request = inShipment(entered, shipment);
-    const given = { lookups, business, product, request, currency };
-    const costPerUnit = await costToday(given);
-    if (costPerUnit !== null && unitPrice < costPerUnit) {
-      if (costPerUnit > (decision.costPerUnit ?? 0)) below.push({ model, unitPrice, costPerUnit });
-      continue;
+    const found = await breakEvens({ lookups, business, product, request, currency, decision });
+    if (!found) continue;
+    const { breakEven, agreed } = found;
+    // Who agreed to a loss is told again once it has grown. Rates alone move every day.
+    if (breakEven > (unitPrice < agreed ? agreed * 1.02 : unitPrice)) {
+      below.push({ model, unitPrice, breakEven });
     }
-    const larger =
-      isQuotation && showQuantityPrices
-        ? await lossAtLargerQuantity({ ...given, request: entered }, line, shipment)
-        : undefined;
-    if (larger) below.push({ model, ...larger });
   }
   return below;
 }
@@ -95,50 +84,33 @@ function enteredFor(
   return { ...request, freight: { ...freightInputSchema.parse({}), distanceKm, ...request.freight } };
 }
 
-/**
- * The first price for a larger order that the customer could hold against the owner. It may have been worked out for the
- * product alone or together with the others: it is a loss only if both ways are.
- */
-async function lossAtLargerQuantity(
-  given: LineToCost,
-  { quantityPrices, quantity, unitPrice: quoted }: DocumentLine,
-  shipment: Shipment,
-) {
-  const { product } = given;
-  const usual = withoutSupplierPrice(given.request);
-  // What a forwarder asked for this load says nothing of a larger one.
-  if (usual.inlandPerOrder || usual.ocean?.manualAmount) return undefined;
-  const alone = { ...shipmentPacking([{ product, quantity }]), quantity };
-  const costAt = async (minQty: number, goods: Shipment) => {
-    const request = requestAtQuantity(inShipment(usual, goods), minQty, product);
-    return (await costToday({ ...given, request })) ?? 0;
-  };
-  const { rows } = quotedQuantityPrices(quantityPrices, quantity, quoted);
-  for (const { minQty, unitPrice, thisOrder } of rows) {
-    const costAlone = thisOrder ? 0 : await costAt(minQty, alone);
-    if (unitPrice >= costAlone) continue;
-    const costPerUnit = Math.min(costAlone, await costAt(minQty, shipment));
-    if (unitPrice < costPerUnit) return { minQty, unitPrice, costPerUnit };
-  }
-  return undefined;
-}
-
 interface LineToCost {
   lookups: QuoteLookups;
   business: BusinessPricing;
   product: Product;
   request: LandedQuoteRequest;
   currency: Currency;
+  decision: StoredDecision;
 }
 
-/** Nothing where it can't be worked out any more: that alone makes no price wrong. */
-async function costToday(given: LineToCost): Promise<number | null> {
-  const { lookups, product, currency } = given;
+/**
+ * Below which price a line loses money: today, and when its price was confirmed. Nothing where it can't be worked out any more:
+ * that alone makes no price wrong.
+ */
+async function breakEvens(given: LineToCost): Promise<{ breakEven: number; agreed: number } | null> {
+  const { lookups, product, currency, decision } = given;
   const { stored: conversions } = lookups;
   try {
     const { rate } = await conversions.conversion(product.costCurrency, currency);
-    const priced = { ...given, rate, conversions };
-    return (await refusingAs('QUOTE_INVALID', () => calculateOwnerQuote(priced))).costPerUnit;
+    return await refusingAs('QUOTE_INVALID', async () => {
+      const { costPerUnit, commissionRate } = await calculateOwnerQuote({ ...given, rate, conversions });
+      const { commissionRate: present } = product;
+      const former = decision.productSnapshot?.commissionRate ?? present;
+      return {
+        breakEven: priceFromMargin(costPerUnit, commissionRate),
+        agreed: priceFromMargin(decision.costPerUnit ?? 0, commissionRate - present + former),
+      };
+    });
   } catch (error) {
     if (error instanceof DomainError) return null;
     throw error;

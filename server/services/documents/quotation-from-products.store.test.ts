@@ -56,19 +56,6 @@ test('confirmed prices become a quotation that shows no cost, and its rate is th
   expect(next.body.payload.shippingTerms).toBe('By sea');
 });
 
-test('a quotation tells whose it is, not who makes the goods', async () => {
-  const { ask, addProduct, confirmedLine, create } = await openQuotation(database);
-  const identity = { company: 'Lucky Export Co., Ltd', website: 'https://www.lucky.example/en' };
-  const saved = { categories: '', markets: [], role: 'beginner', ...identity };
-  expect((await ask('PATCH', '/workbench/settings/identity', saved)).status).toBe(200);
-  const specifications =
-    'Steel, 2 mm, Foo Co., Ltd, red\nWarranty by Lucky Export Co., Ltd\nWebsite: www.lucky.example\nWebsite: www.foo.example';
-  const { body } = await create([await confirmedLine(await addProduct('P-1', { specifications }))]);
-  expect(body.payload.lines[0].specifications).toBe(
-    'Steel, 2 mm, red\nWarranty by Lucky Export Co., Ltd\nWebsite: www.lucky.example',
-  );
-});
-
 test('a price that no longer holds is refused with its reason, and nothing is written', async () => {
   const { ask, setFees, addProduct, confirmedLine, create, workbench, owner } = await openQuotation(database);
   const [pump, euro] = [await addProduct('P-1'), await addProduct('E-1', { costCurrency: 'EUR' })];

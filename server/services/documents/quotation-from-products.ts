@@ -7,7 +7,6 @@ import type { DocumentExchangeRate } from '../../../shared/pricing/owner-quote.t
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import { quoteRouteIssue } from '../../../shared/pricing/quote-route.ts';
 import type { QuotationLineRequest, QuotationRequest } from '../../../shared/quotation/quotation-request.ts';
-import { siteOf } from '../../../shared/text.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteExchangeService } from '../pricing/quote-exchange-service.ts';
@@ -60,8 +59,7 @@ export async function createQuotation(
     quantity: ordered.reduce((sum, { quantity }) => sum + quantity, 0),
   };
   const lookups = needs.lookupsOf(owner);
-  const { business, identity } = settings;
-  const own = [payload.seller.name, identity.company, siteOf(identity.website) ?? ''];
+  const { business } = settings;
   const decisions: PricingDecision[] = [];
   const statements: { model: string; statement: string }[] = [];
   const rebates: string[] = [];
@@ -96,8 +94,9 @@ export async function createQuotation(
       addRebate(payload, rebate);
     }
     const quantityPrices = await lineQuantityPrices({ lookups, business, product, calculation });
-    const printed = { quantityPrices, own };
-    payload.lines.push(await documentLine(needs.productImages, owner, product, line, customerPrice, printed));
+    payload.lines.push(
+      await documentLine(needs.productImages, owner, product, line, customerPrice, quantityPrices),
+    );
   }
 
   payload.freightStatement = documentFreightStatement(statements);

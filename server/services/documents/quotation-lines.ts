@@ -13,7 +13,6 @@ import { productImageId } from '../../../shared/products/product-media.ts';
 import type { QuotationLineRequest } from '../../../shared/quotation/quotation-request.ts';
 import { roundFixed } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
-import { withoutSupplier } from '../ai-models/text-safety.ts';
 import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { ConversionResolver, QuoteLookups } from '../pricing/quote-lookups.ts';
 import { refusingAs } from '../pricing/refusing-as.ts';
@@ -80,7 +79,7 @@ export async function documentLine(
   product: Product,
   { qty, calculation }: QuotationLineRequest,
   { incoterm, unitPrice, totalPrice }: SafeQuote,
-  { quantityPrices, own }: { quantityPrices: DocumentSaleTier[]; own: readonly string[] },
+  quantityPrices: DocumentSaleTier[],
 ): Promise<DocumentLine> {
   const { id, model, name, unit, cartonQty, cartonSize, cartonWeight, cbm } = product;
   const { cartons = 0 } = packingForQuantity(product, qty);
@@ -89,7 +88,7 @@ export async function documentLine(
     productId: id,
     model,
     name,
-    specifications: specificationsOf(product, own, calculation.concession),
+    specifications: specificationsOf(product, calculation.concession),
     quantity: qty,
     unit,
     incoterm,
@@ -113,11 +112,10 @@ export async function documentLine(
 
 function specificationsOf(
   { specifications }: Product,
-  own: readonly string[],
   { packagingDescription, leadTime }: LandedQuoteRequest['concession'] = {},
 ): string {
   const text = [
-    withoutSupplier(specifications, own),
+    specifications,
     packagingDescription && `Packaging: ${packagingDescription}`,
     leadTime && `Lead time: ${leadTime}`,
   ]

@@ -5,6 +5,8 @@ import { Remark } from '../../ui/notes.tsx';
 
 interface DocumentCompletenessDialogProps {
   issues: readonly DocumentIssue[];
+  /** Where the company is filled in. */
+  sellerPlace: string;
   onContinue: () => void;
   onBack: () => void;
   busy?: boolean;
@@ -12,7 +14,7 @@ interface DocumentCompletenessDialogProps {
 
 /** What a document still lacks. Customers are told so in it: the user decides whether that will do. */
 export function DocumentCompletenessDialog(props: DocumentCompletenessDialogProps) {
-  const { issues, onContinue, onBack, busy = false } = props;
+  const { issues, sellerPlace, onContinue, onBack, busy = false } = props;
   if (issues.length === 0) return null;
   return (
     <section ref={askInPlace} role="status" aria-label="单据信息待补">
@@ -24,7 +26,7 @@ export function DocumentCompletenessDialog(props: DocumentCompletenessDialogProp
               {issues.map(({ key, message, missing }) => (
                 <li key={key}>
                   {message}
-                  {key === 'seller' && `（缺少：${missing.join('、')}）`}
+                  {key === 'seller' && `（缺少：${missing.join('、')}，在${sellerPlace}中填写）`}
                 </li>
               ))}
             </ul>

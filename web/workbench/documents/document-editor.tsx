@@ -70,10 +70,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
 
   /** The question goes on with the new version. */
   function takePresent(present: Partial<DocumentPayload>) {
-    save.mutate(
-      { edited: { ...stored.payload, ...present } },
-      { onSuccess: () => editing.ask({ step: 'send' }) },
-    );
+    save.mutate({ edited: { ...stored.payload, ...present } }, { onSuccess: () => editing.ask(question) });
   }
 
   return (
@@ -162,6 +159,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {question?.step === 'missing' && (
           <DocumentCompletenessDialog
             issues={question.issues}
+            sellerPlace="上方的“卖方”"
             busy={isBusy}
             onBack={() => editing.ask(undefined)}
             onContinue={() => editing.goOnWithout(question.edited)}
@@ -179,6 +177,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
             onView={onView}
             onRequote={() => onRequote(stored, false)}
             onTake={takePresent}
+            typedBuyer={question.typedBuyer}
+            onTypeBuyer={(typedBuyer) => editing.ask({ step: 'send', typedBuyer })}
           />
         )}
       </div>
@@ -251,7 +251,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
             kind={question ? undefined : 'primary'}
             disabled={isLocked || obstacle !== ''}
             title={obstacle || undefined}
-            onClick={() => editing.ask({ step: 'send' })}
+            // Pressed again, it forgets nothing that was typed there.
+            onClick={() => question?.step !== 'send' && editing.ask({ step: 'send' })}
           >
             发送摘要 + PDF
           </Button>

@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import type { DocumentParty, DocumentPayload } from '../../../shared/documents/document-payload.ts';
+import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
@@ -18,6 +17,9 @@ export interface WaysToMend {
   onRequote: () => void;
   /** Makes a new version that says what the defaults say. */
   onTake: (present: Partial<DocumentPayload>) => void;
+  /** The buyer's name, once the user has changed it. */
+  typedBuyer: string | undefined;
+  onTypeBuyer: (name: string) => void;
 }
 
 export const isOutdated = ({ prices, present, ...facts }: OutdatedFacts): boolean =>
@@ -35,9 +37,9 @@ interface OutdatedNotesProps extends WaysToMend {
  * mended: what came of it would pass for the latest.
  */
 export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
-  const { onView, onRequote, onTake } = ways;
+  const { onView, onRequote, onTake, typedBuyer, onTypeBuyer } = ways;
   const { payload } = document;
-  const { newer, missed, phone, buyer, supplierPlace, prices, validUntil, present } = outdated;
+  const { newer, missed, phone, buyer, supplierPlace, supplierTraces, prices, present } = outdated;
   const other = newer ?? missed?.version;
   const otherName = other?.type === document.type ? `V${other.revision}` : other?.number;
   const changes = compareDocuments(document, { ...document, payload: { ...payload, ...present } });
@@ -72,37 +74,37 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
       {buyer && (
         <BuyerNote
           named={payload.buyer.name}
-          buyer={buyer}
+          name={typedBuyer ?? buyer.name}
           busy={busy}
-          onTake={newer ? undefined : (named) => onTake({ buyer: named })}
+          onType={onTypeBuyer}
+          // What was typed before the newer version came can still be written.
+          onTake={
+            newer && typedBuyer === undefined ? undefined : (name) => onTake({ buyer: { ...buyer, name } })
+          }
         />
       )}
       {supplierPlace && (
         <p>交货地点写的是产品发货地：{cutText(supplierPlace, MOST_SHOWN)}。若是供应商的地址，请返回改填</p>
       )}
+      {supplierTraces && (
+        <p>
+          规格里有联系方式、公司名或人民币价格：{cutText(supplierTraces, MOST_SHOWN)}
+          。若是供应商的，请返回改填
+        </p>
+      )}
       {prices.length > 0 && (
         <div className="row wrap">
           <div className="grow">
-            {prices.map(({ model, minQty, unitPrice, costPerUnit }, index) => (
+            {prices.map(({ model, unitPrice, breakEven }, index) => (
               <p key={index}>
-                {model} {minQty && `满 ${minQty} 时`}单价 {formatUnitPrice(unitPrice)}，低于当前保本价{' '}
-                {formatUnitPrice(costPerUnit)} {payload.currency}
+                {model} 单价 {formatUnitPrice(unitPrice)}，低于当前保本价 {formatUnitPrice(breakEven)}{' '}
+                {payload.currency}
               </p>
             ))}
           </div>
           <Button size="small" disabled={busy} onClick={onRequote}>
             重新报价
           </Button>
-        </div>
-      )}
-      {validUntil && (
-        <div className="row wrap">
-          <p className="grow">有效期 {payload.validUntil} 已过</p>
-          {!newer && (
-            <Button size="small" disabled={busy} onClick={() => onTake({ validUntil })}>
-              改到 {validUntil}
-            </Button>
-          )}
         </div>
       )}
       {changes.length > 0 && (
@@ -129,15 +131,15 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
 interface BuyerNoteProps {
   /** As the document has it. */
   named: string;
-  /** As far as the customer may read it. */
-  buyer: DocumentParty;
+  /** As it would be. */
+  name: string;
   busy: boolean;
-  onTake: ((buyer: DocumentParty) => void) | undefined;
+  onType: (name: string) => void;
+  onTake: ((name: string) => void) | undefined;
 }
 
 /** The name is typed where it is missed; later documents know it. */
-function BuyerNote({ named, buyer, busy, onTake }: BuyerNoteProps) {
-  const [name, setName] = useState(buyer.name);
+function BuyerNote({ named, name, busy, onType, onTake }: BuyerNoteProps) {
   const isSame = name.trim() === named.trim();
   return (
     <div className="row wrap">
@@ -150,10 +152,10 @@ function BuyerNote({ named, buyer, busy, onTake }: BuyerNoteProps) {
               placeholder="客户的公司或姓名"
               maxLength={200}
               value={name}
-              onChange={({ target }) => setName(target.value)}
+              onChange={({ target }) => onType(target.value)}
             />
           </div>
-          <Button size="small" disabled={busy || isSame} onClick={() => onTake({ ...buyer, name })}>
+          <Button size="small" disabled={busy || isSame} onClick={() => onTake(name)}>
             {name.trim() || !named.trim() ? '写为买方' : '去掉这个称呼'}
           </Button>
         </>

@@ -25,7 +25,7 @@ interface SendConfirmationProps extends WaysToMend {
 /** Exactly what the customer gets: the text, and the file behind the link. */
 export function SendConfirmation(props: SendConfirmationProps) {
   const { document, obstacle, isBusy, isSending, onBack, onSend, ...ways } = props;
-  const { id, number } = document;
+  const { id, number, payload } = document;
   const { data: found, refetch } = useQuery({
     ...queries.outdatedFacts(id),
     retry: false,
@@ -46,6 +46,8 @@ export function SendConfirmation(props: SendConfirmationProps) {
     onSettled: refreshDocuments,
   });
   const isRunning = isBusy || answer.isPending || readdress.isPending;
+  const { typedBuyer = payload.buyer.name } = ways;
+  const isBuyerOpen = typedBuyer.trim() !== payload.buyer.name.trim();
 
   /** The user answers to what they read: what has come up since is shown first. */
   function confirm() {
@@ -80,12 +82,13 @@ export function SendConfirmation(props: SendConfirmationProps) {
         <Button
           kind="primary"
           busy={isSending || answer.isPending}
-          disabled={isRunning || obstacle !== ''}
+          disabled={isRunning || obstacle !== '' || isBuyerOpen}
           title={obstacle || undefined}
           onClick={confirm}
         >
           {isSending ? '发送中…' : '确认发送摘要 + PDF'}
         </Button>
+        {isBuyerOpen && <p className="note">买方名称已改，还没有写进此单</p>}
       </div>
     </section>
   );

@@ -26,7 +26,7 @@ export interface DocumentEditingNeeds {
 }
 
 /** What the user is asked before their last press goes on. */
-type Question = SavingQuestion | { step: 'send' };
+type Question = SavingQuestion | { step: 'send'; typedBuyer?: string };
 
 /** The working copy of a document, the stored one that it belongs to, and all that can be done with both. */
 export function useDocumentEditing(needs: DocumentEditingNeeds) {

@@ -59,10 +59,11 @@ export function missingInformation(
   const { terms, deliveryPlace } = work;
   const calculations = work.lines.flatMap(({ productId }) => prices.get(productId)?.calculation ?? []);
   const { name = '', address = '', contact = '' } = defaults?.seller ?? {};
-  const issues = documentMissingInfo({
+  return documentMissingInfo({
     type: 'QUOTATION',
     seller: terms.seller ?? { name: name || company, address, contact },
-    buyer: { name: buyer?.name ?? '' },
+    // One who is still being read is not missing: the question would vanish with the answer, and nothing go on.
+    buyer,
     leadTime: terms.leadTime ?? defaults?.leadTime ?? '',
     shipment: terms.shipment ?? defaults?.shipment ?? '',
     payment: deal.payment,
@@ -77,8 +78,6 @@ export function missingInformation(
         termForDelivery(deliveryPlace, pricing?.incoterm ?? defaults?.incoterm ?? 'FOB'),
     })),
   });
-  // A buyer who is still being read is not missing: the question would vanish with the answer, and nothing go on.
-  return buyer ? issues : issues.filter(({ key }) => key !== 'buyer');
 }
 
 /** Nothing while something that every quotation needs is missing. */

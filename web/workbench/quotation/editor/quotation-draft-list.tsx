@@ -23,10 +23,12 @@ const FIRST_SHOWN = 3;
 /** Quotations that are still being worked out, each with the way back to it. */
 export function QuotationDraftList({ conversationId = 'all', onEdit }: QuotationDraftListProps) {
   const { data = [], error } = useQuery(queries.quotationDrafts(conversationId));
+  const { data: chats } = useQuery({ ...queries.conversationChoices, enabled: data.length > 0 });
   const [isWhole, setIsWhole] = useState(false);
   if (error) return <AlertLine>{error.message}</AlertLine>;
   const drafts = data.filter((draft) => !isQuoted(draft));
   if (drafts.length === 0) return null;
+  const customerOf = (id: string | null) => chats?.find((chat) => chat.id === id)?.contactName;
   const shown = isWhole ? drafts : drafts.slice(0, FIRST_SHOWN);
   return (
     <section className="stack">
@@ -36,7 +38,7 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
         <PrivateMark>仅自己可见</PrivateMark>
       </div>
       <ul className={styles.drafts}>
-        {shown.map(({ id, title, lines, currency, quotationNumber, updatedAt }) => (
+        {shown.map(({ id, title, conversationId: chatId, lines, currency, quotationNumber, updatedAt }) => (
           <li key={id} className={styles.draft} data-quotation-draft={id}>
             <p className="note">内部报价草稿{quotationState(quotationNumber)}</p>
             <h3 className="strong clip" title={title}>
@@ -45,7 +47,10 @@ export function QuotationDraftList({ conversationId = 'all', onEdit }: Quotation
             <p className="soft">
               {lines.length} 款产品 · {lines.reduce((sum, { qty }) => sum + qty, 0)} 件 · {currency}
             </p>
-            <p className="note">保存于 {formatLocalDateTime(updatedAt)}</p>
+            <p className="note clip">
+              {chats && <LatinText text={`${customerOf(chatId) ?? '未选客户'} · `} />}
+              保存于 {formatLocalDateTime(updatedAt)}
+            </p>
             <div className="row wrap">
               <Button size="small" onClick={() => onEdit(id)}>
                 继续修改

@@ -71,6 +71,7 @@ export function QuotationFoot(props: QuotationFootProps) {
         {creation.missing.length > 0 && (
           <DocumentCompletenessDialog
             issues={creation.missing}
+            sellerPlace="单据页的“单据默认”"
             busy={creation.isPending}
             onBack={creation.back}
             onContinue={creation.goOn}
@@ -91,13 +92,14 @@ export function QuotationFoot(props: QuotationFootProps) {
         )}
       </div>
       <ActionBar status={<span role="status">{statusOf(saving)}</span>}>
-        {stored && (
+        {stored && !creation.isPending && (
           <DeleteQuotationDraftDialog title={stored.title} remove={saving.remove} onDeleted={onDeleted} />
         )}
         <Button disabled={creation.isPending} onClick={onClose}>
           收起并继续聊天
         </Button>
-        <Button disabled={isBusy} onClick={saving.save}>
+        {/* As wide as its longest label: a draft saves itself, and the buttons beside must not move under the hand. */}
+        <Button style={{ minWidth: '10em' }} disabled={isBusy} onClick={saving.save}>
           {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
         </Button>
         <Button
@@ -121,6 +123,7 @@ export function QuotationFoot(props: QuotationFootProps) {
           ]}
           confirmLabel="确认低于底线保存"
           intent="save"
+          pending={creation.isPending}
           onClose={creation.back}
           onConfirm={() => creation.make(true)}
         />

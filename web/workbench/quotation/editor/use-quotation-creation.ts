@@ -45,15 +45,18 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
   }, [created]);
 
   function make(belowFloorConfirmed: boolean) {
-    setAsked(undefined);
-    if (request) create.mutate(belowFloorConfirmed ? withFloorConfirmed(request) : request);
+    if (!request) return setAsked(undefined);
+    // The question keeps the focus until the buttons below can be pressed again: an impatient second press does nothing.
+    const onError = () => setAsked(undefined);
+    create.mutate(belowFloorConfirmed ? withFloorConfirmed(request) : request, { onError });
   }
   const askForFloor = () => (isBelowFloor ? setAsked('floor') : make(false));
 
   return {
     isReady: request !== undefined,
     isBelowFloor,
-    isPending: create.isPending,
+    /** Also once it is made: the window is about to close. */
+    isPending: create.isPending || create.isSuccess,
     isDone: create.isSuccess,
     error: create.error,
     /** What the customer will miss, once the user wanted to go on. */
