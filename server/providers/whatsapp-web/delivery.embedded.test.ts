@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { proto } from 'baileys';
 import { describe, expect, test, vi } from 'vitest';
+import type { Message } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
@@ -258,5 +259,48 @@ describe('what leaves by a linked phone', async () => {
     server.state = 'up';
     await restart();
     expect(await storedChats(repository, accountId)).toHaveLength(chats);
+  });
+
+  test('comes again for computers that could not read it, and stays sent whatever becomes of that', async () => {
+    const lid = '555666777999';
+    server.addPhone('5511900000003', lid);
+    const link = () => [5, 6].map((device) => server.addComputer(lid, device));
+    const [computer = '', other = ''] = link();
+    const contact = await buildContact(database, { accountId, phone: '+5511900000003' });
+    const chat = await buildConversation(database, contact);
+    const say = (body: string) =>
+      channel.whatsAppWeb.sendMessage({ ...target(), conversationId: chat.id, body });
+    const copies = ({ providerMessageId }: Message, device = 5) =>
+      server.received.filter((copy) => copy.id === providerMessageId && copy.device === device).length;
+    const ask = ({ providerMessageId }: Message, from = computer) =>
+      server.device.askAgain(providerMessageId ?? '', from);
+
+    const offer = await say('USD 10');
+    link();
+    ask(offer);
+    ask(offer, other);
+    await soon(() => [copies(offer), copies(offer, 6)]).toEqual([2, 2]);
+    // Whoever never gets it right is not answered for ever.
+    for (const count of [3, 4, 5, 6]) {
+      ask(offer);
+      await soon(() => copies(offer)).toBe(count);
+    }
+    const next = await say('USD 11');
+    for (const message of [offer, offer, next]) ask(message);
+    await soon(() => copies(next)).toBe(2);
+    expect(copies(offer)).toBe(6);
+
+    const { length } = server.tried;
+    server.refuseWith = '463';
+    ask(next);
+    await soon(() => server.tried.slice(length)).toEqual([computer]);
+    server.refuseWith = undefined;
+    server.device.receipt(next.providerMessageId ?? '', `${lid}@lid`, 'read');
+    const shown = () =>
+      whatsApp.events.flatMap(({ type, data }) =>
+        type === 'message.status.changed' && (data as Message).id === next.id ? (data as Message).status : [],
+      );
+    await soon(shown).toContain('read');
+    expect(shown()).not.toContain('failed');
   });
 });

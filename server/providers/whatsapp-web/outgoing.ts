@@ -172,6 +172,9 @@ export async function noteDelivery(
 ): Promise<void> {
   // Refused at one address of the customer, it may be with them by the other. Only the send itself knows of both.
   if (isWrongAddress(update.messageStubParameters?.[0])) return;
+  const status = deliveryStatus(update);
+  // Whoever asked for it again has it. WhatsApp has refused the answer alone.
+  if (status === 'failed' && session.askedAgain.has(id)) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.
@@ -179,5 +182,5 @@ export async function noteDelivery(
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
-  await noteReport(session.needs, stored, deliveryStatus(update));
+  await noteReport(session.needs, stored, status);
 }
