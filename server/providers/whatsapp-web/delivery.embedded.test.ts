@@ -68,16 +68,14 @@ describe('what leaves by a linked phone', async () => {
     expect(await storedChats(repository, accountId)).toHaveLength(1);
   });
 
-  test('goes to the number for an account that still writes there, which is remembered for a day', async () => {
+  test('goes to the number after that for an account that still writes there', async () => {
     server.isMoved = false;
     const sent: string[] = [];
-    const first = await triedDuring(async () => sent.push((await send('one')).id, (await sendOffer()).id));
-    expect(first).toEqual([ANA.hidden, ANA.number, ANA.number]);
-    await restart();
-    expect(await triedDuring(async () => sent.push((await send('two')).id))).toEqual([ANA.number]);
-    await clock.pass(DAY_MS);
-    const next = await triedDuring(() => channel.whatsAppWeb.revokeMessage(accountId, sent[0] ?? ''));
-    expect(next).toEqual([ANA.hidden, ANA.number]);
+    const tried = await triedDuring(async () => {
+      sent.push((await send('one')).id, (await sendOffer()).id);
+      await channel.whatsAppWeb.revokeMessage(accountId, sent[0] ?? '');
+    });
+    expect(tried).toEqual([ANA.hidden, ANA.number, ANA.hidden, ANA.number, ANA.hidden, ANA.number]);
     const withdrawal = server.received.at(-1)?.message.protocolMessage;
     expect(withdrawal?.key?.remoteJid).toBe(ANA.number);
     // The refusals at the other address have been heard of by now.
@@ -86,8 +84,6 @@ describe('what leaves by a linked phone', async () => {
   });
 
   test('stays in doubt when the line falls silent behind the refusal at one of two addresses', async () => {
-    server.isMoved = false;
-    await clock.pass(DAY_MS);
     const refuse = vi.spyOn(server, 'refusalOf').mockImplementationOnce(() => {
       server.isDeaf = true;
       return '400';
@@ -105,13 +101,9 @@ describe('what leaves by a linked phone', async () => {
 
   test('is never tried a second time when it was taken for a first message to a stranger', async () => {
     server.isMoved = true;
-    const refusal = { code: 'STRANGER_REFUSED' };
-    expect(await triedDuring(() => expect(send('four')).rejects.toMatchObject(refusal))).toEqual([
-      ANA.number,
-    ]);
-    expect(await triedDuring(() => send('five'))).toEqual([ANA.hidden]);
     server.refuseWith = '463';
-    expect(await triedDuring(() => expect(send('six')).rejects.toMatchObject(refusal))).toEqual([ANA.hidden]);
+    const refused = () => expect(send('three')).rejects.toMatchObject({ code: 'STRANGER_REFUSED' });
+    expect(await triedDuring(refused)).toEqual([ANA.hidden]);
     server.refuseWith = undefined;
   });
 

@@ -104,6 +104,10 @@ describe('who hides their number from a linked phone', async () => {
       [accountId],
     );
     await restart();
+    // Somebody else has the number by now.
+    server.addPhone('4915112340003', '100200300421');
+    await answer((await chatsOf('Eva'))[0]);
+    expect(server.tried.at(-1)).toBe(hidden);
     server.message(hidden, 'EVA 2', { conversation: 'Hello?' }, { notify: 'Eva' });
     await soon(() => chatsOf('Eva')).toMatchObject([{ contactPhone: '+4915112340003', unreadCount: 2 }]);
     await answer((await chatsOf('Eva'))[0]);
