@@ -11,7 +11,7 @@ const WRONG_ADDRESS = '400';
 
 export const isWrongAddress = (code: string | null | undefined) => code === WRONG_ADDRESS;
 
-/** Where a message to this address is tried, one after the other. */
+/** Where a message to this address is tried, one after the other. Fails when WhatsApp refuses to tell the hidden one. */
 export async function addressesOf(
   { id, needs }: Session,
   { signalRepository }: WhatsAppSocket,
@@ -20,7 +20,7 @@ export async function addressesOf(
   if (!isPnUser(address)) return [address];
   // A device that was linked anew would be told who has the number now, be it somebody else.
   const known = await needs.repository.findHiddenAddress(id, phoneFromJid(address) ?? '');
-  const lid = known ?? (await signalRepository.lidMapping.getLIDForPN(address));
+  const lid = known ?? (await signalRepository.lidMapping.getLIDsForPNs([address]))?.[0]?.lid;
   return lid ? [jidNormalizedUser(lid), address] : [address];
 }
 

@@ -172,6 +172,20 @@ describe('who hides their number from a linked phone', async () => {
     expect(await chatsOf('Jon')).toMatchObject([{ unreadCount: 0 }]);
   });
 
+  test('is read while WhatsApp refuses to tell their address, and answered only at that', async () => {
+    server.addPhone('4915112340012', '100200300412');
+    server.ownerQuestion = 'refused';
+    const number = '4915112340012@s.whatsapp.net';
+    await server.sealedMessage(number, 'NIA', { conversation: 'Price?' }, { notify: 'Nia' });
+    await soon(() => chatsOf('Nia')).toHaveLength(1);
+    const [chat] = await chatsOf('Nia');
+    const { length } = server.tried;
+    await expect(answer(chat)).rejects.toMatchObject({ code: 'SEND_FAILED' });
+    server.ownerQuestion = 'answered';
+    await answer(chat);
+    expect(server.tried.slice(length)).toEqual(['100200300412@lid']);
+  });
+
   test('gets a chat for what has waited since an earlier version', async () => {
     const item = {
       key: { remoteJid: '100200300404@lid', id: 'TOM 1', fromMe: false },
