@@ -121,7 +121,10 @@ async function knownAddress(
   const contact = await session.needs.repository.contactOfAnyOwner(contactId);
   const isTold = contact?.providerContactId === address;
   if (isTold && phoneForms(phone).length === 1) return address;
-  const found = await resolveContactAddress(session, phone).catch(() => address);
+  const found = await resolveContactAddress(session, phone).catch((error) => {
+    if (error instanceof DomainError && !isTold) throw error;
+    return address;
+  });
   if (!found && !isTold) {
     const message = '这个号码没有注册 WhatsApp，请核对国家区号和号码';
     throw new DomainError('WHATSAPP_NUMBER_UNKNOWN', 422, message);

@@ -303,7 +303,9 @@ export class LinkedDevice {
       const data = { xwa2_fetch_account_reachout_timelock: server.lock };
       reply(node('result', {}, Buffer.from(JSON.stringify({ data }))));
     } else if (query.attrs.xmlns === 'usync') {
-      const isOwnerAsked = getBinaryNodeChild(getBinaryNodeChild(request, 'query'), 'lid') !== undefined;
+      const question = getBinaryNodeChild(request, 'query');
+      if (server.ignoresNumbers && getBinaryNodeChild(question, 'contact')) return;
+      const isOwnerAsked = getBinaryNodeChild(question, 'lid') !== undefined;
       if (isOwnerAsked && server.ownerQuestion === 'refused') refuse('429', 'rate-overlimit');
       if (isOwnerAsked && server.ownerQuestion !== 'answered') return;
       const users = getBinaryNodeChildren(getBinaryNodeChild(request, 'list'), 'user');

@@ -57,6 +57,8 @@ export class WhatsAppServer {
   refusesGroups = false;
   /** What comes of the question whose a number is. */
   ownerQuestion: 'answered' | 'refused' | 'unanswered' = 'answered';
+  /** While set, nobody is told whether a number is on WhatsApp. */
+  ignoresNumbers = false;
   /** While set, nobody gets a pairing code. */
   refusesPairing = false;
   /** Whether the user's phone can be linked with a passkey only. */
