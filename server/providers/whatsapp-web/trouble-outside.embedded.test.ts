@@ -90,7 +90,7 @@ describe('trouble outside', async () => {
     },
   );
 
-  test('a number of which WhatsApp says nothing is not called unknown, and not written to', async () => {
+  test('a number of which WhatsApp says nothing is not called wrong, and not written to', async () => {
     const phone = '+5511987654321';
     const typed = await buildContact(database, { accountId: id, phone, providerContactId: phone });
     const { id: conversationId } = await buildConversation(database, { ...typed, providerContactId: ANA });
@@ -152,7 +152,7 @@ describe('trouble outside', async () => {
       await clock.pass(10_000);
       return (await channel.history.status(id))?.error;
     };
-    await soon(told).toMatch('将自动重试');
+    await soon(told).toBe('收到同步通知，但历史数据下载失败，请检查代理和网络后重试');
     Object.assign(server, { breaks: 0, isStuck: false });
     await clock.until(isStored(`LATER ${name}`));
     await soon(async () => (await repository.listSessionValues(id, 'history-file')).length).toBe(0);
