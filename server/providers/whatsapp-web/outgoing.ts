@@ -11,10 +11,10 @@ import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
 import { noteReport } from '../send-outcome.ts';
 import { resolveContactAddress } from './contacts.ts';
-import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
 import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import { askForNewChatLock } from './new-chat-lock.ts';
+import { addressesOf, deliver, isWrongAddress } from './outgoing-addresses.ts';
 import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
