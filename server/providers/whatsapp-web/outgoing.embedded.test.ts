@@ -294,5 +294,17 @@ describe('what leaves by a linked phone', async () => {
       );
     await soon(shown).toContain('read');
     expect(shown()).not.toContain('failed');
+
+    // Another customer can't have it sent there, by naming the computer in an answer to an event.
+    const tried = server.tried.length;
+    const eventCreationMessageKey = {
+      id: next.providerMessageId,
+      remoteJid: ANA.hidden,
+      participant: computer,
+    };
+    server.message(ANA.hidden, 'EVENT', { encEventResponseMessage: { eventCreationMessageKey } });
+    server.message(ANA.hidden, 'AFTERWARDS', { conversation: 'Hello' });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'AFTERWARDS')).toBeTruthy();
+    expect(server.tried).toHaveLength(tried);
   });
 });

@@ -22,11 +22,14 @@ export async function forgetSentMessage(session: Session, id: string): Promise<v
  */
 export async function messageToRepeat(
   session: Session,
-  { id, remoteJid: chat, participant: device }: WAMessageKey,
+  key: WAMessageKey,
 ): Promise<proto.IMessage | undefined> {
+  const { id, remoteJid: chat, participant: device } = key;
+  // The library also looks for events here, by what customers say of them: they could name any device.
+  if (!id || !chat || !device || key instanceof proto.MessageKey) return undefined;
   const { socket, askedAgain } = session;
-  askedAgain.add(id ?? '');
-  if (!id || !chat || !device || !jidDecode(device)?.device) return sentMessage(session, id ?? '');
+  askedAgain.add(id);
+  if (!jidDecode(device)?.device) return sentMessage(session, id);
   const answer = async () => {
     const message = await sentMessage(session, id);
     if (message && socket) await whatsAppLibrary.sendAgain(socket, message, { messageId: id, chat, device });
