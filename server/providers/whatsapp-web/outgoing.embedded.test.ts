@@ -163,6 +163,13 @@ describe('what leaves by a linked phone', async () => {
     await soon(() => copiesOf(withdrawal)).toHaveLength(2);
     expect(copiesOf(text)[1]?.extendedTextMessage?.text).toBe('USD 11');
     expect(copiesOf(offer.providerMessageId)).toHaveLength(2);
+
+    // Nobody has what a customer's phone can't read.
+    server.refuseWith = '463';
+    ask(text);
+    const find = () => repository.findMessageByIdempotency(accountId, text ?? '');
+    await soon(async () => (await find())?.status).toBe('failed');
+    server.refuseWith = undefined;
   });
 
   test('is asked for by both addresses when its file is gone here', async () => {

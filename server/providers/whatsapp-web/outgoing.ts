@@ -176,7 +176,7 @@ export async function noteDelivery(
   // Refused at one address of the customer, it may be with them by the other. Only the send itself knows of both.
   if (isWrongAddress(update.messageStubParameters?.[0])) return;
   const status = deliveryStatus(update);
-  // Whoever asked for it again has it. WhatsApp has refused the answer alone.
+  // The customer's phone has it. WhatsApp has refused to repeat it for another device.
   if (status === 'failed' && session.askedAgain.has(id)) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);

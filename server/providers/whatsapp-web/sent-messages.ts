@@ -28,8 +28,10 @@ export async function messageToRepeat(
   // The library also looks for events here, by what customers say of them: they could name any device.
   if (!id || !chat || !device || key instanceof proto.MessageKey) return undefined;
   const { socket, askedAgain } = session;
-  askedAgain.add(id);
-  if (!jidDecode(device)?.device) return sentMessage(session, id);
+  const isComputer = Boolean(jidDecode(device)?.device);
+  // What a customer's own phone can't read has not reached them.
+  if (isComputer || device !== chat) askedAgain.add(id);
+  if (!isComputer) return sentMessage(session, id);
   const answer = async () => {
     const message = await sentMessage(session, id);
     if (message && socket) await whatsAppLibrary.sendAgain(socket, message, { messageId: id, chat, device });
