@@ -15,6 +15,11 @@ import type { WhatsAppSocket } from './library.ts';
 import type { Session } from './sessions.ts';
 
 // WhatsApp names a person by phone number or by a hidden identity (LID). Who hides the number is known by the second alone.
+// - Something comes from a hidden address: `resolvePhoneJid` finds the number.
+// - A message tells both: `noteNumber`, before anything is stored under the number. It joins who was two contacts.
+// - A contact or the phone's history tells both: `noteNumberOfHidden`, which writes only where the number was missing.
+// - The user types a number: `askWhoHas`, since somebody else may have it by now.
+// - Something goes to a chat: `addressesOf` says where it is tried.
 
 type Address = string | null | undefined;
 

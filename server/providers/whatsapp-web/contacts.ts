@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { isLidUser } from 'baileys';
 import { isNameless } from '../../../shared/contacts/chat-address.ts';
+import { DomainError } from '../../../shared/domain-error.ts';
 import { type Contact, isE164PhoneNumber } from '../../../shared/types.ts';
 import { endsWithin } from '../../../tools/clock.ts';
 import type { ContactSync } from '../channel-provider.ts';
@@ -173,7 +174,9 @@ export async function resolveContactAddress(session: Session, phone: string): Pr
   const socket = session.onlineSocket;
   if (!socket) throw notConnected();
   if (!isE164PhoneNumber(phone)) return null;
-  const found = (await socket.onWhatsApp(phone))?.find(({ exists }) => exists);
+  const answer = await socket.onWhatsApp(phone);
+  if (!answer) throw new DomainError('WHATSAPP_NUMBER_UNKNOWN', 422, 'WhatsApp 没有回答，请稍后重试');
+  const found = answer.find(({ exists }) => exists);
   if (!found) return null;
   const address = phoneJidFromCandidates(found.jid) ?? `${phone.slice(1)}@s.whatsapp.net`;
   // The number is found, whatever becomes of this question.

@@ -41,7 +41,7 @@ function secretId(messageId: string): string {
 async function authorsOf({ socket }: Session, { key }: WAMessage): Promise<Set<string>> {
   const me = socket?.authState.creds.me;
   const known = key.fromMe ? [me?.id, me?.lid] : [key.remoteJid, key.remoteJidAlt];
-  const hidden = await socket?.signalRepository.lidMapping.getLIDForPN(known[0] ?? '').catch(() => null);
+  const hidden = await socket?.signalRepository.lidMapping.getLIDForPN(known[0] ?? '');
   return new Set([...known, hidden].flatMap((jid) => (jid ? jidNormalizedUser(jid) : [])));
 }
 

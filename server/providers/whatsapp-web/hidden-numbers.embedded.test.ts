@@ -104,6 +104,10 @@ describe('who hides their number from a linked phone', async () => {
       [accountId],
     );
     await restart();
+    // Somebody else has the number by now.
+    server.addPhone('4915112340003', '100200300421');
+    await answer((await chatsOf('Eva'))[0]);
+    expect(server.tried.at(-1)).toBe(hidden);
     server.message(hidden, 'EVA 2', { conversation: 'Hello?' }, { notify: 'Eva' });
     await soon(() => chatsOf('Eva')).toMatchObject([{ contactPhone: '+4915112340003', unreadCount: 2 }]);
     await answer((await chatsOf('Eva'))[0]);
@@ -166,6 +170,20 @@ describe('who hides their number from a linked phone', async () => {
     server.message(sender_lid, 'IDA 2', { conversation: 'Hidden now' }, { notify: 'Ida' });
     await soon(() => repository.findMessageByIdempotency(accountId, 'IDA 2')).toBeTruthy();
     expect(await chatsOf('Jon')).toMatchObject([{ unreadCount: 0 }]);
+  });
+
+  test('is read while WhatsApp refuses to tell their address, and answered only at that', async () => {
+    server.addPhone('4915112340012', '100200300412');
+    server.ownerQuestion = 'refused';
+    const number = '4915112340012@s.whatsapp.net';
+    await server.sealedMessage(number, 'NIA', { conversation: 'Price?' }, { notify: 'Nia' });
+    await soon(() => chatsOf('Nia')).toHaveLength(1);
+    const [chat] = await chatsOf('Nia');
+    const { length } = server.tried;
+    await expect(answer(chat)).rejects.toMatchObject({ code: 'SEND_FAILED' });
+    server.ownerQuestion = 'answered';
+    await answer(chat);
+    expect(server.tried.slice(length)).toEqual(['100200300412@lid']);
   });
 
   test('gets a chat for what has waited since an earlier version', async () => {

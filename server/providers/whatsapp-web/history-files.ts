@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { proto } from 'baileys';
 import { dropCopy, keepCopy, listCopies } from './kept-copies.ts';
 import { statusOf, type WhatsAppSocket } from './library.ts';
+import { historyFailure } from './protocol-logger.ts';
 import type { Session } from './sessions.ts';
 
 // The phone hands over long histories as files, and tells of each once. The client library would fetch a file before it
@@ -10,7 +11,6 @@ import type { Session } from './sessions.ts';
 
 const PAUSES_MS = [30_000, 120_000, 600_000];
 const goneText = '手机提供的一部分历史已过期，可重新请求手机同步';
-const laterText = '历史数据下载中断，将自动重试；请检查代理和网络';
 const { HISTORY_SYNC_NOTIFICATION } = proto.Message.ProtocolMessage.Type;
 
 type Notice = proto.Message.IHistorySyncNotification;
@@ -93,7 +93,8 @@ export class HistoryFiles {
       if (this.#session.socket !== socket) return false;
       const status = statusOf(error) ?? 0;
       const isGone = status >= 400 && status < 500;
-      await needs.history.failure(id, isGone ? goneText : laterText).catch(() => {});
+      const note = historyFailure(this.#session, error, isGone || this.#isBroken);
+      await needs.history.failure(id, isGone ? goneText : note).catch(() => {});
       // What fails here and not on the way is left to the next connection.
       if (this.#isBroken) this.#tryLater();
       return isGone;

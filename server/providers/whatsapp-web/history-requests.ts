@@ -3,8 +3,8 @@ import { normalizeMessageContent, proto, type WAMessage } from 'baileys';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { HistoryPhoneRequest } from '../../../shared/history/history-records.ts';
 import { requireAddress } from '../send-once.ts';
-import { addressesOf } from './delivery.ts';
 import type { WhatsAppSocket } from './library.ts';
+import { addressesOf } from './outgoing-addresses.ts';
 import type { Session } from './sessions.ts';
 
 const FIRST_CHECK_MS = 30_000;

@@ -7,13 +7,7 @@ import type { Session } from './sessions.ts';
 // after a failure or a restart. What else has to outlast a restart lies there too.
 
 type CopyKind =
-  | 'inbound-replay'
-  | 'history-replay'
-  | 'history-file'
-  | 'absent-message'
-  | 'message-secret'
-  | 'sent-message'
-  | 'written-by-number';
+  'inbound-replay' | 'history-replay' | 'history-file' | 'absent-message' | 'message-secret' | 'sent-message';
 
 /** So long WhatsApp keeps messages and files for a phone that is switched off. */
 const KEPT_DAYS = 30;

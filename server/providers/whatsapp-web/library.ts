@@ -5,6 +5,8 @@ import makeWASocket, {
   areJidsSameUser,
   type BinaryNode,
   downloadMediaMessage,
+  encodeSignedDeviceIdentity,
+  encodeWAMessage,
   fetchLatestWaWebVersion,
   generateWAMessageContent,
   generateWAMessageFromContent,
@@ -17,6 +19,7 @@ import makeWASocket, {
 import { type Clock, endsWithin, systemClock } from '../../../tools/clock.ts';
 import { requestOptions, type Way } from './downloads.ts';
 import { withFailuresCaught } from './library-failures.ts';
+import { attachmentOf } from './message-content.ts';
 
 // The client library where it is not as one would expect. What only its types say is imported from it directly.
 
@@ -122,6 +125,33 @@ export const whatsAppLibrary = {
     } finally {
       waiting.abort();
     }
+  },
+
+  /** For one device that could not read it. The library itself would send that in two forms at once, which WhatsApp refuses. */
+  async sendAgain(
+    { authState, signalRepository, sendNode }: WhatsAppSocket,
+    message: proto.IMessage,
+    { messageId, chat, device }: { messageId: string; chat: string; device: string },
+  ): Promise<void> {
+    const { me, account } = authState.creds;
+    if (!account) return;
+    const isOwn = areJidsSameUser(device, me?.id) || areJidsSameUser(device, me?.lid);
+    const data = encodeWAMessage(isOwn ? { deviceSentMessage: { destinationJid: chat, message } } : message);
+    const { type, ciphertext } = await signalRepository.encryptMessage({ jid: device, data });
+    await sendNode({
+      tag: 'message',
+      attrs: {
+        id: messageId,
+        to: device,
+        type: attachmentOf(message) ? 'media' : 'text',
+        device_fanout: 'false',
+        ...(isOwn && { recipient: chat }),
+      },
+      content: [
+        { tag: 'enc', attrs: { v: '2', type, count: '1' }, content: ciphertext },
+        { tag: 'device-identity', attrs: {}, content: encodeSignedDeviceIdentity(account, true) },
+      ],
+    });
   },
 
   /** The attachment's bytes. When WhatsApp no longer has them, the phone is asked for a fresh upload. */

@@ -6,9 +6,9 @@ import { chatTime } from '../../db/chat-time.ts';
 import { SHARED_PREFERENCES } from '../../db/records.ts';
 import { isProxiedHost } from '../../network/proxy-service.ts';
 import { requireAddress } from '../send-once.ts';
-import { addressesOf } from './delivery.ts';
 import { whatsAppLibrary } from './library.ts';
 import { type Attachment, attachmentOf } from './message-content.ts';
+import { addressesOf } from './outgoing-addresses.ts';
 import type { Session } from './sessions.ts';
 
 const MAX_INCOMING_MEDIA_BYTES = 25 * 1024 * 1024;

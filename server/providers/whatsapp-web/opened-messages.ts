@@ -39,6 +39,9 @@ export function keepingEncryption(
     const keys = auth.keys as SignalKeyStoreWithTransaction;
     const run = stepByStep(keys);
     const { lidMapping } = encryption;
+    const findHidden = lidMapping.getLIDForPN.bind(lidMapping);
+    // The library would throw away a stranger's message when WhatsApp refuses to tell their hidden address.
+    lidMapping.getLIDForPN = (number) => findHidden(number).catch(() => null);
     // What the library writes before it opens a message.
     lidMapping.storeLIDPNMappings = orBreakOff(session, lidMapping.storeLIDPNMappings.bind(lidMapping));
     return {

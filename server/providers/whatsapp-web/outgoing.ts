@@ -11,10 +11,10 @@ import type { MediaCommand, MessageContent, SendCommand, TextCommand } from '../
 import { notConnected, requireAddress, sendOnce, targetConversation } from '../send-once.ts';
 import { noteReport } from '../send-outcome.ts';
 import { resolveContactAddress } from './contacts.ts';
-import { addressesOf, deliver, isWrongAddress } from './delivery.ts';
 import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import { askForNewChatLock } from './new-chat-lock.ts';
+import { addressesOf, deliver, isWrongAddress } from './outgoing-addresses.ts';
 import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
@@ -121,7 +121,10 @@ async function knownAddress(
   const contact = await session.needs.repository.contactOfAnyOwner(contactId);
   const isTold = contact?.providerContactId === address;
   if (isTold && phoneForms(phone).length === 1) return address;
-  const found = await resolveContactAddress(session, phone).catch(() => address);
+  const found = await resolveContactAddress(session, phone).catch((error) => {
+    if (error instanceof DomainError && !isTold) throw error;
+    return address;
+  });
   if (!found && !isTold) {
     const message = '这个号码没有注册 WhatsApp，请核对国家区号和号码';
     throw new DomainError('WHATSAPP_NUMBER_UNKNOWN', 422, message);
@@ -172,6 +175,9 @@ export async function noteDelivery(
 ): Promise<void> {
   // Refused at one address of the customer, it may be with them by the other. Only the send itself knows of both.
   if (isWrongAddress(update.messageStubParameters?.[0])) return;
+  const status = deliveryStatus(update);
+  // The customer's phone has it. WhatsApp has refused to repeat it for another device.
+  if (status === 'failed' && session.askedAgain.has(id)) return;
   const { repository } = session.needs;
   const find = () => repository.findMessageByIdempotency(session.id, id);
   // One that was written on the phone may still be on its way into the database.
@@ -179,5 +185,5 @@ export async function noteDelivery(
   if (!stored) return;
   // WhatsApp can be quicker than our own note that the message has left, which must not come last.
   await session.shared.sends.get(`${session.id}:${stored.clientMessageId}`)?.catch(() => {});
-  await noteReport(session.needs, stored, deliveryStatus(update));
+  await noteReport(session.needs, stored, status);
 }

@@ -7,12 +7,22 @@ type LibraryLogger = SocketConfig['logger'];
 const isHistoryFailure = /history|fetch stream|download|failed to process message|decrypt/i;
 const isDownloadFailure = /fetch|download|stream|connect/i;
 
+/** Logs why earlier chats could not be loaded, and gives the words for their owner. */
+export function historyFailure({ id, needs }: Session, error: unknown, isDownload: boolean): string {
+  const category = isDownload ? 'HISTORY_DOWNLOAD_FAILED' : 'HISTORY_PROTOCOL_FAILED';
+  const facts = { accountId: id, category, errorType: errorTypeOf(error) };
+  needs.logger.warn(facts, 'WhatsApp history processing failed');
+  return isDownload
+    ? '收到同步通知，但历史数据下载失败，请检查代理和网络后重试'
+    : '同步协议处理未完成，请查看诊断后重试或重新关联';
+}
+
 /**
  * Listens to the library's chatter, which holds messages and keys, and lets none of it into our log. What it says of
  * history is said nowhere else.
  */
 export function protocolLogger(session: Session): LibraryLogger {
-  const { history, logger } = session.needs;
+  const { history } = session.needs;
 
   function listen(isWarning: boolean, fields: unknown, text?: string): void {
     const facts = typeof fields === 'object' && fields !== null ? (fields as Record<string, unknown>) : {};
@@ -24,14 +34,7 @@ export function protocolLogger(session: Session): LibraryLogger {
     const error = facts.err ?? facts.error;
     const hint = `${text ?? (typeof fields === 'string' ? fields : '')} ${error instanceof Error ? error.message : ''}`;
     if (!isHistoryFailure.test(hint)) return;
-    const isDownload = isDownloadFailure.test(hint);
-    const category = isDownload ? 'HISTORY_DOWNLOAD_FAILED' : 'HISTORY_PROTOCOL_FAILED';
-    const errorType = errorTypeOf(error);
-    logger.warn({ accountId: session.id, category, errorType }, 'WhatsApp history processing failed');
-    const note = isDownload
-      ? '收到同步通知，但历史数据下载失败，请检查代理和网络后重试'
-      : '同步协议处理未完成，请查看诊断后重试或重新关联';
-    void noteFailure(note).catch(() => {});
+    void noteFailure(historyFailure(session, error, isDownloadFailure.test(hint))).catch(() => {});
   }
 
   /** The library says the same of any message that it can't open. Only while history comes in is it about that. */

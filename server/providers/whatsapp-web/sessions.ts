@@ -190,6 +190,8 @@ export class Session {
   contactSync: { ids: Set<string>; error?: unknown } | undefined;
   /** Sent messages whose attachment the phone was asked for, by the channel's id. */
   readonly recovering = new Set<string>();
+  /** Sent messages for which others than the customer's phone have asked again, by the channel's id. */
+  readonly askedAgain = new Set<string>();
   /** When each conversation last asked for earlier messages, in ms. */
   readonly historyRequests = new Map<string, number>();
 

@@ -5,7 +5,7 @@ import { requestOptions } from './downloads.ts';
 import type { HistoryFiles } from './history-files.ts';
 import { keepingEncryption, watchedKeys } from './opened-messages.ts';
 import { protocolLogger } from './protocol-logger.ts';
-import { sentMessage } from './sent-messages.ts';
+import { messageToRepeat } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
 
 export function socketOptions(
@@ -41,6 +41,6 @@ export function socketOptions(
     qrTimeout: config.waWebQrTimeoutMs,
     ...(agent && { agent, fetchAgent: agent }),
     options: { ...requestOptions(session.way, () => historyFiles.noteBroken()), signal },
-    getMessage: ({ id }) => sentMessage(session, id ?? ''),
+    getMessage: (key) => messageToRepeat(session, key),
   };
 }

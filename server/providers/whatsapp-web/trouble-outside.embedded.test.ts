@@ -1,5 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import { proto } from 'baileys';
 import { describe, expect, test, vi } from 'vitest';
+import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { patience } from '../../../test/patience.ts';
@@ -10,7 +13,8 @@ const { FULL } = proto.HistorySync.HistorySyncType;
 const ANA = '5511987654321@s.whatsapp.net';
 
 describe('trouble outside', async () => {
-  const whatsApp = await startWhatsApp(await testDatabase());
+  const database = await testDatabase();
+  const whatsApp = await startWhatsApp(database);
   const { server, repository, events, newAccount, link, statusOf } = whatsApp;
   server.addPhone('5511987654321', '111222333444');
   const first = whatsApp.start();
@@ -86,6 +90,21 @@ describe('trouble outside', async () => {
     },
   );
 
+  test('a number of which WhatsApp says nothing is not called wrong, and not written to', async () => {
+    const phone = '+5511987654321';
+    const typed = await buildContact(database, { accountId: id, phone, providerContactId: phone });
+    const { id: conversationId } = await buildConversation(database, { ...typed, providerContactId: ANA });
+    const send = { accountId: id, conversationId, clientMessageId: randomUUID(), body: 'Hello' };
+    const silence = { code: 'WHATSAPP_NUMBER_UNKNOWN', message: 'WhatsApp 没有回答，请稍后重试' };
+    server.ignoresNumbers = true;
+    await Promise.all([
+      expect(whatsAppWeb.resolveContactAddress(id, phone)).rejects.toMatchObject(silence),
+      expect(whatsAppWeb.sendMessage(send)).rejects.toMatchObject(silence),
+    ]);
+    server.ignoresNumbers = false;
+    expect(server.tried).toEqual([]);
+  });
+
   test('what the library fails on holds up nothing', async () => {
     const { connections } = server;
     const dirty = node('ib', { from: 's.whatsapp.net' }, [node('dirty', { type: 'groups', timestamp: '1' })]);
@@ -133,7 +152,7 @@ describe('trouble outside', async () => {
       await clock.pass(10_000);
       return (await channel.history.status(id))?.error;
     };
-    await soon(told).toMatch('将自动重试');
+    await soon(told).toBe('收到同步通知，但历史数据下载失败，请检查代理和网络后重试');
     Object.assign(server, { breaks: 0, isStuck: false });
     await clock.until(isStored(`LATER ${name}`));
     await soon(async () => (await repository.listSessionValues(id, 'history-file')).length).toBe(0);

@@ -90,7 +90,7 @@ export class LinkedDevice {
     this.send(node('notification', { from: USER, id: 'lock', type: 'mex', t: '1' }, [update]));
   }
 
-  /** A customer's phone can't read a message, and asks for it once more. */
+  /** A customer's phone or computer can't read a message, and asks for it once more. */
   askAgain(id: string, from: string): void {
     const retry = node('retry', { count: '1', id, t: '1', v: '1' });
     this.send(node('receipt', { id, from, t: '1', type: 'retry' }, [retry]));
@@ -227,13 +227,16 @@ export class LinkedDevice {
     if (server.isDeaf) return;
     const { id = '', to = '' } = stanza.attrs;
     const answer = { class: 'message', id, from: to, t: server.time };
-    const error = server.refusalOf(to);
+    const participants = getBinaryNodeChild(stanza, 'participants');
+    const direct = getBinaryNodeChildren(stanza, 'enc');
+    // A message is for all devices or for one.
+    const error = participants && direct.length > 0 ? '479' : server.refusalOf(to);
     if (error) return this.send(node('ack', { ...answer, error }));
-    const copies = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'participants'), 'to').map((target) => ({
+    const copies = getBinaryNodeChildren(participants, 'to').map((target) => ({
       jid: target.attrs.jid ?? '',
       enc: getBinaryNodeChild(target, 'enc'),
     }));
-    for (const enc of getBinaryNodeChildren(stanza, 'enc')) copies.push({ jid: to, enc });
+    for (const enc of direct) copies.push({ jid: to, enc });
     for (const { jid, enc } of copies) {
       const phone = server.phoneOf(jid);
       if (!phone || !enc) continue;
@@ -241,7 +244,9 @@ export class LinkedDevice {
       const own = message.deviceSentMessage?.message?.protocolMessage;
       const request = own?.peerDataOperationRequestMessage;
       if (request) server.phoneRequests.push({ id, request });
-      else if (phone.number !== server.number) server.received.push({ id, to, message });
+      else if (phone.number !== server.number) {
+        server.received.push({ id, to, device: jidDecode(jid)?.device ?? 0, message });
+      }
     }
     this.send(node('ack', answer));
   }
@@ -298,7 +303,9 @@ export class LinkedDevice {
       const data = { xwa2_fetch_account_reachout_timelock: server.lock };
       reply(node('result', {}, Buffer.from(JSON.stringify({ data }))));
     } else if (query.attrs.xmlns === 'usync') {
-      const isOwnerAsked = getBinaryNodeChild(getBinaryNodeChild(request, 'query'), 'lid') !== undefined;
+      const question = getBinaryNodeChild(request, 'query');
+      if (server.ignoresNumbers && getBinaryNodeChild(question, 'contact')) return;
+      const isOwnerAsked = getBinaryNodeChild(question, 'lid') !== undefined;
       if (isOwnerAsked && server.ownerQuestion === 'refused') refuse('429', 'rate-overlimit');
       if (isOwnerAsked && server.ownerQuestion !== 'answered') return;
       const users = getBinaryNodeChildren(getBinaryNodeChild(request, 'list'), 'user');
@@ -327,7 +334,13 @@ export class LinkedDevice {
     return node('user', { jid }, [
       node('contact', { type: 'in' }),
       node('lid', { val: `${phone.lid}@lid` }),
-      node('devices', {}, [node('device-list', {}, [node('device', { id: '0' })])]),
+      node('devices', {}, [
+        node(
+          'device-list',
+          {},
+          Array.from(phone.devices, (id) => node('device', { id: String(id), 'key-index': '1' })),
+        ),
+      ]),
     ]);
   }
 }

@@ -26,11 +26,13 @@ const quiet: SocketConfig['logger'] = {
   error() {},
 };
 
-/** One phone with its own end-to-end keys: a customer's, or the user's own. */
+/** One device with its own end-to-end keys: a customer's, or the user's own phone. */
 export class Phone {
   readonly number: string;
   /** The hidden identity, under which WhatsApp also knows the number. */
   readonly lid: string;
+  /** Itself, and the computers that are linked to it. */
+  readonly devices = new Set([0]);
   readonly #creds = initAuthCreds();
   readonly #values = new Map<string, unknown>();
   /** The devices that it has written to, by identity. */

@@ -9,6 +9,7 @@ import {
   Curve,
   getMediaKeys,
   jidDecode,
+  jidNormalizedUser,
   type MediaType,
   proto,
   WA_CERT_DETAILS,
@@ -29,8 +30,8 @@ const FILES = 'https://web.whatsapp.com';
  * under test is replaced, and nothing leaves.
  */
 export class WhatsAppServer {
-  /** Messages that left for a customer, as the customer's phone read them. */
-  readonly received: { id: string; to: string; message: proto.Message }[] = [];
+  /** Messages that left for a customer, as the customer's phone read them, which is device 0, and each computer. */
+  readonly received: { id: string; to: string; device: number; message: proto.Message }[] = [];
   /** Where the system has tried to write to a customer, also when that was refused. */
   readonly tried: string[] = [];
   /** Requests to the user's own phone: earlier history, whole history, a message again. */
@@ -56,6 +57,8 @@ export class WhatsAppServer {
   refusesGroups = false;
   /** What comes of the question whose a number is. */
   ownerQuestion: 'answered' | 'refused' | 'unanswered' = 'answered';
+  /** While set, nobody is told whether a number is on WhatsApp. */
+  ignoresNumbers = false;
   /** While set, nobody gets a pairing code. */
   refusesPairing = false;
   /** Whether the user's phone can be linked with a passkey only. */
@@ -191,13 +194,21 @@ export class WhatsAppServer {
     this.#phones.set(number, phone).set(lid, phone);
   }
 
+  /** The customer at that hidden identity links a computer, perhaps anew: it then has other keys. Gives its address. */
+  addComputer(lid: string, device: number): string {
+    const address = `${lid}:${device}@lid`;
+    this.phoneOf(lid)?.devices.add(device);
+    this.#phones.set(address, new Phone(this.phoneOf(lid)?.number ?? '', lid));
+    return address;
+  }
+
   phoneOf(jid: string): Phone | undefined {
-    return this.#phones.get(jidDecode(jid)?.user ?? jid);
+    return this.#phones.get(jid) ?? this.#phones.get(jidDecode(jid)?.user ?? jid);
   }
 
   /** Somebody wants to write to this address. Gives the error code of a refusal. */
   refusalOf(to: string): string | undefined {
-    const phone = this.phoneOf(to);
+    const phone = this.phoneOf(jidNormalizedUser(to));
     if (phone?.number === this.number) return undefined;
     this.tried.push(to);
     if (this.refuseWith || !phone) return this.refuseWith;

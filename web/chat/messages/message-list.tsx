@@ -1,9 +1,10 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { MessagesSquare } from 'lucide-react';
 import { useCallback, useLayoutEffect, useState } from 'react';
 import type { Account, Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { queries } from '../../api/query-table.ts';
 import { formatLocalDay } from '../../format/dates.ts';
 import { useSendQueue } from '../../notices/use-send-queue.ts';
 import { MessageDocuments } from '../../panels/conversation-documents.tsx';
@@ -27,6 +28,8 @@ import { useStickToBottom } from './use-stick-to-bottom.ts';
 
 /** Of a message of one line, with the time below it. */
 const USUAL_HEIGHT = 78;
+/** For so long WhatsApp takes a message back for sure. */
+const REVOCABLE_MS = 2 * 86_400_000;
 
 interface MessageListProps {
   account: Account;
@@ -84,6 +87,11 @@ function Messages({
     mutationFn: ({ id }: Message) => apiClient.revokeMessage(id, account.id),
     onSuccess: () => setRevoking(undefined),
   });
+  const documents = useQuery({ ...queries.documents({ conversationId }), enabled: revoking !== undefined });
+  const isOld = revoking && Date.now() - Date.parse(revoking.occurredAt) > REVOCABLE_MS;
+  const isSentDocument = documents.data?.some(
+    ({ messageId, status }) => messageId === revoking?.id && status === 'sent',
+  );
   const [explained, setExplained] = useState<readonly string[]>([]);
   const { copy, copied } = useCopying();
   const { data: sendQueue } = useSendQueue();
@@ -203,7 +211,12 @@ function Messages({
         <ConfirmDialog
           title="撤回消息"
           message="确认撤回这条消息？"
-          consequences={['撤回后，双方聊天中都会显示撤回提示。']}
+          consequences={[
+            isOld
+              ? '消息已超过两天，WhatsApp 可能不再撤回，客户可能仍保留这条消息。'
+              : '撤回后，双方聊天中都会显示撤回提示。',
+            ...(isSentDocument ? ['单据仍为“已发送”，作废后才会改变。'] : []),
+          ]}
           confirmLabel="确认撤回"
           intent="revoke"
           pending={revoke.isPending}

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { proto } from 'baileys';
 import { describe, expect, test, vi } from 'vitest';
+import type { Message } from '../../../shared/types.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
@@ -67,16 +68,14 @@ describe('what leaves by a linked phone', async () => {
     expect(await storedChats(repository, accountId)).toHaveLength(1);
   });
 
-  test('goes to the number for an account that still writes there, which is remembered for a day', async () => {
+  test('goes to the number after that for an account that still writes there', async () => {
     server.isMoved = false;
     const sent: string[] = [];
-    const first = await triedDuring(async () => sent.push((await send('one')).id, (await sendOffer()).id));
-    expect(first).toEqual([ANA.hidden, ANA.number, ANA.number]);
-    await restart();
-    expect(await triedDuring(async () => sent.push((await send('two')).id))).toEqual([ANA.number]);
-    await clock.pass(DAY_MS);
-    const next = await triedDuring(() => channel.whatsAppWeb.revokeMessage(accountId, sent[0] ?? ''));
-    expect(next).toEqual([ANA.hidden, ANA.number]);
+    const tried = await triedDuring(async () => {
+      sent.push((await send('one')).id, (await sendOffer()).id);
+      await channel.whatsAppWeb.revokeMessage(accountId, sent[0] ?? '');
+    });
+    expect(tried).toEqual([ANA.hidden, ANA.number, ANA.hidden, ANA.number, ANA.hidden, ANA.number]);
     const withdrawal = server.received.at(-1)?.message.protocolMessage;
     expect(withdrawal?.key?.remoteJid).toBe(ANA.number);
     // The refusals at the other address have been heard of by now.
@@ -85,8 +84,6 @@ describe('what leaves by a linked phone', async () => {
   });
 
   test('stays in doubt when the line falls silent behind the refusal at one of two addresses', async () => {
-    server.isMoved = false;
-    await clock.pass(DAY_MS);
     const refuse = vi.spyOn(server, 'refusalOf').mockImplementationOnce(() => {
       server.isDeaf = true;
       return '400';
@@ -104,13 +101,9 @@ describe('what leaves by a linked phone', async () => {
 
   test('is never tried a second time when it was taken for a first message to a stranger', async () => {
     server.isMoved = true;
-    const refusal = { code: 'STRANGER_REFUSED' };
-    expect(await triedDuring(() => expect(send('four')).rejects.toMatchObject(refusal))).toEqual([
-      ANA.number,
-    ]);
-    expect(await triedDuring(() => send('five'))).toEqual([ANA.hidden]);
     server.refuseWith = '463';
-    expect(await triedDuring(() => expect(send('six')).rejects.toMatchObject(refusal))).toEqual([ANA.hidden]);
+    const refused = () => expect(send('three')).rejects.toMatchObject({ code: 'STRANGER_REFUSED' });
+    expect(await triedDuring(refused)).toEqual([ANA.hidden]);
     server.refuseWith = undefined;
   });
 
@@ -170,6 +163,13 @@ describe('what leaves by a linked phone', async () => {
     await soon(() => copiesOf(withdrawal)).toHaveLength(2);
     expect(copiesOf(text)[1]?.extendedTextMessage?.text).toBe('USD 11');
     expect(copiesOf(offer.providerMessageId)).toHaveLength(2);
+
+    // Nobody has what a customer's phone can't read.
+    server.refuseWith = '463';
+    ask(text);
+    const find = () => repository.findMessageByIdempotency(accountId, text ?? '');
+    await soon(async () => (await find())?.status).toBe('failed');
+    server.refuseWith = undefined;
   });
 
   test('is asked for by both addresses when its file is gone here', async () => {
@@ -258,5 +258,60 @@ describe('what leaves by a linked phone', async () => {
     server.state = 'up';
     await restart();
     expect(await storedChats(repository, accountId)).toHaveLength(chats);
+  });
+
+  test('comes again for computers that could not read it, and stays sent whatever becomes of that', async () => {
+    const lid = '555666777999';
+    server.addPhone('5511900000003', lid);
+    const link = () => [5, 6].map((device) => server.addComputer(lid, device));
+    const [computer = '', other = ''] = link();
+    const contact = await buildContact(database, { accountId, phone: '+5511900000003' });
+    const chat = await buildConversation(database, contact);
+    const say = (body: string) =>
+      channel.whatsAppWeb.sendMessage({ ...target(), conversationId: chat.id, body });
+    const copies = ({ providerMessageId }: Message, device = 5) =>
+      server.received.filter((copy) => copy.id === providerMessageId && copy.device === device).length;
+    const ask = ({ providerMessageId }: Message, from = computer) =>
+      server.device.askAgain(providerMessageId ?? '', from);
+
+    const offer = await say('USD 10');
+    link();
+    ask(offer);
+    ask(offer, other);
+    await soon(() => [copies(offer), copies(offer, 6)]).toEqual([2, 2]);
+    // Whoever never gets it right is not answered for ever.
+    for (const count of [3, 4, 5, 6]) {
+      ask(offer);
+      await soon(() => copies(offer)).toBe(count);
+    }
+    const next = await say('USD 11');
+    for (const message of [offer, offer, next]) ask(message);
+    await soon(() => copies(next)).toBe(2);
+    expect(copies(offer)).toBe(6);
+
+    const { length } = server.tried;
+    server.refuseWith = '463';
+    ask(next);
+    await soon(() => server.tried.slice(length)).toEqual([computer]);
+    server.refuseWith = undefined;
+    server.device.receipt(next.providerMessageId ?? '', `${lid}@lid`, 'read');
+    const shown = () =>
+      whatsApp.events.flatMap(({ type, data }) =>
+        type === 'message.status.changed' && (data as Message).id === next.id ? (data as Message).status : [],
+      );
+    await soon(shown).toContain('read');
+    expect(shown()).not.toContain('failed');
+
+    // Another customer can't have it sent there, by naming the computer in an answer to an event.
+    const tried = server.tried.length;
+    const eventCreationMessageKey = {
+      id: next.providerMessageId,
+      remoteJid: ANA.hidden,
+      participant: computer,
+    };
+    server.message(ANA.hidden, 'EVENT', { encEventResponseMessage: { eventCreationMessageKey } });
+    server.message(ANA.hidden, 'AFTERWARDS', { conversation: 'Hello' });
+    await soon(() => repository.findMessageByIdempotency(accountId, 'AFTERWARDS')).toBeTruthy();
+    expect(server.tried).toHaveLength(tried);
   });
 });
