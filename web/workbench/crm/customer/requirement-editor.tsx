@@ -52,7 +52,8 @@ export function RequirementEditor({
       setReplacing(undefined);
     },
   });
-  useUnsavedChangesGuard(value !== '', save.isPending, undefined, () => setValue(''));
+  const isTyped = value !== '';
+  useUnsavedChangesGuard(isTyped, isTyped && save.isPending, undefined, () => setValue(''));
 
   const isProposal = mode === 'propose';
   const isIncomplete = isProposal && (!messageId || !value.trim());
