@@ -1,26 +1,6 @@
 import { z } from 'zod';
 
-export const currencies = [
-  'CNY',
-  'USD',
-  'EUR',
-  'JPY',
-  'GBP',
-  'AUD',
-  'CAD',
-  'HKD',
-  'SGD',
-  'RUB',
-  'AED',
-  'BRL',
-  'MXN',
-] as const;
-
-export type Currency = (typeof currencies)[number];
-
-export const currencySchema = /* @__PURE__ */ z.enum(currencies);
-
-export const currencyNames: Record<Currency, string> = {
+export const currencyNames = {
   CNY: '人民币',
   USD: '美元',
   EUR: '欧元',
@@ -34,4 +14,10 @@ export const currencyNames: Record<Currency, string> = {
   AED: '阿联酋迪拉姆',
   BRL: '巴西雷亚尔',
   MXN: '墨西哥比索',
-};
+} as const;
+
+export type Currency = keyof typeof currencyNames;
+
+export const currencies = Object.keys(currencyNames) as Currency[];
+
+export const currencySchema = /* @__PURE__ */ z.enum(currencies);

@@ -19,6 +19,7 @@ export const contactDetailsSchema = z.strictObject({
   phone: z.string().regex(E164_PHONE_PATTERN, '请填写含国家码的电话号码，如 +8613800138000'),
   company: z.string().trim().max(200),
 });
+export type ContactDetails = z.infer<typeof contactDetailsSchema>;
 
 /** A customer as the CRM sends it. */
 const externalContactSchema = z.object({

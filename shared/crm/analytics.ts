@@ -4,15 +4,16 @@ import { compareCodeUnits } from '../text.ts';
 
 // What is counted of customers: within a period, and as it stands now. Days, weeks and months are those of UTC+8.
 
+/** What a person notes, since no chat shows it. */
+export const manualKinds = ['manual_note', 'call', 'meeting'] as const;
+
 export const followupKinds = [
   'message_out',
   'message_in',
   'quote_sent',
   'task_done',
   'task_rescheduled',
-  'manual_note',
-  'call',
-  'meeting',
+  ...manualKinds,
 ] as const;
 
 export type FollowupKind = (typeof followupKinds)[number];
@@ -62,8 +63,7 @@ const OFFSET_MS = 8 * HOUR_MS;
 
 /** Whether it was contact with the customer. To finish or move a task is none. */
 export function isBusinessFollowup({ kind, source }: Pick<CustomerEvent, 'kind' | 'source'>): boolean {
-  const byHand = kind === 'call' || kind === 'meeting' || kind === 'manual_note';
-  return kind === 'message_out' || (byHand && source === 'manual');
+  return kind === 'message_out' || (source === 'manual' && manualKinds.some((noted) => noted === kind));
 }
 
 /** The day, the week from Monday on, or the month around a time. */

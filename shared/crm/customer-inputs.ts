@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { idSchema, instantSchema, repeatable } from '../ids.ts';
+import { manualKinds } from './analytics.ts';
 import { type CustomerView, customerViews } from './crm-customer.ts';
 import { activityMetrics, currentMetrics, overviewPeriods, workTabs } from './crm-overview.ts';
 
@@ -19,7 +20,7 @@ export const manualFollowupSchema = z.strictObject({
   customerId: idSchema,
   accountId: idSchema,
   conversationId: idSchema.nullable().default(null),
-  kind: z.enum(['manual_note', 'call', 'meeting']),
+  kind: z.enum(manualKinds),
   result: z.string().trim().max(5000).nullable().default(null),
   occurredAt: instantSchema.optional(),
   ...repeatable,

@@ -29,7 +29,7 @@ const product = (page: Page, model: string) =>
 test('the rows of a Chinese price list become products, one by one', async () => {
   const { open } = await openTranslating();
   const page = await open(library);
-  await upload(page, '价目表.csv', priceList);
+  await upload(page, '价目表.csv', Buffer.concat([priceList, Buffer.from('A-3,Pump,9\n')]));
   await page.getByRole('combobox', { name: 'EXW 基价映射到' }).waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);
   await page.getByRole('button', { name: '确认映射' }).click();
@@ -39,6 +39,9 @@ test('the rows of a Chinese price list become products, one by one', async () =>
   await confirm(page);
   await product(page, 'A-1').waitFor({ state: 'attached' });
   expect(await product(page, 'A-2').count()).toBe(0);
+  await page.getByText('此条已确认').waitFor();
+  await page.getByRole('row', { name: 'A-3' }).getByRole('button', { name: '放弃此条' }).click();
+  await page.getByText('此条已确认').waitFor({ state: 'detached' });
 
   await review(page, 'A-2');
   await confirm(page);

@@ -237,6 +237,7 @@ test('the overview ends and moves the step that its row shows, not the one that 
   await press(page, '保存');
   await page.getByRole('dialog').getByText('「寄样品」已').waitFor();
   expect(await planned()).toEqual(['报价', 'pending']);
+  page.once('dialog', (question) => question.accept());
   await page.keyboard.press('Escape');
   await row.getByRole('button', { name: '完成' }).click();
   await page.getByRole('alert').getByText('「寄样品」已').waitFor();

@@ -260,6 +260,9 @@ export const queries = {
   /** What is known and promised, beside the open chat. */
   clientPanel: queryOf('client-panel', apiClient.clientPanel, {
     events: {
+      // With their number somebody becomes a customer.
+      'contact.*': (known, { data }) =>
+        known.customerId || ('id' in data && data.id !== known.contactId) ? known : undefined,
       'conversation.workflow.updated': (known, { data }, conversationId) =>
         data.conversationId === conversationId ? undefined : known,
     },

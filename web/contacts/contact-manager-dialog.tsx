@@ -11,10 +11,10 @@ import { downloadCsv } from '../format/download.ts';
 import { Button } from '../ui/button.tsx';
 import { Check } from '../ui/check.tsx';
 import { Input, SearchField } from '../ui/field.tsx';
+import { GuardedModal } from '../ui/guarded-modal.tsx';
 import { LatinText } from '../ui/latin-text.tsx';
 import { Table } from '../ui/lists/table.tsx';
 import { useRowsInSight } from '../ui/lists/use-rows-in-sight.ts';
-import { Modal } from '../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../ui/notes.tsx';
 import { Toolbar } from '../ui/page.tsx';
 import { shownName } from './contact-filters.ts';
@@ -77,10 +77,11 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
   }
 
   return (
-    <Modal
+    <GuardedModal
       title="通讯录管理"
       width="wide"
       locked={save.isPending}
+      dirty={Object.values(aliases).some(({ text, before }) => text !== before)}
       onClose={onClose}
       status={`已选 ${selected.length} 位`}
       actions={
@@ -190,7 +191,7 @@ export function ContactManagerDialog({ contacts, onClose }: ContactManagerDialog
       <p className="note">
         修改备注不会覆盖 WhatsApp 名称。未勾选联系人时导出当前搜索结果，勾选后只导出所选联系人。
       </p>
-    </Modal>
+    </GuardedModal>
   );
 }
 

@@ -1,4 +1,4 @@
-import { type Currency, currencyNames } from '../../shared/currencies.ts';
+import { type Currency, currencies, currencyNames } from '../../shared/currencies.ts';
 import { Select } from './select.tsx';
 
 interface CurrencySelectProps {
@@ -10,8 +10,6 @@ interface CurrencySelectProps {
   /** Those that can be chosen; all, unless some would make no sense. */
   of?: Currency[];
 }
-
-const currencies = Object.keys(currencyNames) as Currency[];
 
 export function CurrencySelect({ onChange, of = currencies, ...rest }: CurrencySelectProps) {
   return (

@@ -4,8 +4,8 @@ import { PageActiveContext } from './page-active.ts';
 /** Goes to the window before the page changes its address; who cancels it keeps the user here. */
 export const beforeNavigationEvent = 'vorn:before-navigation';
 
-/** Changes of the address to which the user already said yes: one click raises one question. */
-const confirmed = new WeakSet<Event>();
+/** The user said yes to what is going on just now: one click raises one question. */
+let isAgreed = false;
 
 interface FormState {
   dirty: boolean;
@@ -43,7 +43,11 @@ export function useGuardScope() {
 }
 
 function mayGiveUp(subject: string): boolean {
-  return confirm(`${subject}有未保存修改。离开前请先保存；确定放弃修改并离开吗？`);
+  isAgreed ||= confirm(`${subject}有未保存修改。离开前请先保存；确定放弃修改并离开吗？`);
+  queueMicrotask(() => {
+    isAgreed = false;
+  });
+  return isAgreed;
 }
 
 /**
@@ -72,8 +76,7 @@ export function useUnsavedChangesGuard(
 
     function onNavigation(event: Event) {
       if (!isPageActive || event.defaultPrevented) return;
-      if (saving || !(confirmed.has(event) || mayGiveUp(subject))) return event.preventDefault();
-      confirmed.add(event);
+      if (saving || !mayGiveUp(subject)) return event.preventDefault();
       // Another form may still keep the user here.
       queueMicrotask(() => event.defaultPrevented || latestGiveUp.current?.());
     }

@@ -6,6 +6,7 @@ import {
   phoneForms,
   phoneOfAddress,
 } from '../../../shared/contacts/chat-address.ts';
+import type { ContactDetails } from '../../../shared/contacts/contact-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { cutText } from '../../../shared/text.ts';
 import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
@@ -264,9 +265,9 @@ async function updateContactDetails(
   database: Database,
   owner: string,
   id: string,
-  details: { phone: string; company: string },
+  details: ContactDetails,
 ): Promise<Contact | null> {
-  const { phone, company } = details;
+  const { phone } = details;
   const isKnown = await retryTransaction(database, async (transaction) => {
     await transaction.query('SELECT id FROM contacts WHERE id = $1 FOR UPDATE', [id]);
     const contact = await getContact(transaction, owner, id);
@@ -274,8 +275,7 @@ async function updateContactDetails(
     const holder = await findNumberHolder(transaction, contact.accountId, phone);
     if (holder && holder.id !== id) throw phoneTaken();
     await updateRow(transaction, 'contacts', id, {
-      phone,
-      company: cutText(company, 200),
+      ...details,
       // Who never gave a name goes by the number.
       display_name: isNameless(contact) ? phone : undefined,
       updated_at: dbTime(now()),

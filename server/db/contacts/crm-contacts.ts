@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { ExternalContact } from '../../../shared/contacts/contact-inputs.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { Contact, CrmContact } from '../../../shared/types.ts';
 import { channelAccounts } from '../accounts/channel-accounts.ts';
@@ -64,10 +65,9 @@ async function upsertExternalCrmContact(
   handle: DatabaseTransaction,
   owner: string | null,
   contactId: string,
-  input: { id: string; phone: string; name: string },
+  { phone, name, id }: ExternalContact,
 ): Promise<CrmContact> {
   await existingContact(handle, owner, contactId);
-  const { phone, name, id } = input;
   const entry = { phone, name, source: 'velmora_crm', sourceContactId: id } as const;
   return push(handle, owner, entry, ['name', 'source', 'source_contact_id']);
 }

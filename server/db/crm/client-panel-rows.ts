@@ -32,12 +32,13 @@ async function saveClientNotes(
   handle: DatabaseTransaction,
   owner: string,
   contactId: string,
-  { stageOverride, blocker }: ClientOpportunity,
+  { stageOverride, blocker, ...others }: ClientOpportunity,
 ): Promise<void> {
   if (!(await readClientNotes(handle, owner, contactId))) return;
   await updateRow(handle, 'contacts', contactId, {
     client_stage_override: stageOverride,
     client_blocker: blocker,
+    ...others,
   });
 }
 

@@ -1,5 +1,5 @@
 import type { ClientTask } from '../../../shared/crm/client-panel.ts';
-import type { NewClientTask } from '../../../shared/crm/client-panel-inputs.ts';
+import type { ClientTaskPatch, NewClientTask } from '../../../shared/crm/client-panel-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import {
@@ -61,7 +61,7 @@ function createClientTask(
   database: Database,
   owner: string,
   conversation: Place,
-  { text, done, dueAt, requestId }: Omit<NewClientTask, 'timeZone'>,
+  { text, done, dueAt, requestId }: NewClientTask,
 ): Promise<string> {
   requireOwner(owner);
   const id = requestedId(owner, requestId, [conversation.id, text, done, dueAt]);
@@ -98,7 +98,7 @@ function changeClientTask(
   owner: string,
   conversation: Place,
   id: string,
-  change: { [Name in keyof Content]?: Content[Name] | undefined },
+  change: ClientTaskPatch,
 ): Promise<{ before: Content; after: Content }> {
   requireOwner(owner);
   return retryTransaction(database, async (transaction) => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { FollowupKind } from '../../../shared/crm/analytics.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { settleRefused } from '../documents/refused-documents.ts';
 import { insertIfAbsent } from '../engine/conditional-writes.ts';
@@ -15,15 +16,7 @@ interface FollowupEvent {
   customerId: string;
   accountId: string;
   conversationId?: string | null;
-  kind:
-    | 'message_in'
-    | 'message_out'
-    | 'quote_sent'
-    | 'task_done'
-    | 'task_rescheduled'
-    | 'manual_note'
-    | 'call'
-    | 'meeting';
+  kind: FollowupKind;
   result?: string | null;
   occurredAt: string | Date;
   source: 'system' | 'manual';

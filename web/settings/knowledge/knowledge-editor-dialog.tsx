@@ -20,7 +20,7 @@ import { useRecordForm } from '../../editing/use-record-form.ts';
 import type { TypedFor } from '../../format/field-words.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../ui/field.tsx';
-import { Modal } from '../../ui/modal.tsx';
+import { GuardedModal } from '../../ui/guarded-modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Select } from '../../ui/select.tsx';
 import { dataOf, formOf } from './knowledge-form.ts';
@@ -35,7 +35,7 @@ interface KnowledgeEditorDialogProps {
 
 export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorDialogProps) {
   const [creation] = useState(() => new RepeatableRequest());
-  const { data, edit, submit, busy, error } = useRecordForm({
+  const { data, dirty, edit, submit, busy, error } = useRecordForm({
     stored: entry,
     fieldsOf: (read: KnowledgeEntry | undefined) => fieldsOf(kind, read),
     read: async () => entry && apiClient.knowledgeEntry(entry.id),
@@ -48,10 +48,11 @@ export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorD
   });
 
   return (
-    <Modal
+    <GuardedModal
       title={`${entry ? '编辑' : '新增'}${kindLabels[kind]}`}
       width="large"
       locked={busy}
+      dirty={dirty}
       onClose={onClose}
       onSubmit={() => submit(data)}
       actions={
@@ -78,7 +79,7 @@ export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorD
         </Field>
       ))}
       {error && <AlertLine>{error.message}</AlertLine>}
-    </Modal>
+    </GuardedModal>
   );
 }
 

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import { type Currency, currencyNames } from '../../../shared/currencies.ts';
+import { type Currency, currencies } from '../../../shared/currencies.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshPricing } from '../../api/refresh.ts';
 import { AmountInput } from '../../ui/amount-input.tsx';
@@ -10,7 +10,7 @@ import { Field } from '../../ui/field.tsx';
 import { Fold } from '../../ui/fold.tsx';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
 
-const quotes = (Object.keys(currencyNames) as Currency[]).filter((currency) => currency !== 'USD');
+const quotes = currencies.filter((currency) => currency !== 'USD');
 
 /** The owner's own rate, until they clear it. */
 export function ExchangeRateOverride() {

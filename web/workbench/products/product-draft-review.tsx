@@ -32,11 +32,12 @@ interface ProductDraftReviewProps {
   productsOf: (model: string) => readonly Product[];
   /** It has become a product, or went into one. */
   onConfirmed: (productId: string, isUpdate?: boolean) => void;
+  onDiscarded: () => void;
 }
 
 /** A row for a product that was found; it opens to be put right. */
 export function ProductDraftReview(props: ProductDraftReviewProps) {
-  const { draft, edited, productsOf } = props;
+  const { draft, edited, productsOf, onDiscarded } = props;
   const { id, data, sourceName, sourceType } = draft;
   const [existing] = productsOf(data.model);
   const [isOpen, setIsOpen] = useState(false);
@@ -46,7 +47,10 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
     mutationFn: () => apiClient.discardProductDraft(id),
     onSettled(_, error) {
       // Of one that was confirmed elsewhere, what was typed here is all that is left to give up.
-      if (!error || isRefusedAs(error, 'DRAFT_ALREADY_CONFIRMED')) edited.delete(id);
+      if (!error || isRefusedAs(error, 'DRAFT_ALREADY_CONFIRMED')) {
+        edited.delete(id);
+        onDiscarded();
+      }
       return refreshProducts();
     },
   });

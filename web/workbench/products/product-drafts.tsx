@@ -60,6 +60,7 @@ export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProp
                   setAnswer(isUpdate ? '已更新现有产品。' : '此条已确认，以草稿态保存到产品库。');
                   onConfirmed(productId);
                 }}
+                onDiscarded={() => setAnswer('')}
               />
             ))}
           </tbody>

@@ -2,11 +2,12 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { Suspense, useState } from 'react';
 import { apiClient } from '../../../api/api-client.ts';
 import { queries } from '../../../api/query-table.ts';
+import { requestNavigation } from '../../../shell/use-app-navigation.ts';
 import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
 import { Avatar } from '../../../ui/avatar.tsx';
 import { RowText } from '../../../ui/card.tsx';
+import { GuardedModal } from '../../../ui/guarded-modal.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
-import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { onDemand } from '../../../ui/on-demand.tsx';
 import { LoadError } from '../../../ui/placeholders.tsx';
@@ -42,7 +43,7 @@ export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
   const error = open.error ?? quote.error;
   const customer = profile.data?.customer;
   return (
-    <Modal
+    <GuardedModal
       width="drawer"
       title={
         <span className="row">
@@ -76,7 +77,7 @@ export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
           profile={profile.data}
           isForRequirements={isForRequirements}
           isOpening={open.isPending}
-          onOpen={(chat, messageId) => open.mutate({ chat, messageId })}
+          onOpen={(chat, messageId) => requestNavigation() && open.mutate({ chat, messageId })}
           onQuote={quote.mutate}
           onDocument={openDocument}
         />
@@ -94,7 +95,7 @@ export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
           />
         </Suspense>
       )}
-    </Modal>
+    </GuardedModal>
   );
 }
 

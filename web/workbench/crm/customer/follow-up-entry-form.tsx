@@ -8,7 +8,7 @@ import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { fromShanghaiDateTime, toShanghaiDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../../ui/field.tsx';
-import { Modal } from '../../../ui/modal.tsx';
+import { GuardedModal } from '../../../ui/guarded-modal.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 
@@ -43,9 +43,10 @@ export function FollowUpEntryForm({ profile, contactId: chosenId, onClose }: Fol
     onSettled: () => void refreshCustomerWork(),
   });
   return (
-    <Modal
+    <GuardedModal
       title="补录跟进"
       locked={save.isPending}
+      dirty={result !== ''}
       onClose={onClose}
       onSubmit={save.mutate}
       actions={
@@ -92,6 +93,6 @@ export function FollowUpEntryForm({ profile, contactId: chosenId, onClose }: Fol
         </Field>
       </fieldset>
       {save.error && <AlertLine>{save.error.message}</AlertLine>}
-    </Modal>
+    </GuardedModal>
   );
 }

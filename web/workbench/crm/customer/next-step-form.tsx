@@ -18,6 +18,7 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { TimeInput } from '../../../ui/time-input.tsx';
+import { useUnsavedChangesGuard } from '../../../ui/use-unsaved-changes-guard.ts';
 import { setNextStep } from '../open-step.ts';
 
 type Stage = NonNullable<ClientOpportunity['stageOverride']> | null;
@@ -45,7 +46,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
   const step = stepIn(workIn(profile));
 
   const [request] = useState(() => new RepeatableRequest());
-  const { data, edit, submit, busy, isSaved, error } = useRecordForm({
+  const { data, dirty, edit, submit, giveUp, busy, isSaved, error } = useRecordForm({
     stored: profile,
     fieldsOf(read: CustomerProfile) {
       const work = workIn(read);
@@ -74,13 +75,21 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
     },
     // The first of the writes may have been taken where the second was refused.
     refresh: refreshCustomerWork,
-    onSaved() {
-      onStage(undefined);
-      setEdited(undefined);
-    },
+    onSaved: startAnew,
   });
   const stored = data.stageOverride ?? '';
+  const isUnsaved = dirty || (stage ?? stored) !== stored;
+  // Once it is saved nobody waits for the lists, which are still being read again.
+  useUnsavedChangesGuard(isUnsaved, isUnsaved && busy, undefined, () => {
+    giveUp();
+    startAnew();
+  });
   const isOlderValue = stored !== '' && !salesStages.some((one) => one === stored);
+
+  function startAnew() {
+    onStage(undefined);
+    setEdited(undefined);
+  }
 
   function editStep(change: Partial<ClientStep>) {
     setEdited(edited ?? { step });

@@ -17,11 +17,12 @@ import { withoutGroups } from '../../../../shared/text.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork, refreshSales } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
+import { same } from '../../../editing/merge-changes.ts';
 import { fieldWords } from '../../../format/field-words.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../../ui/field.tsx';
-import { Modal } from '../../../ui/modal.tsx';
+import { GuardedModal } from '../../../ui/guarded-modal.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import type { CustomerContext } from './customer-context.ts';
@@ -48,7 +49,7 @@ export function SalesRecordForm({
 }: SalesRecordFormProps) {
   const current = record?.current;
   const isRetracted = current?.action === 'retract';
-  const [typed, setTyped] = useState(() => ({
+  const [filled] = useState(() => ({
     action: 'correct' as SalesRevision['action'],
     kind: record?.kind ?? ('quote_feedback' as SalesCreate['kind']),
     conversationId: record?.conversationId ?? contexts[0]?.conversationId ?? '',
@@ -61,6 +62,7 @@ export function SalesRecordForm({
     note: current?.note ?? '',
     reason: '',
   }));
+  const [typed, setTyped] = useState(filled);
   const change = (part: Partial<typeof typed>) => setTyped((before) => ({ ...before, ...part }));
   const [request] = useState(() => new RepeatableRequest());
 
@@ -106,9 +108,10 @@ export function SalesRecordForm({
   const isRetraction = Boolean(record) && typed.action === 'retract';
   const saveWords = isRetraction ? '确认撤销' : '保存记录';
   return (
-    <Modal
+    <GuardedModal
       title={record ? '修改销售记录' : '新增销售记录'}
       locked={save.isPending}
+      dirty={!same(typed, filled)}
       onClose={onClose}
       // Once the list has the record: until then another stands in its place, and would be corrected for it.
       onSubmit={() => save.mutate(undefined, { onSuccess: onSaved })}
@@ -254,7 +257,7 @@ export function SalesRecordForm({
           {save.error.message.replace(/。$/, '')}。请核对内容后重试；如记录已更新，请取消并刷新。
         </AlertLine>
       )}
-    </Modal>
+    </GuardedModal>
   );
 }
 
