@@ -1,5 +1,6 @@
 import { getContentType, normalizeMessageContent, proto, type WAMessage } from 'baileys';
 import { correctionOpening, hiddenCorrection } from '../../../shared/messages/correction.ts';
+import { joined } from '../told-parts.ts';
 
 // What the chat shows of a message. Places, contacts and orders are worded as on the official channel.
 
@@ -74,11 +75,6 @@ function toldInWords(content: proto.IMessage): string | undefined {
   const contacts =
     content.contactsArrayMessage?.contacts ?? (content.contactMessage && [content.contactMessage]);
   return contacts ? `[联系人] ${contacts.map(cardText).join('、') || '未命名联系人'}` : undefined;
-}
-
-/** A latitude of 0 is a place too. */
-function joined(...parts: (string | number | null | undefined)[]): string {
-  return parts.filter((part) => part !== undefined && part !== null && part !== '').join(' · ');
 }
 
 function cardText({ displayName, vcard }: proto.Message.IContactMessage): string {
