@@ -52,8 +52,8 @@ function textOf(content: proto.IMessage | null): ShownText | null {
   const text = content.conversation || content.extendedTextMessage?.text;
   if (text) return { body: text, messageType: 'text' };
   const { imageMessage: image, videoMessage: video, documentMessage: file, audioMessage: audio } = content;
-  if (image) return { body: image.caption || '[图片]', messageType: 'image' };
-  if (video) return { body: video.caption || '[视频]', messageType: 'video' };
+  if (image) return { body: image.caption ?? '[图片]', messageType: 'image' };
+  if (video) return { body: video.caption ?? '[视频]', messageType: 'video' };
   if (file) return { body: file.caption || file.fileName || '[文件]', messageType: 'file' };
   if (audio) return { body: '[语音消息]', messageType: 'audio' };
   const choice = content.buttonsResponseMessage?.selectedDisplayText || content.listResponseMessage?.title;
