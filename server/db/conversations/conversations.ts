@@ -22,7 +22,7 @@ import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
-import { liveMessage } from '../messages/message-filters.ts';
+import { liveMessage, quotedText } from '../messages/message-filters.ts';
 import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
 
 export const conversations = {
@@ -110,10 +110,6 @@ const newestLiveMessage = (column: string, condition = 'true') =>
     `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`,
   );
 
-/** A chat whose customer sent a picture without a word is not one without a message. */
-const listedText = `CASE WHEN m.body <> '' THEN m.body WHEN m.message_type = 'image' THEN '[图片]'
-  WHEN m.message_type = 'video' THEN '[视频]' END`;
-
 /** Only the newest message of the other side is looked for besides. */
 const newestLiveRow = {
   postgres: `LEFT JOIN LATERAL ${newestLiveMessage('*')} l ON true`,
@@ -130,7 +126,7 @@ const suggestedDueAt = `(SELECT MIN(CASE WHEN f.status = 'pending' THEN f.due_at
 function conversationSelect({ kind }: DatabaseTransaction): string {
   return `
     SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
-      ${suggestedDueAt} AS suggested_due_at, ${newestMessage(listedText, 'true')} AS last_message,
+      ${suggestedDueAt} AS suggested_due_at, ${newestMessage(quotedText('m'), 'true')} AS last_message,
       l.direction AS last_direction,
       CASE WHEN l.direction = 'outbound' THEN ${newestLiveMessage('occurred_at', "m.direction = 'inbound'")}
         ELSE l.occurred_at END AS last_inbound_at,
