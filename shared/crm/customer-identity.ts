@@ -54,11 +54,11 @@ export function normalizeCustomerPhone(raw: unknown): string | null {
 }
 
 /**
- * The same for a number as somebody types it off a card. "+49 (0)171 …" tells what is dialled at home; only Italy dials its
- * 0 from abroad, too.
+ * The same for a number as somebody types it off a card into a page. "+49 (0)171 …" tells what is dialled at home; only Italy
+ * dials its 0 from abroad, too. "1234567/8" are two numbers.
  */
 export function typedPhone(text: string): string | null {
-  const phone = text.trim().replace(/[./·]/g, '');
+  const phone = text.trim().replace(/[.·]/g, '');
   return normalizeCustomerPhone(phone.startsWith('+39') ? phone : phone.replace(/[(（]0[)）]/, ''));
 }
 

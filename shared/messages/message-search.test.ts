@@ -24,8 +24,15 @@ test('a search finds a message by its own words first, then by a finished transl
   });
   const cheerful = { ...message, body: `${'👍'.repeat(20)}ok${'👍'.repeat(80)}` };
   expect(messageSearchExcerpt(cheerful, 'ok')?.excerpt).toBe(`${'👍'.repeat(12)}ok${'👍'.repeat(56)}`);
-  const media = { fileName: 'PO-2291.pdf', mimeType: '', sizeBytes: 1, available: true, expiresAt: null };
-  expect(messageSearchExcerpt({ ...message, media }, 'po-22')?.label).toBe('文件名');
+  const named = (fileName: string) => {
+    const media = { fileName, mimeType: '', sizeBytes: 1, available: true, expiresAt: null };
+    return messageSearchExcerpt(
+      { ...message, media, messageType: 'image', providerMessageId: '3EB085' },
+      '85',
+    );
+  };
+  expect(named('PO-85.jpg')?.label).toBe('文件名');
+  expect(named('image-3EB085.jpg')).toBeUndefined();
   expect(messageSearchExcerpt(message, ' ')).toBeUndefined();
   expect(messageSearchExcerpt({ ...message, revokedAt: '2025-03-18' }, 'cif')).toBeUndefined();
 });

@@ -7,7 +7,8 @@ interface MessageHit {
   isCut: { before: boolean; behind: boolean };
 }
 
-type Searched = Pick<Message, 'body' | 'revokedAt' | 'translations'> & Partial<Pick<Message, 'media'>>;
+type Searched = Pick<Message, 'body' | 'revokedAt' | 'translations'> &
+  Partial<Pick<Message, 'media' | 'messageType' | 'providerMessageId'>>;
 
 /** Where a message holds the text: in its own words first, else in a translation or the name of its file. */
 export function messageSearchExcerpt(message: Searched, search: string): MessageHit | undefined {
@@ -19,7 +20,7 @@ export function messageSearchExcerpt(message: Searched, search: string): Message
   const texts = [
     { label: '原文' as const, text: message.body },
     ...translated,
-    { label: '文件名' as const, text: message.media?.fileName ?? '' },
+    { label: '文件名' as const, text: fileNameOf(message) },
   ];
   for (const { label, text } of texts) {
     const place = text.toLowerCase().indexOf(wanted);
@@ -30,6 +31,12 @@ export function messageSearchExcerpt(message: Searched, search: string): Message
     return { label, excerpt: withoutHalves(text.slice(start, end)), isCut };
   }
   return undefined;
+}
+
+/** Pictures come without a name: what they are called here is made of the message's id. */
+function fileNameOf({ media, messageType, providerMessageId }: Searched): string {
+  const { fileName = '' } = media ?? {};
+  return fileName.startsWith(`${messageType}-${providerMessageId}`) ? '' : fileName;
 }
 
 /** An emoji that a cut went through would show as a question mark. */

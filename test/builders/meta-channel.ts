@@ -11,7 +11,12 @@ import type { MetaNeeds } from '../../server/providers/meta/channel.ts';
 import { MetaProvider } from '../../server/providers/meta-provider.ts';
 import { metaWebhookRoutes } from '../../server/routes/accounts/meta-webhooks.ts';
 import { EncryptionService } from '../../server/security/encryption.ts';
-import { createMetaApp, saveMetaConfiguration } from '../../server/services/accounts/meta-access.ts';
+import {
+  createMetaApp,
+  type MetaAccessNeeds,
+  saveMetaConfiguration,
+} from '../../server/services/accounts/meta-access.ts';
+import type { MetaConfigurationInput } from '../../shared/accounts/account-inputs.ts';
 import type { RealtimeEventType } from '../../shared/realtime-event.ts';
 import { GraphApi } from '../stand-ins/graph-api.ts';
 import { buildAccount } from './accounts.ts';
@@ -42,28 +47,28 @@ export function buildMetaChannel(database: Database, graphPort: number, given: P
 type NumberAccess = Pick<GraphApi, 'appSecret' | 'wabaId' | 'phoneNumberId' | 'accessToken'>;
 
 /** An account whose user has entered all that the Graph API asks for. */
-export async function buildMetaNumber(database: Database, graph: NumberAccess) {
-  const needs = {
-    repository: new Repository(database),
-    encryption,
-    channels: { disconnect: async () => {} },
-  };
+export async function buildMetaNumber(
+  database: Database,
+  { appSecret, wabaId, phoneNumberId, accessToken }: NumberAccess,
+  channels: MetaAccessNeeds['channels'] = { disconnect: async () => {} },
+) {
+  const needs = { repository: new Repository(database), encryption, channels };
   const account = await buildAccount(database, { provider: 'meta', name: 'Official' });
   const owner = account.ownerUserId ?? '';
   const app = await createMetaApp(needs, owner, {
     name: 'Our app',
     appId: String(randomInt(1e9, 1e10)),
-    appSecret: graph.appSecret,
+    appSecret,
     verifyToken,
   });
-  await saveMetaConfiguration(needs, owner, account, {
-    appConfigId: app.id,
-    wabaId: graph.wabaId,
-    phoneNumberId: graph.phoneNumberId,
-    accessToken: graph.accessToken,
-    graphApiVersion: 'v23.0',
-  });
-  return { accountId: account.id, owner, app };
+  const access = { appConfigId: app.id, wabaId, phoneNumberId, accessToken, graphApiVersion: 'v23.0' };
+  /** Saves it again, with what has changed. */
+  const configure = async (given: Partial<MetaConfigurationInput> = {}) => {
+    const present = (await needs.repository.accountOfAnyOwner(account.id)) ?? account;
+    await saveMetaConfiguration(needs, owner, present, { ...access, ...given });
+  };
+  await configure();
+  return { accountId: account.id, owner, app, configure };
 }
 
 /** The chat with a customer, who has not written yet. */
@@ -81,7 +86,7 @@ export async function startMeta(database: Database, given: Partial<MetaNeeds> = 
     channel.meta.shutdown();
     graph.close();
   });
-  const number = await buildMetaNumber(database, graph);
+  const number = await buildMetaNumber(database, graph, channel.meta);
   const account = () => channel.repository.accountOfAnyOwner(number.accountId);
   const credential = () => channel.repository.getMetaCredentialSecret(number.accountId);
   return { graph, graphPort, ...channel, ...number, account, credential };

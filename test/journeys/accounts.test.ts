@@ -71,8 +71,11 @@ test('an official number is brought online through its Meta app', async () => {
   const apps = page.getByRole('form', { name: '保存 Meta App' });
   await apps.getByLabel('配置名称').fill('正式环境');
   await apps.getByLabel('App ID').fill('1234567890');
-  await apps.getByLabel('App Secret').fill(graph.appSecret);
+  await apps.getByLabel('App Secret').fill('too few');
   await apps.getByLabel('Webhook Verify Token').fill('the token that we chose');
+  await apps.getByRole('button', { name: '保存 Meta App' }).click();
+  await apps.getByText('至少 8 个字符').waitFor();
+  await apps.getByLabel('App Secret').fill(graph.appSecret);
   await apps.getByRole('button', { name: '保存 Meta App' }).click();
   await page.getByText('已保存，密钥仅保留脱敏结果。').waitFor();
 

@@ -7,7 +7,17 @@ import { buffer } from 'node:stream/consumers';
 import { certificate, certificateKey } from './certificate.ts';
 
 /** An answer instead of Meta's usual one; `cut` ends the connection without a word. */
-export type GraphAnswer = { status?: number; body?: unknown } | 'cut';
+export type GraphAnswer = { status?: number; headers?: Record<string, string>; body?: unknown } | 'cut';
+
+/** What Meta says to a token that ran out or was withdrawn. The status is not always the same; the header is. */
+export function tokenRefusal(status = 401): GraphAnswer {
+  const message = 'Error validating access token: Session has expired.';
+  return {
+    status,
+    headers: { 'www-authenticate': `OAuth "Facebook Platform" "invalid_token" "${message}"` },
+    body: { error: { message, type: 'OAuthException', code: 190, error_subcode: 463 } },
+  };
+}
 
 interface GraphRequest {
   /** What is asked for, without the version: "100/messages". */
@@ -46,8 +56,8 @@ export class GraphApi {
       this.requests.push(asked);
       const answer = (await this.answer(asked)) ?? this.#usualAnswer(request, asked);
       if (answer === 'cut') return request.socket.destroy();
-      const { status = 200, body = {} } = answer;
-      response.writeHead(status, { 'content-type': 'application/json' });
+      const { status = 200, headers, body = {} } = answer;
+      response.writeHead(status, { 'content-type': 'application/json', ...headers });
       return response.end(typeof body === 'string' ? body : JSON.stringify(body));
     };
     this.#server = isSecure
@@ -107,7 +117,7 @@ export class GraphApi {
   }
 
   #usualAnswer({ headers }: IncomingMessage, { resource, query, body }: GraphRequest): GraphAnswer {
-    if (headers.authorization !== `Bearer ${this.accessToken}`) return { status: 401 };
+    if (headers.authorization !== `Bearer ${this.accessToken}`) return tokenRefusal();
     const id = this.phoneNumberId;
     switch (resource) {
       case id:

@@ -166,7 +166,7 @@ export interface ChannelContact {
   /** Left out for a number of which no channel was asked. */
   providerContactId?: string | undefined;
   displayName?: string | undefined;
-  /** Only what the contact calls itself. */
+  /** Only what the contact calls itself, or the user who adds it by hand: others may read it. */
   profileName?: string | undefined;
   /** Null for somebody who hides it, and is known by the address alone. */
   phone: string | null;
@@ -191,15 +191,18 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const [name = '', profileName = ''] = [input.displayName, input.profileName].map((given = '') =>
     cutText(given.trim(), 255),
   );
+  const isTyped = origin === 'manual' || origin === 'crm_import';
   const time = dbTime(now());
   const seen = { last_seen_at: time, updated_at: time };
   // What the channel makes of a number says better than the user whose it is.
   const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone ?? '');
   if (known) {
+    // Documents name whom the user has added as they typed it, whatever the contact calls itself.
+    const isNamed = known.typedName && !(isTyped && name);
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,
       display_name: name || undefined,
-      profile_name: profileName || undefined,
+      profile_name: isNamed ? undefined : profileName || undefined,
       avatar_url: avatarUrl,
       provider_contact_id: isBetterKnown(address, known) ? address : undefined,
       // Only the channel's own contact list takes a contact over.
@@ -207,7 +210,6 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
     });
     return known.id;
   }
-  const isTyped = origin === 'manual' || origin === 'crm_import';
   const holder = address && !isTyped && (await findAddressHolder(transaction, accountId, address));
   if (holder) {
     await updateRow(transaction, 'contacts', holder.id, {

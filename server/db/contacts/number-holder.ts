@@ -15,6 +15,8 @@ export interface NumberHolder {
   phone: string | null;
   /** The first by which the channel knew the contact. */
   address: string;
+  /** Under which the user added the contact. */
+  typedName?: string | null;
 }
 
 /** The contact who has the number; of several numbers, and of the two ways to write one, the first that somebody has. */
@@ -26,7 +28,8 @@ export async function findNumberHolder(
   const forms = phones.filter(Boolean).flatMap(phoneForms);
   if (forms.length === 0) return undefined;
   const { rows } = await handle.query<NumberHolder & { phone: string }>(
-    `SELECT id, phone, provider_contact_id AS address FROM contacts
+    `SELECT id, phone, provider_contact_id AS address,
+       CASE WHEN origin = 'manual' THEN profile_name END AS "typedName" FROM contacts
      WHERE account_id = $1 AND phone IN (${parameterList(forms, 2)})`,
     [accountId, ...forms],
   );

@@ -24,7 +24,7 @@ test('the list shows where each chat stands, newest first', async () => {
   const older = await buildConversation(database, await buildContact(database, { accountId }));
   const answer = { direction: 'outbound', status: 'sent' } as const;
   await buildMessage(database, older, { ...answer, body: 'Hello', occurredAt: at(0) });
-  await buildMessage(database, older, { occurredAt: at(1) });
+  await buildMessage(database, older, { body: '', messageType: 'image', occurredAt: at(1) });
   await buildMessage(database, chat, { body: 'Price?', occurredAt: at(1) });
   await buildMessage(database, chat, { ...answer, body: '10 USD', occurredAt: at(2) });
   const revoked = await buildMessage(database, chat, { ...answer, occurredAt: at(3) });
@@ -42,6 +42,7 @@ test('the list shows where each chat stands, newest first', async () => {
     lastOutboundMessage: '10 USD',
   });
   expect(list[1]).toMatchObject({
+    lastMessage: '[图片]',
     lastDirection: 'inbound',
     lastInboundAt: at(1),
     lastOutboundMessage: 'Hello',

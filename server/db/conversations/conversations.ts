@@ -22,7 +22,7 @@ import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
-import { liveMessage } from '../messages/message-filters.ts';
+import { liveMessage, quotedText } from '../messages/message-filters.ts';
 import { dbTime, now, requireOwner, toBoolean } from '../records.ts';
 
 export const conversations = {
@@ -97,15 +97,18 @@ export function mapConversation(row: ConversationRow): Conversation {
  * every event, and a long chat must not cost more than a short one. Without statistics, as in a database that has just
  * been filled, PostgreSQL takes a plain condition for so rare that it sorts the whole chat; of COALESCE it expects nothing.
  */
-const newestMessage = (column: string, condition: string) =>
-  `(SELECT m.${column} FROM messages m WHERE m.conversation_id = c.id AND ${condition}
+const newestMessage = (value: string, condition: string) =>
+  `(SELECT ${value} FROM messages m WHERE m.conversation_id = c.id AND ${condition}
     ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1)`;
 /**
  * A chat from an export may hold no live message at all; PostgreSQL has an index without the others. MySQL could not:
  * beside the index on all messages it now and then makes a plan that reads the whole table for each chat.
  */
 const newestLiveMessage = (column: string, condition = 'true') =>
-  newestMessage(column, `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`);
+  newestMessage(
+    `m.${column}`,
+    `m.imported = false AND COALESCE(${liveMessage('m')} AND ${condition}, false)`,
+  );
 
 /** Only the newest message of the other side is looked for besides. */
 const newestLiveRow = {
@@ -123,7 +126,7 @@ const suggestedDueAt = `(SELECT MIN(CASE WHEN f.status = 'pending' THEN f.due_at
 function conversationSelect({ kind }: DatabaseTransaction): string {
   return `
     SELECT c.*, p.alias, p.display_name, p.phone, p.avatar_url, s.next_action AS suggested_action,
-      ${suggestedDueAt} AS suggested_due_at, ${newestMessage('body', 'true')} AS last_message,
+      ${suggestedDueAt} AS suggested_due_at, ${newestMessage(quotedText('m'), 'true')} AS last_message,
       l.direction AS last_direction,
       CASE WHEN l.direction = 'outbound' THEN ${newestLiveMessage('occurred_at', "m.direction = 'inbound'")}
         ELSE l.occurred_at END AS last_inbound_at,

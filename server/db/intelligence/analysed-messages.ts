@@ -1,6 +1,6 @@
 import type { Message } from '../../../shared/types.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { liveMessage } from '../messages/message-filters.ts';
+import { liveMessage, quotedText } from '../messages/message-filters.ts';
 import { requireOwner } from '../records.ts';
 
 export type AnalysedMessage = Pick<
@@ -19,7 +19,7 @@ async function listAnalysedMessages(
 ): Promise<AnalysedMessage[]> {
   requireOwner(owner);
   const { rows } = await handle.query<Omit<AnalysedMessage, 'revokedAt' | 'imported'>>(
-    `SELECT m.id, m.direction, m.body, m.occurred_at AS "occurredAt"
+    `SELECT m.id, m.direction, ${quotedText('m')} AS body, m.occurred_at AS "occurredAt"
      FROM messages m JOIN channel_accounts a ON a.id = m.account_id AND a.owner_user_id = $2
      WHERE m.conversation_id = $1 AND ${liveMessage('m')}
      ORDER BY m.occurred_at, m.created_at, m.id`,

@@ -31,6 +31,12 @@ export function saidMessage(alias: string): string {
     AND NOT ${reaction(alias)})`;
 }
 
+/** What a message says where it is named without its picture, which may have come without a word. */
+export function quotedText(alias: string): string {
+  return `(CASE WHEN ${alias}.body <> '' THEN ${alias}.body WHEN ${alias}.message_type = 'image' THEN '[图片]'
+    WHEN ${alias}.message_type = 'video' THEN '[视频]' ELSE '' END)`;
+}
+
 /** Neither revoked nor taken from a chat export. */
 export function liveMessage(alias: string): string {
   return `${alias}.revoked_at IS NULL AND ${alias}.imported = false`;

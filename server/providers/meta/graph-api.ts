@@ -12,7 +12,7 @@ export interface GraphCaller {
   credential: MetaCredentialSecret;
 }
 
-interface GraphRequest {
+export interface GraphRequest {
   resource: string;
   limitMs: number;
   /** With one of these it is a POST. */

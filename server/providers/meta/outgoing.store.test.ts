@@ -9,7 +9,7 @@ import { buildMetaChat, startMeta } from '../../../test/builders/meta-channel.ts
 import { textFor } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
-import type { GraphAnswer } from '../../../test/stand-ins/graph-api.ts';
+import { type GraphAnswer, tokenRefusal } from '../../../test/stand-ins/graph-api.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { META_SERVICE_WINDOW_MS } from './outgoing.ts';
@@ -145,6 +145,42 @@ test.each<Fault>([
   if (status === 'failed') await expect(again).resolves.toMatchObject({ status: 'accepted' });
   else await expect(again).rejects.toMatchObject({ code: 'SEND_UNKNOWN', httpStatus: 409 });
   expect(await outbound(chat)).toHaveLength(1);
+});
+
+test.each([
+  ['messages', 401, 'credential_invalid'],
+  ['media', 401, 'credential_invalid'],
+  ['messages', 400, 'degraded'],
+])('a token that is refused for the %s with %i shows on the account', async (resource, status, shown) => {
+  const { graph, meta, chat, account, outbound } = await start();
+  const both = Promise.withResolvers<void>();
+  let sent = 0;
+  graph.answer = async (request) => {
+    const isSend = request.resource.endsWith(resource);
+    if (isSend && ++sent === 2) both.resolve();
+    if (isSend) await both.promise;
+    return sent < 2 ? undefined : tokenRefusal(status);
+  };
+  const sends = [attachmentFor(chat), attachmentFor(chat)].map((one) => meta.sendMedia(one));
+  expect((await Promise.allSettled(sends)).map((send) => send.status)).toEqual(['rejected', 'rejected']);
+  await expect.poll(account).toMatchObject({ status: shown, lastError: expect.stringContaining('HTTP') });
+  expect((await outbound(chat)).map((message) => message.status)).toEqual(['failed', 'failed']);
+  // Two messages were refused, and one question asked.
+  const checks = graph.requests.filter(({ resource: asked }) => asked === graph.phoneNumberId);
+  expect(checks).toHaveLength(2);
+});
+
+test('an account that is logged out while a message is refused stays so', async () => {
+  const { graph, meta, accountId, chat, account } = await start();
+  const { length } = graph.requests;
+  graph.answer = async ({ resource }) => {
+    if (!resource.endsWith('messages')) return undefined;
+    await meta.disconnect(accountId);
+    return tokenRefusal();
+  };
+  await expect(meta.sendMessage(textFor(chat))).rejects.toMatchObject({ code: 'META_SEND_REJECTED' });
+  expect(graph.requests).toHaveLength(length + 1);
+  expect(await account()).toMatchObject({ status: 'logged_out' });
 });
 
 test('an answer that does not come in time leaves the message in doubt', async () => {

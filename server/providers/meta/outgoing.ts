@@ -1,4 +1,4 @@
-import { FormData } from 'undici';
+import { FormData, type Response } from 'undici';
 import { isHiddenAddress } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { detectLanguage } from '../../../shared/translation/detect-language.ts';
@@ -13,10 +13,16 @@ import type {
 } from '../channel-provider.ts';
 import { notConnected, sendOnce, targetConversation } from '../send-once.ts';
 import { isOpen, type MetaChannel } from './channel.ts';
-import { askGraph, type GraphCaller } from './graph-api.ts';
+import { connect } from './connect.ts';
+import { askGraph, type GraphCaller, type GraphRequest } from './graph-api.ts';
 
 /** For so long after a customer's message Meta takes more than approved templates. */
 export const META_SERVICE_WINDOW_MS = 24 * 3_600_000;
+
+interface Caller extends GraphCaller {
+  /** The account's connection when the send began. */
+  epoch: number | undefined;
+}
 
 /** How one kind of message is stored and sent. */
 interface Outgoing {
@@ -26,7 +32,7 @@ interface Outgoing {
   /** Begins the text of a refusal. */
   subject: string;
   /** Gives the fields that tell this kind to Meta; what they name is uploaded first. */
-  fields: (caller: GraphCaller) => Promise<object>;
+  fields: (caller: Caller) => Promise<object>;
 }
 
 export function sendMessage(channel: MetaChannel, command: TextCommand): Promise<Message> {
@@ -108,14 +114,18 @@ function recipientOf(address: string): { to: string } | { recipient: string } | 
   return /^[1-9]\d{7,14}$/.test(address) ? { to: address } : undefined;
 }
 
-async function openChat({ needs: { repository } }: MetaChannel, command: SendCommand) {
+async function openChat({ needs: { repository }, connectionEpochs }: MetaChannel, command: SendCommand) {
   const { accountId } = command;
+  const epoch = connectionEpochs.get(accountId);
   const account = await repository.accountOfAnyOwner(accountId);
   const credential = await repository.getMetaCredentialSecret(accountId);
   if (account?.provider !== 'meta' || !credential || !isOpen(account, credential)) {
     throw notConnected();
   }
-  return { caller: { account, credential }, conversation: await targetConversation(repository, command) };
+  return {
+    caller: { account, credential, epoch },
+    conversation: await targetConversation(repository, command),
+  };
 }
 
 export async function requireServiceWindow(
@@ -128,13 +138,26 @@ export async function requireServiceWindow(
   throw new DomainError('TEMPLATE_REQUIRED', 409, message);
 }
 
+/** Once the token is refused, the account is checked as at the start: it then shows that it can't send. */
+async function ask(channel: MetaChannel, caller: Caller, request: GraphRequest): Promise<Response> {
+  const { account, epoch } = caller;
+  const response = await askGraph(channel, caller, request);
+  const { status, headers } = response;
+  const isRefused = status === 401 || headers.get('www-authenticate')?.includes('"invalid_token"');
+  // Not if somebody has logged the account out or connected it since.
+  if (isRefused && channel.connectionEpochs.get(account.id) === epoch) {
+    connect(channel, account.id).catch(() => {});
+  }
+  return response;
+}
+
 async function post(
   channel: MetaChannel,
-  caller: GraphCaller,
+  caller: Caller,
   fields: object,
   { limitMs, subject }: Outgoing,
 ): Promise<string> {
-  const response = await askGraph(channel, caller, {
+  const response = await ask(channel, caller, {
     resource: `${caller.credential.phoneNumberId}/messages`,
     limitMs,
     json: { messaging_product: 'whatsapp', recipient_type: 'individual', ...fields },
@@ -153,7 +176,7 @@ async function post(
 
 async function upload(
   channel: MetaChannel,
-  caller: GraphCaller,
+  caller: Caller,
   type: string,
   { fileName, mimeType, buffer }: MediaCommand,
 ): Promise<string> {
@@ -161,7 +184,7 @@ async function upload(
   form.set('messaging_product', 'whatsapp');
   form.set('type', type);
   form.set('file', new Blob([buffer], { type: mimeType }), fileName);
-  const response = await askGraph(channel, caller, {
+  const response = await ask(channel, caller, {
     resource: `${caller.credential.phoneNumberId}/media`,
     limitMs: 60_000,
     form,

@@ -231,7 +231,7 @@ test('two servers that get the same deliveries at once store each message once',
 });
 
 test('a number whose token ran out goes on taking messages, unless another account has it now', async () => {
-  const { graph, meta, account, accountId, repository, deliver, messages } = await start();
+  const { graph, meta, account, accountId, repository, deliver, messages, configure, url } = await start();
   const chatted = async () => (await messages()).map(({ providerMessageId }) => providerMessageId);
   for (const [status, shown, id] of [
     [401, 'credential_invalid', 'w1'],
@@ -242,12 +242,22 @@ test('a number whose token ran out goes on taking messages, unless another accou
     expect(await account()).toMatchObject({ status: shown });
     expect(await deliver({ messages: [text(id)] })).toEqual(received);
   }
-  expect(await chatted()).toEqual(['w1', 'w2']);
+  // The new one is saved, and not verified yet.
+  await configure();
+  expect(await account()).toMatchObject({ status: 'unconfigured' });
+  await deliver({ messages: [text('w3')] });
+  const taken = ['w1', 'w2', 'w3'];
+  expect(await chatted()).toEqual(taken);
   const phone = (await account())?.phone;
   const { id } = await buildAccount(database, { provider: 'whatsapp_web', phone });
   await repository.updateAccountStatus(id, 'connected');
-  await deliver({ messages: [text('w3')] });
-  expect(await chatted()).toEqual(['w1', 'w2']);
+  await deliver({ messages: [text('w4')] });
+  expect(await chatted()).toEqual(taken);
+
+  await repository.updateAccountStatus(id, 'logged_out');
+  await configure({ phoneNumberId: '4711' });
+  await graph.deliver(url, graph.report({ messages: [text('w5')] }, { phoneNumberId: '4711' }));
+  expect(await chatted()).toEqual(taken);
 });
 
 test('messages are taken while an account connects, and left alone while it is paused', async () => {

@@ -19,10 +19,14 @@ test.each<[message: MetaMessage, messageType: string, body: string]>([
   [
     {
       type: 'contacts',
-      contacts: [{ name: { formatted_name: 'Ana' } }, {}, { name: { formatted_name: 'Li' } }],
+      contacts: [
+        { name: { formatted_name: 'Ana' }, phones: [{ phone: '+34 600 1' }, { phone: '+34 91 2' }] },
+        {},
+        { name: { formatted_name: 'Li' } },
+      ],
     },
     'system',
-    '[联系人] Ana、Li',
+    '[联系人] Ana +34 600 1 +34 91 2、Li',
   ],
   [{ type: 'contacts', contacts: [{}] }, 'system', '[联系人] 未命名联系人'],
   [
@@ -35,7 +39,23 @@ test.each<[message: MetaMessage, messageType: string, body: string]>([
   [{ type: 'button', button: { payload: 'buy' } }, 'text', '[按钮回复] buy'],
   [{ type: 'reaction', reaction: { message_id: 'w1', emoji: '👍' } }, 'system', '[回应 w1] 👍'],
   [{ type: 'reaction', reaction: {} }, 'system', '[回应 ] 已移除'],
-  [{ type: 'order', order: { product_items: [{}, {}] } }, 'system', '[订单] 2 个商品'],
+  [
+    {
+      type: 'order',
+      order: {
+        text: 'Before May',
+        product_items: [{ product_retailer_id: 'A-1', quantity: 200, item_price: 3.5, currency: 'USD' }],
+      },
+    },
+    'system',
+    '[订单] 1 个商品 · A-1 × 200 (3.5 USD) · Before May',
+  ],
+  [{ type: 'order', order: { text: '', product_items: [{}, {}] } }, 'system', '[订单] 2 个商品'],
+  [
+    { type: 'system', system: { type: 'user_changed_number', body: 'User Ana changed from 34 to 351' } },
+    'system',
+    '[system消息] User Ana changed from 34 to 351',
+  ],
   [{ type: 'unsupported' }, 'system', '[Meta 不支持的消息] 请在手机端查看'],
   [
     { type: 'poll', errors: [{ title: 'Unknown kind' }, { code: 131051 }] },

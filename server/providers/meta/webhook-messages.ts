@@ -1,4 +1,5 @@
 import { reactionOpening } from '../../../shared/messages/reaction.ts';
+import { joined } from '../told-parts.ts';
 
 /** What we read of a message in a webhook. Meta has signed it, so its form needs no check. */
 export interface MetaMessage {
@@ -17,13 +18,21 @@ export interface MetaMessage {
   document?: { caption?: string; filename?: string };
   sticker?: { animated?: boolean };
   location?: { name?: string; address?: string; latitude?: number; longitude?: number };
-  contacts?: { name?: { formatted_name?: string } }[];
+  contacts?: { name?: { formatted_name?: string }; phones?: { phone?: string }[] }[];
   interactive?: { button_reply?: MetaChoice; list_reply?: MetaChoice };
   button?: { text?: string; payload?: string };
   reaction?: { message_id?: string; emoji?: string };
-  system?: { type?: string; user_id?: string; previous_user_id?: string };
-  order?: { product_items?: unknown[] };
+  system?: { type?: string; body?: string; user_id?: string; previous_user_id?: string };
+  order?: { text?: string; product_items?: MetaItem[] };
   errors?: { title?: string; message?: string; code?: number }[];
+}
+
+interface MetaItem {
+  /** As the business numbers its goods. */
+  product_retailer_id?: string;
+  quantity?: number;
+  item_price?: number;
+  currency?: string;
 }
 
 interface MetaChoice {
@@ -38,7 +47,7 @@ interface InboundContent {
 
 /** What the chat shows of a message. Attachments stay with Meta: their caption or a few words stand for them. */
 export function inboundMessageContent(message: MetaMessage): InboundContent {
-  const { text, image, video, audio, document, sticker, interactive, button, reaction, order } = message;
+  const { text, image, video, audio, document, sticker, interactive, button, reaction } = message;
   switch (message.type) {
     case 'text':
       return { messageType: 'text', body: text?.body?.trim() || '[空文本消息]' };
@@ -57,7 +66,7 @@ export function inboundMessageContent(message: MetaMessage): InboundContent {
     case 'location':
       return { messageType: 'system', body: `[位置] ${placeOf(message)}` };
     case 'contacts':
-      return { messageType: 'system', body: `[联系人] ${namesOf(message) || '未命名联系人'}` };
+      return { messageType: 'system', body: `[联系人] ${cardsOf(message) || '未命名联系人'}` };
     case 'interactive': {
       const choice = interactive?.button_reply ?? interactive?.list_reply;
       return { messageType: 'text', body: `[交互回复] ${choice?.title || choice?.id || '未知选项'}` };
@@ -70,7 +79,7 @@ export function inboundMessageContent(message: MetaMessage): InboundContent {
       return { messageType: 'system', body };
     }
     case 'order':
-      return { messageType: 'system', body: `[订单] ${order?.product_items?.length ?? 0} 个商品` };
+      return { messageType: 'system', body: `[订单] ${orderOf(message)}` };
     default:
       return { messageType: 'system', body: unknownKind(message) };
   }
@@ -78,16 +87,33 @@ export function inboundMessageContent(message: MetaMessage): InboundContent {
 
 function placeOf({ location = {} }: MetaMessage): string {
   const { name, address, latitude, longitude } = location;
-  // A latitude of 0 is a place too.
-  return [name, address, latitude, longitude].filter((part) => part !== undefined && part !== '').join(' · ');
+  return joined(name, address, latitude, longitude);
 }
 
-function namesOf({ contacts = [] }: MetaMessage): string {
-  return contacts.flatMap(({ name }) => name?.formatted_name || []).join('、');
+function cardsOf({ contacts = [] }: MetaMessage): string {
+  const cards = contacts.map(({ name, phones = [] }) => [
+    name?.formatted_name,
+    ...phones.map(({ phone }) => phone),
+  ]);
+  return cards
+    .map((card) => card.filter(Boolean).join(' '))
+    .filter(Boolean)
+    .join('、');
 }
 
-function unknownKind({ type, errors = [] }: MetaMessage): string {
-  if (type !== 'unsupported' && errors.length === 0) return `[${type || '未知'}消息]`;
+function orderOf({ order: { text, product_items: items = [] } = {} }: MetaMessage): string {
+  const goods = items.map(
+    ({ product_retailer_id: id, quantity, item_price: price, currency }) =>
+      id && `${id} × ${quantity} (${price} ${currency})`,
+  );
+  return joined(`${items.length} 个商品`, ...goods, text);
+}
+
+/** A customer's new number comes in Meta's own words. */
+function unknownKind({ type, system, errors = [] }: MetaMessage): string {
+  if (type !== 'unsupported' && errors.length === 0) {
+    return `[${type || '未知'}消息] ${system?.body ?? ''}`.trimEnd();
+  }
   const reasons = errors.flatMap(({ title, message, code }) => title || message || code || []);
   return `[Meta 不支持的消息] ${reasons.join('；') || '请在手机端查看'}`;
 }

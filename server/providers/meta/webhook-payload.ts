@@ -93,13 +93,13 @@ async function processChange(
 }
 
 /**
- * Whether the account is offline without anybody's wish, as when its token ran out: customers go on writing, and Meta brings
- * nothing twice. What they write to a number that another account has by now is there.
+ * Whether the account was online, and nobody has logged it out: its token ran out, or a new one is not verified yet. Customers
+ * go on writing, and Meta brings nothing twice. What they write to a number that another account has by now is there.
  */
 async function wasLeftOpen({ needs }: MetaChannel, account: Account): Promise<boolean> {
-  const { status, phone } = account;
-  if (status !== 'credential_invalid' && status !== 'degraded') return false;
-  return phone !== null && !(await takenNumber(needs.repository, account, phone));
+  const { status, phone, lastConnectedAt } = account;
+  if (status === 'logged_out' || !lastConnectedAt || !phone) return false;
+  return !(await takenNumber(needs.repository, account, phone));
 }
 
 function processInboundMessages(

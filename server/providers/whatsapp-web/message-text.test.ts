@@ -28,7 +28,7 @@ const cases: [name: string, message: proto.IMessage, body: string | undefined, m
     'file',
   ],
   ['a file without words', { documentMessage: { fileName: 'PO.pdf', caption: '' } }, 'PO.pdf', 'file'],
-  ['a picture with an empty caption', { imageMessage: { caption: '' } }, '[图片]', 'image'],
+  ['a picture with an empty caption', { imageMessage: { caption: '' } }, '', 'image'],
   ['a round video', { ptvMessage: {} }, '[视频]', 'video'],
   ['a picture of an album', part(MEDIA_ALBUM), '[图片]', 'image'],
   ['the same picture in high quality', part(HD_IMAGE_DUAL_UPLOAD), undefined],
@@ -56,7 +56,7 @@ const cases: [name: string, message: proto.IMessage, body: string | undefined, m
 
 test.each(cases)('%s', (_name, given, body, messageType) => {
   const message = proto.Message.decode(proto.Message.encode(given).finish());
-  expect(textFromMessage(message) ?? undefined).toEqual(body && { body, messageType });
+  expect(textFromMessage(message) ?? undefined).toEqual(messageType && { body, messageType });
   const hasFile = ['file', 'image', 'video'].includes(messageType ?? '');
   expect(attachmentOf(message) !== null).toBe(hasFile);
   if (messageType === 'file') expect(mediaFromMessage(message, 'ID')?.fileName).toBe('PO.pdf');

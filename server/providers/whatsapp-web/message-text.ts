@@ -1,5 +1,6 @@
 import { getContentType, normalizeMessageContent, proto, type WAMessage } from 'baileys';
 import { correctionOpening, hiddenCorrection } from '../../../shared/messages/correction.ts';
+import { joined } from '../told-parts.ts';
 
 // What the chat shows of a message. Places, contacts and orders are worded as on the official channel.
 
@@ -51,8 +52,8 @@ function textOf(content: proto.IMessage | null): ShownText | null {
   const text = content.conversation || content.extendedTextMessage?.text;
   if (text) return { body: text, messageType: 'text' };
   const { imageMessage: image, videoMessage: video, documentMessage: file, audioMessage: audio } = content;
-  if (image) return { body: image.caption || '[图片]', messageType: 'image' };
-  if (video) return { body: video.caption || '[视频]', messageType: 'video' };
+  if (image) return { body: image.caption ?? '[图片]', messageType: 'image' };
+  if (video) return { body: video.caption ?? '[视频]', messageType: 'video' };
   if (file) return { body: file.caption || file.fileName || '[文件]', messageType: 'file' };
   if (audio) return { body: '[语音消息]', messageType: 'audio' };
   const choice = content.buttonsResponseMessage?.selectedDisplayText || content.listResponseMessage?.title;
@@ -74,11 +75,6 @@ function toldInWords(content: proto.IMessage): string | undefined {
   const contacts =
     content.contactsArrayMessage?.contacts ?? (content.contactMessage && [content.contactMessage]);
   return contacts ? `[联系人] ${contacts.map(cardText).join('、') || '未命名联系人'}` : undefined;
-}
-
-/** A latitude of 0 is a place too. */
-function joined(...parts: (string | number | null | undefined)[]): string {
-  return parts.filter((part) => part !== undefined && part !== null && part !== '').join(' · ');
 }
 
 function cardText({ displayName, vcard }: proto.Message.IContactMessage): string {

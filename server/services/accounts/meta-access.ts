@@ -72,7 +72,9 @@ export async function saveMetaConfiguration(
     }),
     numberInUse,
   );
-  await repository.updateAccountStatus(account.id, 'unconfigured');
+  // The phone is told when a number first comes online.
+  const isOtherNumber = account.lastConnectedAt && !assigned;
+  await repository.updateAccountStatus(account.id, 'unconfigured', isOtherNumber ? { phone: '' } : {});
   const details = { appConfigId, phoneNumberId, graphApiVersion };
   await repository.audit('meta.configuration.updated', 'account', account.id, 'success', details);
   return configuration;

@@ -46,6 +46,8 @@ export async function provisionContact(
     accountId,
     providerContactId: address,
     displayName,
+    // The address book of a phone may call them otherwise.
+    profileName: origin === 'manual' ? displayName : undefined,
     phone,
     source: account.provider,
     origin,

@@ -1,4 +1,4 @@
-import { typedPhone } from '../../../shared/crm/customer-identity.ts';
+import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
 import type { NewCustomer } from '../../../shared/crm/customer-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Contact } from '../../../shared/types.ts';
@@ -12,11 +12,12 @@ export async function addCustomer(
 ): Promise<Contact> {
   const account = await repository.getAccount(owner, accountId);
   if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '账号不存在或无权使用');
-  const phone = typedPhone(typed);
+  const phone = normalizeCustomerPhone(typed);
   if (!phone) throw new DomainError('CUSTOMER_PHONE', 422, '请填写带 + 和国家码的有效号码');
   return repository.upsertContact({
     accountId,
     displayName,
+    profileName: displayName,
     phone,
     source: account.provider,
     origin: 'manual',

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { DocumentParty } from '../../../shared/documents/document-payload.ts';
 import type { QuotationTerms } from '../../../shared/quotation/quotation-draft.ts';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildAccount } from '../../../test/builders/accounts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildDocumentCustomer } from '../../../test/builders/documents.ts';
 import { openQuotation } from '../../../test/builders/quotation.ts';
@@ -68,6 +69,23 @@ test('the buyer is whom a document was corrected to, else the company, else the 
   await repository.updateContactDetails(owner, contact.id, { phone: corrected, company: 'Souza Ltda' });
   expect(await nextBuyer()).toBe(buyer.name);
   expect((await newest()).payload.buyer.address).toBe(buyer.address);
+});
+
+test.each([
+  ['/contacts', 'displayName'],
+  ['/crm/customers', 'name'],
+])('whom the user adds by %s is the buyer under the name that was typed', async (path, field) => {
+  const { ask, owner, repository } = await openSecretive();
+  const { id: accountId } = await buildAccount(database, { ownerUserId: owner, provider: 'demo' });
+  const phone = randomPhone();
+  await ask('POST', path, { accountId, phone, [field]: 'Souza Ltda' });
+  const contact = await repository.getContactByAccountPhone(accountId, phone);
+  const chat = await buildConversation(database, contact ?? undefined);
+  const report = { accountId, phone, source: 'whatsapp_web' } as const;
+  await repository.upsertContact({ ...report, origin: 'manual', profileName: 'aninha' });
+  await repository.upsertContact({ ...report, displayName: '巴西 Ana 砍价狠' });
+  const { body } = await ask('GET', `/workbench/documents/buyer?conversationId=${chat.id}`);
+  expect(body.name).toBe('Souza Ltda');
 });
 
 test('whoever was missing is looked for again before the document leaves, unless that was meant so', async () => {

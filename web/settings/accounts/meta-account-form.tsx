@@ -17,6 +17,7 @@ import { Field, Fields, Input } from '../../ui/field.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
 import { Select } from '../../ui/select.tsx';
 import { AccessSection } from './access-section.tsx';
+import { metaId, metaSecret } from './meta-app-form.tsx';
 import { MetaRuntimeGrid } from './meta-runtime-grid.tsx';
 import { OutcomeNotice } from './outcome-notice.tsx';
 
@@ -159,13 +160,12 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             </Select>
           </Field>
           <Field label="WABA ID">
-            <Input name="wabaId" required inputMode="numeric" defaultValue={configuration?.wabaId} />
+            <Input name="wabaId" {...metaId} defaultValue={configuration?.wabaId} />
           </Field>
           <Field label="Phone Number ID">
             <Input
               name="phoneNumberId"
-              required
-              inputMode="numeric"
+              {...metaId}
               placeholder="发送号码资源 ID，不是手机号"
               defaultValue={configuration?.phoneNumberId}
             />
@@ -174,6 +174,8 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             <Input
               name="graphApiVersion"
               required
+              pattern="\s*v\d+\.\d+\s*"
+              title="请按 v23.0 的格式填写"
               placeholder="例如 vXX.X，请使用 Meta 当前支持版本"
               defaultValue={configuration?.graphApiVersion}
             />
@@ -183,13 +185,7 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             label="System User Access Token"
             hint={configuration && `当前已保存：${configuration.accessTokenMask}`}
           >
-            <Input
-              name="accessToken"
-              type="password"
-              required
-              autoComplete="new-password"
-              placeholder="每次保存必须重新输入，不会回显"
-            />
+            <Input name="accessToken" {...metaSecret} placeholder="每次保存必须重新输入，不会回显" />
           </Field>
         </Fields>
         <p className="note">

@@ -19,6 +19,22 @@ import { isPublicWebhookBase, publicWebhookUrl } from './public-webhook-url.ts';
 
 const baseKey = 'vorn.public-webhook-base.v1';
 
+/** Meta numbers all that it keeps. What was copied may have blanks around it. */
+export const metaId = {
+  required: true,
+  inputMode: 'numeric',
+  pattern: String.raw`\s*\d{4,40}\s*`,
+  title: '请填写至少 4 位的数字 ID',
+} as const;
+
+export const metaSecret = {
+  required: true,
+  type: 'password',
+  minLength: 8,
+  title: '至少 8 个字符',
+  autoComplete: 'new-password',
+} as const;
+
 /** The apps at Meta that the owner's official numbers belong to, and where Meta is to report to. */
 export function MetaApps() {
   const { data: apps = [] } = useMetaApps();
@@ -123,13 +139,13 @@ function NewApp() {
           <Input name="name" required maxLength={80} placeholder="例如：正式环境 Meta App" />
         </Field>
         <Field label="App ID">
-          <Input name="appId" required inputMode="numeric" />
+          <Input name="appId" {...metaId} />
         </Field>
         <Field label="App Secret">
-          <Input name="appSecret" required type="password" autoComplete="new-password" />
+          <Input name="appSecret" {...metaSecret} />
         </Field>
         <Field label="Webhook Verify Token" hint="该值用于 Meta 首次验证回调，不是 Access Token。">
-          <Input name="verifyToken" required type="password" autoComplete="new-password" />
+          <Input name="verifyToken" {...metaSecret} />
         </Field>
       </Fields>
       <div>

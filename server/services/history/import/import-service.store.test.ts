@@ -334,7 +334,7 @@ test('an export finds what a channel has brought: letters of several parts, and 
   const occurredAt = '2026-10-15T08:05:12.000Z';
   const letter = 'Dear Li Wei, \n\nwe need:\n  500 pcs\n\nRegards';
   await buildMessage(database, known, { body: letter, occurredAt });
-  const photo = await buildMessage(database, known, { body: '[图片]', messageType: 'image', occurredAt });
+  const photo = await buildMessage(database, known, { body: '', messageType: 'image', occurredAt });
   await repository.updateMessageMediaMetadata(photo.id, {
     fileName: 'WhatsApp-1.jpg',
     mimeType: 'image/jpeg',

@@ -76,7 +76,7 @@ export class KnownMessages {
     const name = attachmentName(body);
     return (
       // Its own name, or the words beside it.
-      files.find((known) => name && body.includes(known.body)) ??
+      files.find((known) => name && known.body && body.includes(known.body)) ??
       files.find(({ messageType }) => !name || messageType === kindOfFile(name))
     );
   }
