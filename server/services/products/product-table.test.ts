@@ -3,6 +3,7 @@ import { deflateRawSync } from 'node:zlib';
 import ExcelJS from 'exceljs';
 import { expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
+import { emptyProduct } from '../../../shared/products/product.ts';
 import { suggestMapping } from '../../../shared/products/product-import.ts';
 import { mapProductRow, readProductTable } from './product-table.ts';
 
@@ -206,6 +207,7 @@ test('columns find their fields, and cells become what the fields hold', () => {
   expect(mapping.map(({ column }) => column)).toEqual([0, 1, 2, 3, 4, 6, 7, 8]);
   const row = [' A-1 ', '', 'usd', 'a.jpg; b.jpg；\nc.jpg', '1,234.50', 'B', '13%', 'about 5', '4,38', 'x'];
   expect(mapProductRow(row, mapping)).toEqual({
+    ...emptyProduct,
     model: 'A-1',
     costCurrency: 'USD',
     images: ['a.jpg', 'b.jpg', 'c.jpg'],

@@ -1,4 +1,5 @@
 import { DomainError } from '../../../shared/domain-error.ts';
+import { emptyProduct } from '../../../shared/products/product.ts';
 import {
   type ColumnMapping,
   type FoundProduct,
@@ -64,9 +65,9 @@ function previewOf(grid: string[][]): Pick<ProductIntake, 'headers' | 'rows'> {
   };
 }
 
-/** What one row says of a product. An empty cell says nothing. */
-export function mapProductRow(row: string[], mapping: ColumnMapping): Partial<FoundProduct> {
-  const product: Partial<FoundProduct> = {};
+/** One row as a product. An empty cell leaves its field as it is in a new one. */
+export function mapProductRow(row: string[], mapping: ColumnMapping): FoundProduct {
+  const product: FoundProduct = { ...emptyProduct };
   for (const { column, field } of mapping) {
     const text = row[column]?.trim();
     if (text) Object.assign(product, { [field]: fieldValue(field, text) });

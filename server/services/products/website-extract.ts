@@ -1,6 +1,6 @@
 import { type CheerioAPI, load } from 'cheerio';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { ProductInput } from '../../../shared/products/product.ts';
+import { emptyProduct, type ProductInput } from '../../../shared/products/product.ts';
 import { isPublicFact, publicFactText } from '../ai-models/text-safety.ts';
 
 const MAX_SCRIPTS = 20;
@@ -33,7 +33,7 @@ const marks = [
 ];
 
 export interface FoundOnPage {
-  product: Partial<ProductInput>;
+  product: ProductInput;
   /** What the owner has to look out for. */
   warning: string;
 }
@@ -73,6 +73,7 @@ export function extractProductWebsite(html: string, address: string): FoundOnPag
     $(descriptions.join()).first().text();
   return {
     product: {
+      ...emptyProduct,
       model: clean(data?.sku ?? data?.mpn ?? $('[itemprop=sku]').first().text(), 120),
       name,
       specifications: clean(publicFactText(clean(description)), 5000),

@@ -83,8 +83,8 @@ test('a product page gives everything but its prices and whose it is', () => {
     <table><tr><th>功率</th><td>1.5 kW</td></tr><tr><th>价格</th><td>99</td></tr>
     <tr><th>Manufacturer</th><td>Ningbo Foo</td></tr><tr><th>联系电话</th><td>0574-8888</td></tr></table>`;
   const { product } = extractProductWebsite(page, 'https://shop.example/pumps/200');
-  expect(product).not.toHaveProperty('exwPrice');
   expect(product).toMatchObject({
+    exwPrice: null,
     model: 'P-200',
     name: 'Pump 200',
     specifications: 'For clean water.',
