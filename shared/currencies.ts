@@ -16,6 +16,9 @@ export const currencies = [
   'MXN',
 ] as const;
 
+/** Of an amount that is none in yuan. */
+export const foreignSign = /[A-Z]*\$|[€£]|USD|EUR|GBP/;
+
 export type Currency = (typeof currencies)[number];
 
 export const currencySchema = /* @__PURE__ */ z.enum(currencies);
