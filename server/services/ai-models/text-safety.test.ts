@@ -6,7 +6,10 @@ test('lines on costs and profits reach nobody, the others stay', () => {
   expect(draftSafeText('Size 10\r\nour  cost is low\r\nRed')).toBe('Size 10\nRed');
   expect(draftSafeText('It lowers your cost')).toBe('It lowers your cost');
   expect(draftSafeText('Colour red. Our profit is 12%')).toBe('');
-  expect(draftSafeText('CIF · 成本保险费加运费')).toBe('CIF · 成本保险费加运费');
+  expect(['CIF · 成本保险费加运费', '成本加运费 85'].map(draftSafeText)).toEqual([
+    'CIF · 成本保险费加运费',
+    '',
+  ]);
 });
 
 test('who makes a product, how to reach them and what it costs are no facts for customers', () => {

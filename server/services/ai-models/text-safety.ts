@@ -2,7 +2,7 @@ import { containsPrivateKnowledge } from '../../../shared/knowledge/private-cont
 import { cutText } from '../../../shared/text.ts';
 
 const privateLine =
-  /成本(?!、?(?:保险费)?加运费)|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|\b(?:internal|our|factory|purchase)\s+cost/i;
+  /成本(?!、?(?:保险费)?加运费$)|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|\b(?:internal|our|factory|purchase)\s+cost/i;
 
 /** The text without its lines on costs and profits: no model reads them and no customer. */
 export function draftSafeText(text: string): string {
