@@ -15,7 +15,7 @@ export function draftSafeText(text: string): string {
 
 /** The name of a fact that tells who makes or sells the product. How to reach them shows in the fact itself. */
 const supplierName =
-  /^\s*(?:manufacturer|maker|producer|factory|supplier|vendor|seller|exporter|company)s?(?:\s+(?:name|contact|info\p{L}*|details))*\s*$|^\s*made by\s*$|(?:厂[家商名址]|制造商|生产(?:[厂商]|企业)|供[应货]商|联系人|公司名称)\s*$/iu;
+  /^\s*(?:manufacturer|maker|producer|factory|supplier|vendor|seller|exporter|company)s?(?:\s+(?:name|contact|info\p{L}*|details))*\s*$|^\s*(?:made|manufactured) by\s*$|(?:厂[家商名址]|制造商|生产(?:[厂商]|企业)|供[应货]商|联系人|公司名称)[^保证]*$/iu;
 /** "Factory: ISO 9001", "Manufacturer: OEM" and "Company: your logo" name nobody. */
 const namesNobody = /^\W*(?:OEM|ODM|ISO|BSCI|your|we)(?!\p{L})/iu;
 const leadsToSupplier = (name: string, value: string) =>
@@ -42,10 +42,10 @@ const laboratory =
 /** What a description of goods says only of people: how to reach them, and companies. */
 const supplierTrace = new RegExp(
   [
-    `(?<![\\d.]|${partNumber})(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0(?:10|2\\d)[- ]\\d{4}[- ]?\\d{4}|0[3-9]\\d{2}[- ]\\d{3,4}[- ]?\\d{4})(?!\\d)`,
-    '\\+86(?:[- ]?\\d){9}',
+    `(?<![\\d.]|${partNumber})(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0(?:10|2\\d)[-) ]+\\d{4}[- ]?\\d{4}|0[3-9]\\d{2}[-) ]+\\d{3,4}[- ]?\\d{4})(?!\\d)`,
+    '(?:\\+|\\b00)86(?:[- ]?\\d){9}',
     '\\w@[\\w-]+\\.[a-z]{2}',
-    '(?:^\\s*(?:https?://|www\\.)\\S+|(?:https?://|www\\.)[\\w.-]+\\W?)\\s*$',
+    '(?:(?:^|[:：])\\s*(?:https?://|www\\.)\\S+|(?:https?://|www\\.)[\\w.-]+\\W?)\\s*$',
     '(?:微信|旺旺|QQ|[Ww]e[Cc]hat)[号:：\\s]*(?=[a-z_-]*\\d)[\\w-]{6}',
     '(?:厂家|厂商|制造商|生产商|供应商|供货商|联系人|业务员)\\s+\\S',
     `(?<!(?:检[测验]|认证|标准技术)[^，；]{0,8})有限公司|(?<!${laboratory})C[Oo]\\.?,?\\.? ?L(?:td|TD)`,
