@@ -88,6 +88,7 @@ test('a number that is only shown in dollars, euros or pounds is no amount in yu
     '[$USD] 0.00': 'USD12.5',
     '¥#,##0.00': '12.5',
     '[$¥-804]#,##0.00': '12.5',
+    '_-* #,##0.00\\ _€_-': '12.5',
     '[$-409]yyyy': '1900-01-11',
   };
   const bytes = await workbookWith((sheet) => {

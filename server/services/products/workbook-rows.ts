@@ -92,8 +92,8 @@ function lookOf(id: number, code: string | undefined): Look | undefined {
     if (id === 9 || id === 10) return 'percent';
     return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58) ? 'date' : undefined;
   }
-  // Behind a sign may stand whose it is: "[$$-409]". Before a date that stands alone.
-  const sign = foreignSign.exec(code.replace(/\[\$([^\]-]*)[^\]]*\]/g, '$1'))?.[0];
+  // Behind a sign may stand whose it is: "[$$-409]". Before a date that stands alone, and "_€" is as wide a gap.
+  const sign = foreignSign.exec(code.replace(/\[\$([^\]-]*)[^\]]*\]|_./g, '$1'))?.[0];
   if (sign) return { sign };
   // Without texts, colours, and what fills up the width.
   const plain = code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, '');
