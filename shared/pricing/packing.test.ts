@@ -15,6 +15,7 @@ test.each([
   [1.5, {}, { cartons: undefined }],
   [25, { unit: '箱' }, { cartons: 25, cartonQty: 1, partialCarton: false, totalKg: 300 }],
   [25, { unit: 'Ctns' }, { cartons: 25 }],
+  [25, { unit: '纸箱' }, { cartons: 25 }],
   [25, { unit: 'box' }, { cartons: 3 }],
   [25, { unit: '箱', cartonQty: 0 }, { cartons: undefined }],
   [25, { cartonQty: 0 }, { cartons: undefined, partialCarton: false, totalKg: undefined }],

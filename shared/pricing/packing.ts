@@ -8,7 +8,7 @@ export type CartonData = Pick<Product, 'unit' | 'cartonQty' | 'cbm' | 'cartonWei
 
 /** Of the units that are ordered: where these are cartons themselves, the owner has typed what is in one. */
 export function unitsPerCarton({ unit, cartonQty }: Pick<CartonData, 'unit' | 'cartonQty'>): number {
-  return cartonQty > 0 && /^\s*(?:箱|ctn|carton)/i.test(unit) ? 1 : cartonQty;
+  return cartonQty > 0 && /^\s*(?:纸?箱|ctn|carton)/i.test(unit) ? 1 : cartonQty;
 }
 
 export interface PackingRow {
