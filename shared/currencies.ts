@@ -21,3 +21,6 @@ export type Currency = keyof typeof currencyNames;
 export const currencies = Object.keys(currencyNames) as Currency[];
 
 export const currencySchema = /* @__PURE__ */ z.enum(currencies);
+
+/** Of an amount that is none in yuan. */
+export const foreignSign = /[A-Z]*\$|[€£]|USD|EUR|GBP/;

@@ -38,8 +38,8 @@ async function openTrade() {
     qtyTiers: [{ minQty: 1, maxQty: null, basePrice: 7.7772 }],
     cartonQty: 10,
     default_origin: 'SUPPLIER, Wenzhou Road 8, 0574-8888',
-    specifications: 'Steel pump. Manufacturer: SUPPLIER. Tel: 0574-8888',
-    packaging: '进价 7.7773；Carton',
+    specifications: 'Steel pump',
+    packaging: '进价 7.7773；Carton. Manufacturer: SUPPLIER. Tel: 0574-8765 4321',
     specs: { 生产厂家: 'SUPPLIER', 出厂价: '7.7774', Colour: 'red' },
     images: ['https://supplier.example/pump.jpg'],
   });

@@ -24,10 +24,7 @@ export const salesOutcomes = Object.keys(salesOutcomeLabels) as SalesOutcome[];
 /** Text from the field on the screen to the column, so that no binary number rounds it. */
 export const salesAmountSchema = z
   .string()
-  .regex(
-    /^(?:0|[1-9]\d{0,11})(?:\.\d{1,2})?$/,
-    '金额请填写数字，整数最多 12 位，小数最多 2 位，例如 9238.40',
-  );
+  .regex(/^(?:0|[1-9]\d{0,11})(?:\.\d{1,2})?$/, '金额须为最多12位整数、2位小数的非负十进制字符串');
 
 const valueFields = {
   feedback: z.enum(salesFeedbacks).nullable().default(null),

@@ -136,6 +136,10 @@ test('Chinese and Latin writing stand a blank apart', () => {
 test.each([
   [{ quantity: 250 }, { cartons: 11, grossWeight: 137.5, totalCbm: 0.55 }],
   [{ cartonQty: 0 }, { cartons: 0, grossWeight: 0, totalCbm: 0 }],
+  [
+    { quantity: 250, unit: '箱' },
+    { cartons: 250, grossWeight: 3125, totalCbm: 12.5 },
+  ],
   [{ cartons: 6 }, { cartons: 6, grossWeight: 75, totalCbm: 0.3 }],
   [{ cbm: 0.1 }, { grossWeight: 70, totalCbm: 0.5 }],
   [{ grossWeight: 71 }, { grossWeight: 71, totalCbm: 0.25 }],

@@ -1,3 +1,4 @@
+import { packingForQuantity } from '../pricing/packing.ts';
 import { roundFixed } from '../rounding.ts';
 import type { DocumentLine } from './document-payload.ts';
 
@@ -9,7 +10,7 @@ export function changedLine(line: DocumentLine, changes: Partial<DocumentLine>):
   const next = { ...line, ...changes };
   const has = (...fields: (keyof DocumentLine)[]) => fields.some((field) => field in changes);
   const isPackedAnew = has('quantity', 'cartonQty');
-  if (isPackedAnew) next.cartons = next.cartonQty > 0 ? Math.ceil(next.quantity / next.cartonQty) : 0;
+  if (isPackedAnew) next.cartons = packingForQuantity(next, next.quantity).cartons ?? 0;
   if (isPackedAnew || has('cartons', 'cartonWeight')) {
     next.grossWeight = roundFixed(next.cartons * next.cartonWeight, 4);
   }

@@ -12,6 +12,8 @@ export interface ExchangeRate {
   fetchedAt: string;
   /** The owner set it, or a part of it. */
   manual: boolean;
+  /** The pair has no rate of its own: this one rests on what a dollar is worth. */
+  byDollar?: true;
 }
 
 export interface ExchangeRateSnapshot {
@@ -131,5 +133,6 @@ function joined([rate, toQuote]: readonly ExchangeRate[]): ExchangeRate | undefi
     source: [...new Set([toBase.source, toQuote.source])].join(' / '),
     fetchedAt,
     manual: toBase.manual || toQuote.manual,
+    byDollar: true,
   };
 }

@@ -6,13 +6,18 @@ import {
   shipmentPacking,
 } from './packing.ts';
 
-const product = { cartonQty: 10, cbm: 0.1, cartonWeight: 12 };
+const product = { unit: 'pcs', cartonQty: 10, cbm: 0.1, cartonWeight: 12 };
 
 test.each([
   [25, {}, { cartons: 3, partialCarton: true, totalCbm: 0.3, totalKg: 36 }],
   [30, { cbm: 0 }, { cartons: 3, partialCarton: false, totalCbm: undefined, totalKg: 36 }],
   [0, {}, { cartons: undefined, partialCarton: false, totalCbm: undefined, totalKg: undefined }],
   [1.5, {}, { cartons: undefined }],
+  [25, { unit: '箱' }, { cartons: 25, cartonQty: 1, partialCarton: false, totalKg: 300 }],
+  [25, { unit: 'Ctns' }, { cartons: 25 }],
+  [25, { unit: '纸箱' }, { cartons: 25 }],
+  [25, { unit: 'box' }, { cartons: 3 }],
+  [25, { unit: '箱', cartonQty: 0 }, { cartons: undefined }],
   [25, { cartonQty: 0 }, { cartons: undefined, partialCarton: false, totalKg: undefined }],
 ])('%d pieces of a product with %j', (quantity, change, packing) => {
   expect(packingForQuantity({ ...product, ...change }, quantity)).toMatchObject(packing);

@@ -4,7 +4,12 @@ import { PricingRefusal } from './pricing-refusal.ts';
 
 // Cartons, volume and weight of what is ordered. A figure that the product doesn't tell is missing, never 0.
 
-export type CartonData = Pick<Product, 'cartonQty' | 'cbm' | 'cartonWeight'>;
+export type CartonData = Pick<Product, 'unit' | 'cartonQty' | 'cbm' | 'cartonWeight'>;
+
+/** Of the units that are ordered: where these are cartons themselves, the owner has typed what is in one. */
+export function unitsPerCarton({ unit, cartonQty }: Pick<CartonData, 'unit' | 'cartonQty'>): number {
+  return cartonQty > 0 && /^\s*(?:纸?箱|ctn|carton)/i.test(unit) ? 1 : cartonQty;
+}
 
 export interface PackingRow {
   quantity: number;
@@ -20,7 +25,8 @@ export interface PackingRow {
 
 /** Without a product when that is gone. */
 export function packingForQuantity(product: CartonData | null | undefined, quantity: number): PackingRow {
-  const { cartonQty, cbm, cartonWeight } = product ?? {};
+  const { cbm, cartonWeight } = product ?? {};
+  const cartonQty = product ? unitsPerCarton(product) : undefined;
   const isPacked = cartonQty && Number.isInteger(quantity) && quantity > 0;
   const cartons = isPacked ? Math.ceil(quantity / cartonQty) : undefined;
   const total = (perCarton: number | undefined, decimals: number) =>

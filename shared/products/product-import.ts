@@ -116,8 +116,6 @@ export interface ProductDraft {
   sourceName: string;
   status: 'pending' | 'confirmed' | 'discarded';
   data: FoundProduct;
-  /** What the source says of it; all else in `data` is as in any new product. */
-  said: ImportField[];
   /** Why it can't become a product as it is. */
   issues: string[];
   warning: string | null;

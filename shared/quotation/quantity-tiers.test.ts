@@ -9,8 +9,8 @@ import { emptyProduct } from '../products/product.ts';
 import { generateQuantityTiers, quantityBandsSchema, requestAtQuantity } from './quantity-tiers.ts';
 
 const request = (input: LandedQuoteInput) => landedQuoteRequestSchema.parse(input);
-const loose = { cartonQty: 0, cbm: 0, cartonWeight: 0 };
-const packed = { cartonQty: 10, cbm: 0.05, cartonWeight: 0 };
+const loose = { unit: 'pcs', cartonQty: 0, cbm: 0, cartonWeight: 0 };
+const packed = { unit: 'pcs', cartonQty: 10, cbm: 0.05, cartonWeight: 0 };
 
 test.each([
   // 10 cartons of 95 pieces take 0.5 of the 1.2 CBM. The rest belongs to other products.

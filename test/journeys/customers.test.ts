@@ -26,7 +26,7 @@ test('a deal is noted once though the first answer was lost, then corrected, wit
   await page.getByLabel('币种').selectOption('USD');
   await page.getByLabel('说明').fill('首单，台账 https://example.com/ledger');
   await page.getByRole('button', { name: '保存记录' }).click();
-  await page.getByText('金额请填写数字').waitFor();
+  await page.getByText('金额须为最多12位整数、2位小数的非负十进制字符串').waitFor();
   expect(await accessibilityFaults(page, '[role=dialog]')).toEqual([]);
 
   await page.getByLabel('金额（未知留空）').fill('13,650.50');

@@ -54,47 +54,28 @@ test('the rows of a Chinese price list become products, one by one', async () =>
   await product(page, 'A-2').waitFor({ state: 'attached' });
 });
 
-test('the next price list of a supplier goes into the products of the last one', async () => {
+test('a found product whose model is known names the cost to change, and keeps its own price', async () => {
   const { open } = await openTranslating();
   const page = await open(library);
-  const known = await addProduct(page, 'TH-500');
-  const gone = await addProduct(page, 'TH-900');
-  const inDollars = await addProduct(page, 'TH-700');
+  const { id, createdAt: _, updatedAt: __, ...known } = await addProduct(page, 'TH-500');
+  await api(page, 'PUT', `products/${id}`, { ...known, costCurrency: 'USD', exwPrice: 13 });
   await page.reload();
-  await upload(page, '价目表.csv', Buffer.from('型号,EXW 基价\nth 500,28.5\nTH900,40\nTH700,30\n'));
+  await upload(page, '价目表.csv', Buffer.from('型号,品名,EXW 基价\nth 500,保温瓶,95\n'));
   await press(page, '确认映射，生成待确认草稿');
+  const row = page.getByRole('row', { name: 'th 500' });
+  await row.getByText('已有此型号，成本 USD 13/件').waitFor();
+  await row.getByText('CNY 95').waitFor();
   await review(page, 'th 500');
-  await page.getByText('产品库已有此型号：TH-500 保温瓶 · 成本 CNY 26.5/件').waitFor();
-  await page.getByText('更新将改动：EXW 基价 26.5 → 28.5；其余保持不变。').waitFor();
-  expect(await accessibilityFaults(page)).toEqual([]);
-  // What another window changes meanwhile stays.
-  const { id, createdAt: _, updatedAt: __, ...input } = known;
-  await api(page, 'PUT', `products/${id}`, { ...input, status: 'active', leadTime: '20 天' });
-  await press(page, '更新此产品');
-  await page.getByText('已更新现有产品').waitFor();
-  const updated = { ...input, status: 'active', leadTime: '20 天', exwPrice: 28.5 };
-  const products = await api<Product[]>(page, 'GET', 'products');
-  expect(products.filter(({ model }) => /TH.?500/i.test(model))).toMatchObject([updated]);
-
-  await review(page, 'TH700');
-  await page.getByText('更新将改动：EXW 基价 26.5 → 30').waitFor();
-  await api(page, 'PUT', `products/${inDollars.id}`, { ...input, model: 'TH-700', costCurrency: 'USD' });
-  await press(page, '更新此产品');
-  await page.getByText('现有产品按 USD/件 计价，此条为 CNY/件').first().waitFor();
-  await page.getByRole('button', { name: '更新此产品' }).waitFor({ state: 'detached' });
-  await page.getByRole('row', { name: 'TH700' }).getByRole('button', { name: '放弃此条' }).first().click();
-
-  await review(page, 'TH900');
-  await page.getByText('产品库已有此型号：TH-900').waitFor();
-  await page.evaluate(
-    (id) => fetch(`/quendral/api/v1/workbench/products/${id}`, { method: 'DELETE' }),
-    gone.id,
-  );
-  await press(page, '更新此产品');
-  await page.getByRole('alert').getByText('这款产品已在另一处删除').waitFor();
-  await page.getByRole('textbox', { name: '品名' }).fill('保温瓶');
-  await confirm(page);
+  await page.getByRole('textbox', { name: 'EXW 基价' }).press('Enter');
   await page.getByText('没有待确认草稿').waitFor();
+  const products = await api<Product[]>(page, 'GET', 'products');
+  const costs = products.map(({ model, costCurrency, exwPrice }) => [model, costCurrency, exwPrice]);
+  expect(costs).toEqual(
+    expect.arrayContaining([
+      ['th 500', 'CNY', 95],
+      ['TH-500', 'USD', 13],
+    ]),
+  );
 });
 
 test('a found product that another window has confirmed keeps what is corrected here, and says so', async () => {

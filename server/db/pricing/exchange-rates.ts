@@ -1,9 +1,9 @@
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
-import { retryStatement, retryTransaction } from '../engine/retry-transaction.ts';
+import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now, requireOwner } from '../records.ts';
 
 /** Rates as they were fetched and as the owner set them: side by side, so that neither overwrites the other. */
-export const exchangeRates = { listExchangeRates, saveFetchedRate, saveManualRate, clearManualRates };
+export const exchangeRates = { listExchangeRates, saveFetchedRate, saveManualRate };
 
 export interface StoredExchangeRate {
   base: string;
@@ -76,18 +76,6 @@ async function saveManualRate(
       await write(transaction, owner, [quote, base], { manual_rate: null, manual_updated_at: now() });
     }
   });
-}
-
-/** Gives every rate of a currency back to what is fetched, whatever it was set against. */
-async function clearManualRates(database: Database, owner: string, currency: string): Promise<void> {
-  requireOwner(owner);
-  await retryStatement(() =>
-    database.query(
-      `UPDATE exchange_rates SET manual_rate = NULL, manual_updated_at = $3
-       WHERE owner_user_id = $1 AND (base = $2 OR quote = $2) AND manual_rate IS NOT NULL`,
-      [owner, currency, now()],
-    ),
-  );
 }
 
 /** Both directions, always in the same order, so that nobody waits for each other. Gives the `base` of each row. */

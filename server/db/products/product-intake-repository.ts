@@ -3,13 +3,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct, type ProductInput, productInputSchema } from '../../../shared/products/product.ts';
-import {
-  type FoundProduct,
-  type ImportField,
-  importFieldNames,
-  type ProductDraft,
-  type ProductIntake,
-  type StagedProducts,
+import type {
+  FoundProduct,
+  ProductDraft,
+  ProductIntake,
+  StagedProducts,
 } from '../../../shared/products/product-import.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
 import { bindStores } from '../bind-stores.ts';
@@ -60,7 +58,7 @@ async function createIntake(
   database: Database,
   owner: string,
   source: NewIntake,
-  found: Partial<FoundProduct>[] = [],
+  found: FoundProduct[] = [],
 ): Promise<StagedProducts> {
   requireOwner(owner);
   const { sourceType, sourceName, storageKey, warning, table = { headers: [], rows: [] } } = source;
@@ -123,7 +121,7 @@ async function stageDrafts(
   database: Database,
   owner: string,
   intakeId: string,
-  found: Partial<FoundProduct>[],
+  found: FoundProduct[],
 ): Promise<StagedProducts> {
   await database.transaction(async (transaction) => {
     const intake = await getIntake(transaction, owner, intakeId, 'FOR UPDATE');
@@ -190,7 +188,7 @@ async function insertDrafts(
   transaction: DatabaseTransaction,
   owner: string,
   intake: Pick<ProductIntake, 'id' | 'sourceType' | 'sourceName' | 'warning'>,
-  found: Partial<FoundProduct>[],
+  found: FoundProduct[],
 ): Promise<void> {
   if (!found.every((product) => fitsTextColumn(product))) {
     throw new DomainError('DRAFT_TOO_LARGE', 422, '单条产品资料过长，请拆分文档后再导入');
@@ -248,8 +246,7 @@ function intakeOf(row: IntakeRow): ProductIntake {
 }
 
 function draftOf(row: DraftRow): ProductDraft {
-  const found: Partial<FoundProduct> = JSON.parse(row.data_json);
-  const data: FoundProduct = { ...emptyProduct, ...found };
+  const data: FoundProduct = { ...emptyProduct, ...JSON.parse(row.data_json) };
   return {
     id: row.id,
     intakeId: row.intake_id,
@@ -257,21 +254,11 @@ function draftOf(row: DraftRow): ProductDraft {
     sourceName: row.source_name,
     status: row.status,
     data,
-    said: saidIn(found),
     issues: issuesOf(data),
     warning: row.warning,
     productId: row.confirmed_product_id,
     createdAt: row.created_at,
   };
-}
-
-function saidIn(found: Partial<FoundProduct>): ImportField[] {
-  const said = importFieldNames.filter((field) => field in found);
-  if (said.length < importFieldNames.length) return said;
-  // Earlier versions stored a whole new product. What an amount is in may have been said there all the same.
-  const isSaid = (field: ImportField) =>
-    field === 'costCurrency' || field === 'unit' || !isDeepStrictEqual(found[field], emptyProduct[field]);
-  return said.filter(isSaid);
 }
 
 const chineseWords = { error: z.locales.zhCN().localeError };

@@ -27,7 +27,9 @@ async function buildQuotation(payload: Partial<DocumentPayload> = {}) {
 
 test('a sale goes from quotation to invoice, packing list and contract, and leaves each as it was', async () => {
   // 1,010 pieces fill 20 cartons and begin another one.
-  const lines = [buildDocumentLine({ quantity: 1010, cartons: 0, totalCbm: 0 })];
+  const unpacked = { cartons: 0, totalCbm: 0 };
+  const soldByCarton = buildDocumentLine({ ...unpacked, quantity: 2, unit: '箱' });
+  const lines = [buildDocumentLine({ ...unpacked, quantity: 1010 }), soldByCarton];
   const { owner, documents, quotation, convert } = await buildQuotation({ lines, shipment: '' });
   await documents.saveSettings(owner, {
     ...(await documents.settings(owner)),
@@ -43,12 +45,16 @@ test('a sale goes from quotation to invoice, packing list and contract, and leav
   expect(invoice.payload).toMatchObject({
     issueDate: today,
     validUntil: dateAfter(today, 30),
-    total: 1262.5,
+    total: 1265,
     shipment: 'By sea from Ningbo',
     destination: 'Callao',
   });
   const packing = (await convert(invoice.id, 'PL')).body;
-  expect(packing.payload).toMatchObject({ totalCartons: 21, totalCbm: 1.512, lines: [{ grossWeight: 252 }] });
+  expect(packing.payload).toMatchObject({
+    totalCartons: 23,
+    totalCbm: 1.656,
+    lines: [{ grossWeight: 252 }, { cartonQty: 1, cartons: 2 }],
+  });
   const contract = (await convert(invoice.id, 'CONTRACT')).body;
   expect([packing, contract]).toMatchObject([{ quoteId: quotation.id }, { quoteId: quotation.id }]);
   expect(await documents.get(owner, quotation.id)).toEqual(quotation);

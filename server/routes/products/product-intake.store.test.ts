@@ -71,15 +71,12 @@ test('a price list becomes drafts once, and each draft one product', async () =>
     ['A-3', 7, 0],
   ]);
 
-  // What is in none of its columns the list doesn't say. Earlier versions stored a whole product.
-  const said = async () => (await ask('GET', '/workbench/product-drafts')).body[0].said;
-  expect(await said()).toEqual(['model', 'name', 'exwPrice']);
-  const whole = JSON.stringify(drafts[0]?.data);
+  // Some versions stored only what the source said.
   await database.query('UPDATE workbench_product_drafts SET data_json = $1 WHERE id = $2', [
-    whole,
+    JSON.stringify({ model: 'A-1', name: '水泵', exwPrice: 12.5 }),
     drafts[0]?.id,
   ]);
-  expect(await said()).toEqual(['model', 'name', 'unit', 'exwPrice', 'costCurrency']);
+  expect((await ask('GET', '/workbench/product-drafts')).body).toEqual(drafts);
 
   const [pump, valve, pipe] = drafts.map(({ id }) => `/workbench/product-drafts/${id}`);
   const reviewed = { ...drafts[0]?.data, status: 'active' };

@@ -2,7 +2,7 @@ import { containsPrivateKnowledge } from '../../../shared/knowledge/private-cont
 import { cutText } from '../../../shared/text.ts';
 
 const privateLine =
-  /成本|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|\b(?:internal|our|factory|purchase)\s+cost/i;
+  /成本(?!、?(?:保险费)?加运费$)|利润|毛利|底价|采购价|进货价|exwPrice|basePrice|profit|costCurrency|packagingCost|freightCost|\b(?:internal|our|factory|purchase)\s+cost/i;
 
 /** The text without its lines on costs and profits: no model reads them and no customer. */
 export function draftSafeText(text: string): string {
@@ -13,31 +13,20 @@ export function draftSafeText(text: string): string {
     .join('\n');
 }
 
-const words = (some: string) => `(?:${some})(?![\\p{L}\\p{N}])[\\s./&-]*`;
-const whoMakesIt =
-  'manufacturers?|makers?|producers?|factory|suppliers?|vendors?|sellers?|exporters?|company|contacts?|(?:tele)?phone|tel|' +
-  'mobile|fax|e-?mail|whatsapp|wechat|skype|qq|address|add|attn|manager|web ?site|made by|manufactured by';
-const besideThat = 'name|person|sales|us|numbers?|nos?|info|information|details|of|the|or|and';
-
-/** The name of a fact that leads to whoever makes or sells the product, and nothing more: a switch may have silver contacts. */
-const supplierName = new RegExp(
-  `^\\s*(?:${words(besideThat)})*(?:${words(whoMakesIt)})(?:${words(`${whoMakesIt}|${besideThat}`)})*$|` +
-    '厂家|厂商|厂名|厂址|制造商|生产厂|生产商|生产企业|供应商|供货商|联系人|联系方式|业务员|公司名称|网址|官网|' +
-    '(?:微信|旺旺|邮箱|传真)(?:号码?|账号|地址)?\\s*$|' +
-    '电话\\s*$|^\\s*(?:(?:公司|工厂|联系|固定|手机)?(?:电话|地址|号码)|手机号?|公司|工厂)\\s*$',
-  'iu',
-);
-/** A relay has contacts, too: "Contact: 1NO+1NC". */
-const relayContact =
-  /^\s*contacts?\s*[:：].*(?:\d\s*(?:NO|NC|CO|m?A|V|VAC|VDC)(?!\p{L})|[SD]P[SD]T|Ag(?:Sn|Cd|Ni)|(?:silver|gold|copper|brass|bronze|nickel|tin)(?!\p{L}))/iu;
+/** The name of a fact that tells who makes or sells the product. How to reach them shows in the fact itself. */
+const supplierName =
+  /^\s*(?:manufacturer|maker|producer|factory|supplier|vendor|seller|exporter|company)s?(?:\s+(?:name|contact|info\p{L}*|details))*\s*$|^\s*(?:made|manufactured) by\s*$|(?:厂[家商名址]|制造商|生产(?:[厂商]|企业)|供[应货]商|联系人|公司名称)[^保证]*$/iu;
+/** "Factory: ISO 9001", "Manufacturer: OEM" and "Company: your logo" name nobody. */
+const namesNobody = /^\W*(?:OEM|ODM|ISO|BSCI|your|we)(?!\p{L})/iu;
 const leadsToSupplier = (name: string, value: string) =>
-  supplierName.test(name) && !relayContact.test(`${name}: ${value}`);
+  (supplierName.test(name) && !namesNobody.test(value)) ||
+  (/(?:address|^\s*add\.?|地址)\s*$/i.test(name) && personOrPlace.test(value));
 const supplierPrice =
   /进价|进货价|采购价|成本价|底价|批发价|代发价|出厂价|拿货价|供货价|最低价|(?:ex-?factory|factory|purchase|buying|lowest|minimum|cost|supplier|wholesale)\s+price/i;
 /** A cost with its figure: "运行成本低" and "降低人工成本50%" only praise the product. */
 const statedCost = new RegExp(
   [
-    '(?<!(?:降低|减少|节[省约])\\p{Script=Han}{0,4})(?:成本|含税|利润|毛利|佣金)率?\\s*[:：约为]?\\s*[¥￥]?\\s*\\d',
+    '(?<!(?:降低|减少|节[省约])\\p{Script=Han}{0,4})(?:成本|含税|利润|毛利|佣金)[率价]?\\s*[:：约为]?\\s*[¥￥]?\\s*\\d',
     '\\d\\s*元(?!\\p{Script=Han})',
     '\\b(?:our|factory|unit|net)\\s+cost(?!\\s+(?:saving|reduction))',
     '^[\\s(（•*-]*(?:(?:material|labou?r|production)\\s+)?cost\\s*[:：]?\\s*[^\\s\\d]{0,3}\\s*\\d',
@@ -47,39 +36,31 @@ const statedCost = new RegExp(
 /** Part numbers look like telephone numbers. */
 const partNumber =
   '(?:P/N|[Pp]art|[Ii]tem|[Mm]odel|[Rr]ef|[Cc]ode|EAN|OEM?|[型货件料编]号|条码)(?:\\s*(?:[Nn]o|[Nn]umber|[Cc]ode))?[\\s.:：#]*';
-const namesPart = new RegExp(`${partNumber}$`);
 /** Who tested a product may be named. */
 const laboratory =
   '(?:issued|tested|certified|approved) by [^,;]{0,60}|(?:Testing|Inspection|Certification)[^,;]{0,30}';
 /** What a description of goods says only of people: how to reach them, and companies. */
 const supplierTrace = new RegExp(
   [
-    `(?<![\\d.]|${partNumber})(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0\\d{2,3}[- ]\\d{3,4}[- ]?\\d{4})(?!\\d)`,
-    '\\+86(?:[- ]?\\d){9}',
+    `(?<![\\d.]|${partNumber})(?:(?:\\+?86[- ]?)?1[3-9]\\d(?:[- ]?\\d{4}){2}|0(?:10|2\\d)[-) ]+\\d{4}[- ]?\\d{4}|0[3-9]\\d{2}[-) ]+\\d{3,4}[- ]?\\d{4})(?!\\d)`,
+    '(?:\\+|\\b00)86(?:[- ]?\\d){9}',
     '\\w@[\\w-]+\\.[a-z]{2}',
-    '^\\s*(?:https?://|www\\.)\\S+\\s*$',
-    '(?:微信|旺旺|QQ|[Ww]e[Cc]hat)号?\\s*(?=[a-z_-]*\\d)[\\w-]{6}',
+    '(?:(?:^|[:：])\\s*(?:https?://|www\\.)\\S+|(?:https?://|www\\.)[\\w.-]+\\W?)\\s*$',
+    '(?:微信|旺旺|QQ|[Ww]e[Cc]hat)[号:：\\s]*(?=[a-z_-]*\\d)[\\w-]{6}',
     '(?:厂家|厂商|制造商|生产商|供应商|供货商|联系人|业务员)\\s+\\S',
     `(?<!(?:检[测验]|认证|标准技术)[^，；]{0,8})有限公司|(?<!${laboratory})C[Oo]\\.?,?\\.? ?L(?:td|TD)`,
-    '(?:[Mm]ade|[Mm]anufactured|[Pp]roduced|[Ss]upplied) by [A-Z]',
+    '(?:[Mm]ade|[Mm]anufactured|[Pp]roduced|[Ss]upplied) by [A-Z][a-z]+ [A-Z][a-z]',
   ].join('|'),
 );
-/** In a text these words may praise the product. */
-const costName = /cost|commission|佣金/i;
 
 /**
- * Whether customers may learn this of a product. Its name may be what gives a figure away: "底价" and "USD 2" are a lowest
+ * Whether a model may learn this of a product. Its name may be what gives a figure away: "底价" and "USD 2" are a lowest
  * price only together.
  */
 export function isPublicFact(name: string, value: string): boolean {
-  const isSafe = draftSafeText(name) !== '' && draftSafeText(`${name}: ${value}`) !== '';
-  const isPartNumber = namesPart.test(name) && /^[\d\s-]+$/.test(value);
-  const isPrivate =
-    leadsToSupplier(name, value) ||
-    (!isPartNumber && supplierTrace.test(value)) ||
-    [supplierPrice, statedCost].some((trace) => trace.test(value)) ||
-    [supplierPrice, costName].some((names) => names.test(name));
-  return isSafe && !isPrivate && !containsPrivateKnowledge({ [name]: value });
+  const fact = `${name}: ${value}`;
+  const isPrivate = /cost|profit|commission|成本|利润|佣金/i.test(name) || withoutSupplier(fact) !== fact;
+  return !isPrivate && draftSafeText(fact) !== '' && !containsPrivateKnowledge({ [name]: value });
 }
 
 /** Sentences, and within them whatever has a name of its own: "Colour: red, Supplier: Foo". */
@@ -98,57 +79,34 @@ const personOrPlace =
 /** "Cixi, Ningbo 315300, China" */
 const namesAlone = /^(?:\s*\p{Lu}\p{Ll}+)+[\s\d]*[,.]?\s*$/u;
 
-/**
- * A text about a product without its maker and what was paid for it: suppliers sign theirs. Whoever sells it may be named:
- * `own` are their names and sites.
- */
+/** A text about a product without its maker and what was paid for it: suppliers sign theirs. */
 export function withoutSupplier(text: string, own: readonly string[] = []): string {
   const isOwn = (fact: string) =>
     own.some((name) => name.length > 3 && fact.toLowerCase().includes(name.toLowerCase()));
-  const parts = text
+  return text
     .split(facts)
-    .flatMap((fact) => {
-      if (isOwn(fact)) return [fact];
+    .filter((fact) => {
+      if (isOwn(fact)) return true;
       const [, name = '', value = ''] = /^([^:：\t]{1,60})[:：\t](.*)/s.exec(fact) ?? [];
-      return leadsToSupplier(name, value) ? [gap(fact)] : withoutSignature(fact);
+      return !leadsToSupplier(name, value);
     })
+    .flatMap((fact) => (isOwn(fact) ? [fact] : withoutSignature(fact)))
     .flatMap((part) => part.split(besidePrices))
-    .map((part) => (supplierPrice.test(part) || statedCost.test(part) ? gap(part) : part));
-  return closeGaps(parts.join(''));
+    .filter((part) => !supplierPrice.test(part) && !statedCost.test(part))
+    .join('');
 }
 
 function withoutSignature(fact: string): string[] {
   if (!supplierTrace.test(fact)) return [fact];
   const parts = fact.split(besideSignatures);
   const signature = parts.findIndex((part) => supplierTrace.test(part));
-  return parts.map((part, index) => {
+  return parts.filter((part, index) => {
     const isPrivate = supplierTrace.test(part) || personOrPlace.test(part);
-    return isPrivate || (index >= signature - 1 && namesAlone.test(part)) ? gap(part) : part;
+    return !isPrivate && !(index >= signature - 1 && namesAlone.test(part));
   });
 }
 
-const GAP = '\ufffc';
-/** What ended the part still ends the line or the sentence that it stood in. */
-const gap = (part: string) => GAP + (/(?:[\s,，、;；|。]|\.(?=\s|$))*$/.exec(part)?.[0] ?? '');
-
-/** Nobody sees that something was there: no lone comma, no empty line. */
-function closeGaps(text: string): string {
-  return text
-    .replace(
-      /([\s,，、;；|。.]*)\ufffc([\s,，、;；|。.\ufffc]*)/g,
-      (_, before: string, after: string, start) => {
-        const ends = [before, ...after.split(GAP)];
-        return start === 0 ? '' : (ends.toSorted((one, other) => weight(other) - weight(one))[0] ?? '');
-      },
-    )
-    .replace(/[\s,，、]+$/, '');
-}
-
-/** A new line says more than the end of a sentence, and that more than a comma. */
-const weight = (end: string) =>
-  [/[,，、]/, /[;；|。.]/, /\n/].findLastIndex((mark) => mark.test(end)) + Math.min(end.length, 9) / 10;
-
-/** What customers may learn of a text about a product. */
+/** What a model may learn of a text about a product. */
 export const publicFactText = (text: string): string => draftSafeText(withoutSupplier(text));
 
 const labelledSecret = new RegExp(

@@ -1,6 +1,7 @@
 import type { TodayBoard } from '../../../shared/coach/today.ts';
 import { joinBoards, type TodayProduct, todayBoard } from '../../../shared/coach/today-board.ts';
 import { type CurrentSalesRecord, newestFeedback } from '../../../shared/crm/sales-records.ts';
+import { unitsPerCarton } from '../../../shared/pricing/packing.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { bindStores } from '../../db/bind-stores.ts';
 import type { Database } from '../../db/engine/database.ts';
@@ -68,12 +69,14 @@ function settledQuotations(sales: readonly CurrentSalesRecord[], now: number): M
   return settled;
 }
 
-function productOf({ id, model, name, status, cartonQty, cbm, cartonWeight }: Product): TodayProduct {
+function productOf(product: Product): TodayProduct {
+  const { id, model, name, status, cbm, cartonWeight } = product;
+  const perCarton = unitsPerCarton(product);
   return {
     id,
     name: model || name,
     archived: status === 'archived',
-    unitVolumeCbm: cartonQty > 0 ? cbm / cartonQty : null,
-    unitWeightKg: cartonQty > 0 ? cartonWeight / cartonQty : null,
+    unitVolumeCbm: perCarton > 0 ? cbm / perCarton : null,
+    unitWeightKg: perCarton > 0 ? cartonWeight / perCarton : null,
   };
 }

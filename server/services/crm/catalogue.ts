@@ -19,25 +19,27 @@ export interface CatalogueNeeds {
   lookupsOf: (owner: string) => QuoteLookups;
 }
 
-/** The products on offer, the last changed first. */
+/** The products on offer, the last changed first, and how many pictures of them are left out. */
 export async function loadCatalogue(
   { workbench, lookupsOf }: CatalogueNeeds,
   owner: string,
-): Promise<CatalogueProduct[]> {
+): Promise<{ products: CatalogueProduct[]; foreignPictures: number }> {
   const active = (await workbench.listProducts(owner)).filter(({ status }) => status === 'active');
   if (active.length === 0) {
     throw new DomainError('CATALOGUE_EMPTY', 422, '暂无可推广产品，请先在产品库将产品状态设为上架');
   }
   const { business, identity } = await workbench.getSettings(owner);
   const lookups = lookupsOf(owner);
-  const catalogue: CatalogueProduct[] = [];
+  const products: CatalogueProduct[] = [];
+  let foreignPictures = 0;
   for (const product of active) {
     const { model, name, category, tierPrices } = product;
     const images = product.images.filter((image) => isOwnPicture(image, identity.website));
     const prices = tierPrices.length > 0 ? tierPrices : await salePrices(lookups, business, product);
-    catalogue.push({ model, name, category, images, tierPrices: prices });
+    products.push({ model, name, category, images, tierPrices: prices });
+    foreignPictures += product.images.length - images.length;
   }
-  return catalogue;
+  return { products, foreignPictures };
 }
 
 /** Pictures that were found on a supplier's page lead there. Those that lie here have no address that a customer could open. */

@@ -17,6 +17,7 @@ import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import type { EditConfirmation } from '../../../shared/documents/pricing-review.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { unitsPerCarton } from '../../../shared/pricing/packing.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import { assertQuotationCurrent } from '../../db/documents/document-sends.ts';
@@ -67,7 +68,7 @@ export async function conversion(
     if (missing.includes(place) && !isSoldAtFactory(payload.lines)) payload[place] = defaults[place];
   }
   if (type === 'PL') {
-    payload.lines = payload.lines.map((line) => changedLine(line, { quantity: line.quantity }));
+    payload.lines = payload.lines.map((line) => changedLine(line, { cartonQty: unitsPerCarton(line) }));
   }
   return normalizeDocument(payload);
 }

@@ -92,20 +92,14 @@ test('a rate of the owner counts both ways, is never fetched over, and gives its
   await exchange.override('ben', 'CNY', 'USD', 0.125);
   await exchange.snapshot('ben', 'USD', true);
   expect(await dollar()).toBe(8);
-  // The yuan is automatic again only without what was set against other currencies too.
+  // Cleared in either direction; what was set against other currencies stays the owner's.
   await exchange.override('ben', 'EUR', 'CNY', 5);
-  await exchange.override('ben', 'EUR', 'USD', 2);
   await exchange.override('ben', 'USD', 'CNY', null);
   expect(await dollar()).toBe(7);
-  expect((await exchange.snapshot('ben', 'EUR')).rates).toMatchObject([
-    { quote: 'CNY', rate: 14 },
-    { quote: 'USD', rate: 2, manual: true },
-    { quote: 'EUR' },
-  ]);
-  // Between yuan and euro there is none but by way of the dollar.
-  await exchange.override('ben', 'USD', 'EUR', 0.8);
-  await exchange.override('ben', 'CNY', 'EUR', null);
-  expect((await exchange.snapshot('ben')).rates.some(({ manual }) => manual)).toBe(false);
+  expect((await exchange.snapshot('ben', 'EUR')).rates[0]).toMatchObject({ rate: 5, manual: true });
+  await exchange.override('ben', 'USD', 'CNY', 9);
+  await exchange.override('ben', 'EUR', 'CNY', null);
+  expect(await dollar()).toBe(9);
   await expect(exchange.override('ben', 'CNY', 'CNY', 1)).rejects.toMatchObject({
     code: 'RATE_PAIR_INVALID',
   });

@@ -50,22 +50,10 @@ export class ExchangeRateService {
     return (await this.#store.listExchangeRates(owner)).flatMap(usableRate);
   }
 
-  /** Null gives the fetched rates their place again. */
+  /** Null gives the fetched rate its place again. */
   async override(owner: string, base: Currency, quote: Currency, rate: number | null): Promise<void> {
     if (base === quote) throw new DomainError('RATE_PAIR_INVALID', 400, '相同币种不需要设置汇率');
-    if (rate !== null) return this.#store.saveManualRate(owner, [base, quote], rate);
-    // What a dollar is worth decides all rates of a currency: once it is automatic again, none of them is the owner's.
-    if (base === 'USD' || quote === 'USD') {
-      return this.#store.clearManualRates(owner, base === 'USD' ? quote : base);
-    }
-    const pair: string[] = [base, quote];
-    const stored = await this.#store.listExchangeRates(owner);
-    const isOwn = stored.some(
-      (row) => row.manualRate !== null && pair.includes(row.base) && pair.includes(row.quote),
-    );
-    if (isOwn) return this.#store.saveManualRate(owner, [base, quote], null);
-    // Then it is the owner's by what a dollar is worth in either.
-    for (const currency of pair) await this.#store.saveManualRate(owner, ['USD', currency], null);
+    await this.#store.saveManualRate(owner, [base, quote], rate);
   }
 
   /** Whatever goes wrong, the stored rates go on serving. */

@@ -58,7 +58,7 @@ export class ProductModelExtractor {
     };
   }
 
-  async extract(owner: string, text: string, providerId?: string): Promise<Partial<FoundProduct>[]> {
+  async extract(owner: string, text: string, providerId?: string): Promise<FoundProduct[]> {
     const answer = await this.#ask(owner, text, providerId).catch((error: unknown) => {
       throw error instanceof ModelCallError ? refusalOf(error) : error;
     });
@@ -109,7 +109,7 @@ function productsIn(answer: unknown): Record<string, unknown>[] {
 }
 
 /** The same rules as for the row of a table. Of an answer only the fields count that were asked for. */
-function productOf(found: Record<string, unknown>): Partial<FoundProduct> {
+function productOf(found: Record<string, unknown>): FoundProduct {
   const row = extractedFields.map((field) => {
     const value = found[field] ?? '';
     return typeof value === 'object' ? '' : String(value).slice(0, MAX_FIELD);

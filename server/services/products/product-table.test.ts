@@ -3,6 +3,7 @@ import { deflateRawSync } from 'node:zlib';
 import ExcelJS from 'exceljs';
 import { expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
+import { emptyProduct } from '../../../shared/products/product.ts';
 import { suggestMapping } from '../../../shared/products/product-import.ts';
 import { mapProductRow, readProductTable } from './product-table.ts';
 
@@ -75,6 +76,38 @@ test('a workbook is read as its owner sees it', async () => {
       ['A-2', 'soon', '', '', '', '1234567.891', '0.3', '8413709990'],
     ],
   });
+});
+
+test('a number that is only shown in dollars, euros or pounds is no amount in yuan', async () => {
+  const formats = {
+    '"$"#,##0.00': '$12.5',
+    '[$$-409]#,##0.00_);[Red]\\([$$-409]#,##0.00\\)': '$12.5',
+    '_ [$US$-409]* #,##0.00_ ': 'US$12.5',
+    '#,##0.00\\ [$€-2]': '€12.5',
+    '[$£-en-GB]0.00': '£12.5',
+    '[$USD] 0.00': 'USD12.5',
+    '¥#,##0.00': '12.5',
+    '[$¥-804]#,##0.00': '12.5',
+    '_-* #,##0.00\\ _€_-': '12.5',
+    '[$-409]yyyy': '1900-01-11',
+  };
+  const bytes = await workbookWith((sheet) => {
+    sheet.addRow(Object.keys(formats));
+    const row = sheet.addRow(Object.keys(formats).map(() => 12.5));
+    for (const [index, format] of Object.keys(formats).entries()) row.getCell(index + 1).numFmt = format;
+  });
+  const [row = []] = (await readProductTable(bytes, '.xlsx')).rows;
+  expect(row).toEqual(Object.values(formats));
+
+  const price = [{ column: 0, field: 'exwPrice' as const }];
+  expect(mapProductRow(row, price).exwPrice).toBe('$12.5');
+  const named = [
+    ...price,
+    { column: 1, field: 'costCurrency' as const },
+    { column: 2, field: 'fobPrice' as const },
+  ];
+  expect(mapProductRow(['$12.5', 'USD', '$15'], named)).toMatchObject({ exwPrice: 12.5, fobPrice: '$15' });
+  expect(mapProductRow(['$12.5', '', '$15'], named).exwPrice).toBe('$12.5');
 });
 
 const csv = (rows: number, cell = 'x') => Buffer.from(`${cell}\n`.repeat(rows));
@@ -206,6 +239,7 @@ test('columns find their fields, and cells become what the fields hold', () => {
   expect(mapping.map(({ column }) => column)).toEqual([0, 1, 2, 3, 4, 6, 7, 8]);
   const row = [' A-1 ', '', 'usd', 'a.jpg; b.jpg；\nc.jpg', '1,234.50', 'B', '13%', 'about 5', '4,38', 'x'];
   expect(mapProductRow(row, mapping)).toEqual({
+    ...emptyProduct,
     model: 'A-1',
     costCurrency: 'USD',
     images: ['a.jpg', 'b.jpg', 'c.jpg'],

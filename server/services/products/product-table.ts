@@ -1,4 +1,6 @@
+import { foreignSign } from '../../../shared/currencies.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { emptyProduct } from '../../../shared/products/product.ts';
 import {
   type ColumnMapping,
   type FoundProduct,
@@ -64,12 +66,19 @@ function previewOf(grid: string[][]): Pick<ProductIntake, 'headers' | 'rows'> {
   };
 }
 
-/** What one row says of a product. An empty cell says nothing. */
-export function mapProductRow(row: string[], mapping: ColumnMapping): Partial<FoundProduct> {
-  const product: Partial<FoundProduct> = {};
+/**
+ * One row as a product. An empty cell leaves its field as it is in a new one. "$12.5" is an amount only where the row names
+ * the currency.
+ */
+export function mapProductRow(row: string[], mapping: ColumnMapping): FoundProduct {
+  const product: FoundProduct = { ...emptyProduct };
+  const currency = mapping.find(({ field }) => field === 'costCurrency');
+  const isNamed = Boolean(currency && row[currency.column]?.trim());
   for (const { column, field } of mapping) {
     const text = row[column]?.trim();
-    if (text) Object.assign(product, { [field]: fieldValue(field, text) });
+    if (!text) continue;
+    const amount = isNamed && fieldValue(field, text.replace(foreignSign, ''));
+    Object.assign(product, { [field]: typeof amount === 'number' ? amount : fieldValue(field, text) });
   }
   return product;
 }

@@ -1,7 +1,6 @@
 import { type CheerioAPI, load } from 'cheerio';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { ProductInput } from '../../../shared/products/product.ts';
-import { isPublicFact, publicFactText } from '../ai-models/text-safety.ts';
+import { emptyProduct, type ProductInput } from '../../../shared/products/product.ts';
 
 const MAX_SCRIPTS = 20;
 const MAX_SCRIPT = 256_000;
@@ -33,15 +32,12 @@ const marks = [
 ];
 
 export interface FoundOnPage {
-  product: Partial<ProductInput>;
+  product: ProductInput;
   /** What the owner has to look out for. */
   warning: string;
 }
 
-/**
- * The product that a page is about, without whose it is. Its prices are for others: the owner fills in costs and prices by
- * hand.
- */
+/** The product that a page is about. Its prices are for others: the owner fills in costs and prices by hand. */
 export function extractProductWebsite(html: string, address: string): FoundOnPage {
   const $ = load(html);
   const title = clean($('title').first().text(), 200);
@@ -73,9 +69,10 @@ export function extractProductWebsite(html: string, address: string): FoundOnPag
     $(descriptions.join()).first().text();
   return {
     product: {
+      ...emptyProduct,
       model: clean(data?.sku ?? data?.mpn ?? $('[itemprop=sku]').first().text(), 120),
       name,
-      specifications: clean(publicFactText(clean(description)), 5000),
+      specifications: clean(description, 5000),
       specs,
       images: pictureAddresses($, [data?.image, meta('og:image')], address),
     },
@@ -124,7 +121,7 @@ function specifications($: CheerioAPI): Record<string, string> {
       .map((cell) => clean($(cell).text()));
     const isPrice = /price|价格|售价|金额|成本/i.test(key);
     const isShort = key.length <= 120 && value.length <= 2000;
-    if (key && value && isShort && !isPrice && isPublicFact(key, value)) specs.set(key, value);
+    if (key && value && isShort && !isPrice) specs.set(key, value);
   }
   return Object.fromEntries(specs);
 }

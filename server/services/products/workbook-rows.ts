@@ -1,3 +1,4 @@
+import { foreignSign } from '../../../shared/currencies.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { MAX_COLUMNS, MAX_ROWS, tableRefused, tableTooLarge } from './table-limits.ts';
 import { openWorkbook, type WorkbookFiles } from './workbook-guard.ts';
@@ -18,7 +19,7 @@ interface Cell {
 }
 
 /** A number is that of the digits that are shown at least, as codes have them. */
-type Look = 'date' | 'percent' | number;
+type Look = 'date' | 'percent' | number | { sign: string };
 
 interface Workbook {
   files: WorkbookFiles;
@@ -91,6 +92,9 @@ function lookOf(id: number, code: string | undefined): Look | undefined {
     if (id === 9 || id === 10) return 'percent';
     return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58) ? 'date' : undefined;
   }
+  // Behind a sign may stand whose it is: "[$$-409]". Before a date that stands alone, and "_€" is as wide a gap.
+  const sign = foreignSign.exec(code.replace(/\[\$([^\]-]*)[^\]]*\]|_./g, '$1'))?.[0];
+  if (sign) return { sign };
   // Without texts, colours, and what fills up the width.
   const plain = code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, '');
   if (plain.includes('%')) return 'percent';
@@ -162,6 +166,7 @@ function ownText({ styles, epochDay }: Workbook, { type, style, value }: Cell): 
   if (type !== 'n' || value === '') return value;
   const number = Number(value);
   const look = styles.get(style);
+  if (typeof look === 'object') return `${look.sign}${asShown(number)}`;
   if (look === 'percent') return `${asShown(number * 100)}%`;
   if (typeof look === 'number' && /^\d+$/.test(value)) return value.padStart(look, '0');
   const date = new Date(Math.round((number - epochDay) * DAY_MS));

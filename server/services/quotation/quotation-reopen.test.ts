@@ -103,7 +103,7 @@ test('goods that were to go by sea, and are delivered on board by now, are price
   });
 });
 
-const packed = { ...emptyProduct, cartonQty: 10, cbm: 0.05, cartonWeight: 12 };
+const packed = { ...emptyProduct, unit: '箱', cartonQty: 10, cbm: 0.05, cartonWeight: 12 };
 test.each([
   ['said so', { freightTotalsMode: 'automatic' }, {}, undefined],
   ['came of an earlier version', {}, {}, undefined],

@@ -102,10 +102,11 @@ interface Reopened extends ReturnType<typeof deliveryOfSource> {
 }
 
 function shipmentOf({ lines }: TradeDocument['payload'], decisions: StoredDecision[]) {
-  const packed = lines.map(({ quantity }, index) => ({
-    product: decisions[index]?.productSnapshot,
-    quantity,
-  }));
+  const packed = lines.map(({ quantity }, index) => {
+    const product = decisions[index]?.productSnapshot;
+    // The versions that didn't keep it took ordered cartons for pieces.
+    return { product: product && { ...product, unit: '' }, quantity };
+  });
   return {
     shipmentQty: lines.reduce((sum, { quantity }) => sum + quantity, 0),
     packing: packed.every(({ product }) => product) ? shipmentPacking(packed) : undefined,

@@ -30,7 +30,7 @@ interface CatalogueDialogProps {
 /** Puts chosen products into the message that is being written. Only the user sends it. */
 export function CatalogueDialog({ conversation: { id, accountId }, onClose }: CatalogueDialogProps) {
   const catalogue = useQuery({ ...queries.clientCatalogue(id), retry: false });
-  const products = catalogue.data?.products;
+  const { products, foreignPictures = 0 } = catalogue.data ?? {};
   /** Products of one model are chosen together. */
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
   const [format, setFormat] = useState<CatalogueFormat>('images');
@@ -90,6 +90,12 @@ export function CatalogueDialog({ conversation: { id, accountId }, onClose }: Ca
               <option value="prices">纯型号+价格</option>
             </Select>
           </div>
+          {format === 'images' && foreignPictures > 0 && (
+            <p className="note">
+              未带 {foreignPictures} 张图片：它们不在自己的官网上。官网在“设置 → 业务资料 → 我的身份 →
+              产品官网”填写。
+            </p>
+          )}
           {isTooLong && <AlertLine>选中内容超过单条消息长度，请减少勾选项或切换为纯型号+价格。</AlertLine>}
           <div className={styles.products}>
             {[...Map.groupBy(products, ({ category }) => category.trim() || '未分类')].map(

@@ -19,8 +19,7 @@ import { leadTo } from '../../ui/lead-to.ts';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Select } from '../../ui/select.tsx';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
-import { checkDraft, type DraftTexts, draftTexts, valuesOf } from './draft-form.ts';
-import { ExistingProduct } from './existing-product.tsx';
+import { checkDraft, draftTexts } from './draft-form.ts';
 import { intakeMutationKey, useIsIntakeBusy } from './intake-requests.ts';
 import { currencyOptions } from './product-fields.tsx';
 
@@ -28,18 +27,16 @@ interface ProductDraftReviewProps {
   draft: ProductDraft;
   /** Takes the draft's id while something is typed in it that isn't saved. */
   edited: Set<string>;
-  /** The products that have a model already. */
-  productsOf: (model: string) => readonly Product[];
-  /** It has become a product, or went into one. */
-  onConfirmed: (productId: string, isUpdate?: boolean) => void;
+  /** The products that have its model already. */
+  existing: readonly Product[];
+  onConfirmed: (productId: string) => void;
   onDiscarded: () => void;
 }
 
 /** A row for a product that was found; it opens to be put right. */
 export function ProductDraftReview(props: ProductDraftReviewProps) {
-  const { draft, edited, productsOf, onDiscarded } = props;
+  const { draft, edited, existing, onConfirmed, onDiscarded } = props;
   const { id, data, sourceName, sourceType } = draft;
-  const [existing] = productsOf(data.model);
   const [isOpen, setIsOpen] = useState(false);
   const isBusy = useIsIntakeBusy();
   const discard = useMutation({
@@ -64,11 +61,13 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
           <p className="note">
             {data.specifications.slice(0, 100) || '待核实规格'} · {sourceName}
           </p>
+          {existing.length > 0 && (
+            <p className="note">
+              已有此型号，成本 {existing.map(costOf).join('、')}。请把新成本填入该产品，再放弃此条。
+            </p>
+          )}
         </td>
-        <td>
-          {hasPrice ? `${draftTexts(draft, existing).costCurrency} ${data.exwPrice}` : '需人工填写'}
-          {existing && <p className="note">已有此型号</p>}
-        </td>
+        <td>{hasPrice ? `${data.costCurrency} ${data.exwPrice}` : '需人工填写'}</td>
         <td>
           <Badge tone="waiting">待核实</Badge>
         </td>
@@ -100,7 +99,7 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
       {isOpen && (
         <tr>
           <td colSpan={5}>
-            <DraftEditor {...props} />
+            <DraftEditor draft={draft} edited={edited} onConfirmed={onConfirmed} />
           </td>
         </tr>
       )}
@@ -108,21 +107,19 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
   );
 }
 
+const costOf = ({ exwPrice, costCurrency, unit }: Product) =>
+  exwPrice === null ? '未填' : `${costCurrency} ${exwPrice}/${unit}`;
+
 /** Up to the price: what nearly every draft needs. */
 const mainFields = importFieldNames.slice(0, importFieldNames.indexOf('packagingCost'));
 const moreFields = importFieldNames.slice(mainFields.length);
 
-function DraftEditor({ draft, edited, productsOf, onConfirmed }: ProductDraftReviewProps) {
-  const [typed, setTyped] = useState<Partial<DraftTexts>>({});
-  const existing = productsOf(typed.model ?? draft.data.model);
-  // As the user first saw it: an amount that was reviewed in yuan is none in dollars once another window has changed the product.
-  const [seen, setSeen] = useState(existing[0]);
-  if (seen?.id !== existing[0]?.id) setSeen(existing[0]);
-  const found = draftTexts(draft, seen);
-  const texts = { ...found, ...typed };
+function DraftEditor({ draft, edited, onConfirmed }: Omit<ProductDraftReviewProps, 'existing'>) {
+  const found = draftTexts(draft.data);
+  const [texts, setTexts] = useState(found);
   const [fault, setFault] = useState('');
   const form = useRef<HTMLFormElement>(null);
-  const { input, problems } = checkDraft({ ...draft.data, ...valuesOf(texts) });
+  const { input, problems } = checkDraft(draft.data, texts);
   const isDirty = JSON.stringify(texts) !== JSON.stringify(found);
   const confirmation = useMutation({
     mutationKey: intakeMutationKey,
@@ -133,23 +130,19 @@ function DraftEditor({ draft, edited, productsOf, onConfirmed }: ProductDraftRev
     },
     onSettled: refreshProducts,
   });
-  useUnsavedChangesGuard(isDirty, confirmation.isPending, '产品草稿', () => setTyped({}));
+  useUnsavedChangesGuard(isDirty, confirmation.isPending, '产品草稿', () => setTexts(found));
   useEffect(() => {
     if (isDirty) edited.add(draft.id);
     return () => void edited.delete(draft.id);
   }, [isDirty, edited, draft.id]);
 
   function submit() {
+    const wrong = importFieldNames.find((field) => problems.has(field));
     if (input) confirmation.mutate(input);
-    else leadToProblem(problems);
-  }
-
-  function leadToProblem(wrongFields: typeof problems) {
-    const wrong = importFieldNames.find((field) => wrongFields.has(field));
-    setFault(
-      wrong ? `${importFields[wrong]}：${wrongFields.get(wrong)}` : ([...wrongFields.values()][0] ?? ''),
-    );
-    if (wrong) leadTo(form.current?.querySelector(`[name="${wrong}"]`));
+    else if (wrong) {
+      setFault(`${importFields[wrong]}：${problems.get(wrong)}`);
+      leadTo(form.current?.querySelector(`[name="${wrong}"]`));
+    } else setFault([...problems.values()][0] ?? '');
   }
 
   const controls = (fields: ImportField[]) => (
@@ -159,11 +152,10 @@ function DraftEditor({ draft, edited, productsOf, onConfirmed }: ProductDraftRev
           key={field}
           field={field}
           value={texts[field]}
-          // What is missing for a new product may stand in the one that there is.
-          problem={existing.length === 0 || texts[field] ? problems.get(field) : undefined}
+          problem={problems.get(field)}
           onChange={(value) => {
             setFault('');
-            setTyped({ ...typed, [field]: value });
+            setTexts({ ...texts, [field]: value });
           }}
         />
       ))}
@@ -190,36 +182,11 @@ function DraftEditor({ draft, edited, productsOf, onConfirmed }: ProductDraftRev
       >
         {controls(moreFields)}
       </Fold>
-      {existing.map((product) => (
-        <ExistingProduct
-          key={product.id}
-          product={product}
-          draft={draft}
-          texts={texts}
-          isOnly={existing.length === 1}
-          onProblems={leadToProblem}
-          onFault={setFault}
-          onUpdated={() => {
-            edited.delete(draft.id);
-            onConfirmed(product.id, true);
-          }}
-        />
-      ))}
       {(fault || confirmation.error) && <AlertLine>{fault || confirmation.error?.message}</AlertLine>}
       <div className="row">
-        {existing.length === 0 ? (
-          <Button type="submit" kind="primary" busy={confirmation.isPending}>
-            {confirmation.isPending ? '正在确认…' : '确认此条入库'}
-          </Button>
-        ) : (
-          <>
-            {/* Not by the Enter key: it makes a second product. */}
-            <Button busy={confirmation.isPending} onClick={submit}>
-              {confirmation.isPending ? '正在确认…' : '确认此条入库'}
-            </Button>
-            <span className="note">另建一款同型号的产品</span>
-          </>
-        )}
+        <Button type="submit" kind="primary" busy={confirmation.isPending}>
+          {confirmation.isPending ? '正在确认…' : '确认此条入库'}
+        </Button>
       </div>
     </form>
   );

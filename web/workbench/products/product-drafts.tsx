@@ -6,7 +6,6 @@ import { queries } from '../../api/query-table.ts';
 import { Table } from '../../ui/lists/table.tsx';
 import { Remark, StatusLine } from '../../ui/notes.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../../ui/placeholders.tsx';
-import { modelKey } from './draft-update.ts';
 import { ProductDraftReview } from './product-draft-review.tsx';
 
 interface ProductDraftsProps {
@@ -17,12 +16,15 @@ interface ProductDraftsProps {
   onConfirmed: (productId: string) => void;
 }
 
+/** Models are written as people please: "PUMP 200" is "pump-200". */
+const plainModel = (model: string) => model.toLowerCase().replace(/[\s_-]/g, '');
+
 /** What was found, to be looked at one by one. */
 export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProps) {
   const { data = [], error, isPending, isFetching, refetch } = useQuery(queries.productDrafts);
   const { data: products } = useQuery({ ...queries.products, refetchOnMount: 'always' });
-  const byModel = useMemo(() => Map.groupBy(products ?? [], ({ model }) => modelKey(model)), [products]);
-  const [answer, setAnswer] = useState('');
+  const byModel = useMemo(() => Map.groupBy(products ?? [], ({ model }) => plainModel(model)), [products]);
+  const [isConfirmed, setIsConfirmed] = useState(false);
   // What was typed into a draft stays in sight, also when another window has dealt with it.
   const shown = useRef<readonly ProductDraft[]>([]);
   const kept = shown.current.filter(({ id }) => edited.has(id) && !data.some((draft) => draft.id === id));
@@ -35,7 +37,7 @@ export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProp
         <p className="note">待核实 · 共 {drafts.length} 条。点击单条确认后，才会写入自己的产品库。</p>
       </div>
       {intake?.warning && <Remark tone="attention">{intake.warning}</Remark>}
-      {answer && <StatusLine tone="good">{answer}</StatusLine>}
+      {isConfirmed && <StatusLine tone="good">此条已确认，以草稿态保存到产品库。</StatusLine>}
       {isPending && <SkeletonList label="正在读取草稿…" />}
       {error && <LoadError message={error.message} busy={isFetching} onRetry={refetch} />}
       {drafts.length > 0 && (
@@ -55,12 +57,12 @@ export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProp
                 key={draft.id}
                 draft={draft}
                 edited={edited}
-                productsOf={(model) => byModel.get(modelKey(model)) ?? []}
-                onConfirmed={(productId, isUpdate) => {
-                  setAnswer(isUpdate ? '已更新现有产品。' : '此条已确认，以草稿态保存到产品库。');
+                existing={byModel.get(plainModel(draft.data.model)) ?? []}
+                onConfirmed={(productId) => {
+                  setIsConfirmed(true);
                   onConfirmed(productId);
                 }}
-                onDiscarded={() => setAnswer('')}
+                onDiscarded={() => setIsConfirmed(false)}
               />
             ))}
           </tbody>

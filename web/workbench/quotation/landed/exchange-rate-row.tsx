@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
 import { documentDay } from '../../../../shared/documents/validity.ts';
+import type { ExchangeRate } from '../../../../shared/pricing/exchange-rate.ts';
 import type { DocumentExchangeRate } from '../../../../shared/pricing/owner-quote.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
@@ -30,13 +31,13 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
     setTyped(rate);
   }
   const changing = useMutation({
-    mutationFn: (own: number | null | undefined): Promise<unknown> =>
-      own === undefined
-        ? fetchRate(exchange)
-        : apiClient.overrideExchangeRate({ base: from, quote: to, rate: own }),
+    mutationFn: async (own: number | null | undefined) => {
+      if (own === undefined) return fetchRate(exchange);
+      await apiClient.overrideExchangeRate({ base: from, quote: to, rate: own });
+    },
     onSettled: refreshPricing,
   });
-  const isOwnKept = source === 'manual' && changing.isSuccess && changing.variables === undefined;
+  const fetched = source === 'manual' && changing.data?.base === from && changing.data;
   const busy = changing.isPending;
   useEffect(() => {
     onPendingChange(busy);
@@ -55,14 +56,16 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
         </Button>
         <Button onClick={() => changing.mutate(undefined)}>刷新汇率</Button>
       </fieldset>
-      {isOwnKept && (
+      {fetched && (
         <div className="row wrap">
           <StatusLine tone="attention">
             正在使用 {documentDay(capturedAt)} 设置的手动汇率，它用于所有报价，刷新不会改变它。
           </StatusLine>
-          <Button size="small" disabled={disabled || busy} onClick={() => changing.mutate(null)}>
-            清除手动汇率
-          </Button>
+          {!fetched.byDollar && (
+            <Button size="small" disabled={disabled || busy} onClick={() => changing.mutate(null)}>
+              清除手动汇率
+            </Button>
+          )}
         </div>
       )}
       {changing.error && <AlertLine>{changing.error.message}</AlertLine>}
@@ -71,10 +74,11 @@ export function ExchangeRateRow({ exchange, disabled, onPendingChange }: Exchang
 }
 
 /** The server goes on with the last rate when no service answers: only its time tells. */
-async function fetchRate({ from, to, capturedAt }: DocumentExchangeRate): Promise<void> {
+async function fetchRate({ from, to, capturedAt }: DocumentExchangeRate): Promise<ExchangeRate> {
   const { rates } = await apiClient.exchangeRates(from, true);
   const found = rates.find(({ quote }) => quote === to);
   if (!found || (!found.manual && found.fetchedAt === capturedAt)) {
     throw new Error('汇率更新失败，沿用上次值');
   }
+  return found;
 }
