@@ -80,17 +80,14 @@ const personOrPlace =
 const namesAlone = /^(?:\s*\p{Lu}\p{Ll}+)+[\s\d]*[,.]?\s*$/u;
 
 /** A text about a product without its maker and what was paid for it: suppliers sign theirs. */
-export function withoutSupplier(text: string, own: readonly string[] = []): string {
-  const isOwn = (fact: string) =>
-    own.some((name) => name.length > 3 && fact.toLowerCase().includes(name.toLowerCase()));
+function withoutSupplier(text: string): string {
   return text
     .split(facts)
     .filter((fact) => {
-      if (isOwn(fact)) return true;
       const [, name = '', value = ''] = /^([^:：\t]{1,60})[:：\t](.*)/s.exec(fact) ?? [];
       return !leadsToSupplier(name, value);
     })
-    .flatMap((fact) => (isOwn(fact) ? [fact] : withoutSignature(fact)))
+    .flatMap(withoutSignature)
     .flatMap((part) => part.split(besidePrices))
     .filter((part) => !supplierPrice.test(part) && !statedCost.test(part))
     .join('');
