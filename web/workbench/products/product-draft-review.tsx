@@ -114,7 +114,11 @@ const costOf = ({ exwPrice, costCurrency, unit }: Product) =>
 const mainFields = importFieldNames.slice(0, importFieldNames.indexOf('packagingCost'));
 const moreFields = importFieldNames.slice(mainFields.length);
 
-function DraftEditor({ draft, edited, onConfirmed }: Omit<ProductDraftReviewProps, 'existing'>) {
+function DraftEditor({
+  draft,
+  edited,
+  onConfirmed,
+}: Omit<ProductDraftReviewProps, 'existing' | 'onDiscarded'>) {
   const found = draftTexts(draft.data);
   const [texts, setTexts] = useState(found);
   const [fault, setFault] = useState('');
