@@ -15,7 +15,7 @@ export interface NumberHolder {
   phone: string | null;
   /** The first by which the channel knew the contact. */
   address: string;
-  /** Under which the user added the contact. */
+  /** Under which the user added the contact. The customer tells it: the phone's address book takes the contact over. */
   typedName?: string | null;
 }
 
@@ -29,7 +29,9 @@ export async function findNumberHolder(
   if (forms.length === 0) return undefined;
   const { rows } = await handle.query<NumberHolder & { phone: string }>(
     `SELECT id, phone, provider_contact_id AS address,
-       CASE WHEN origin = 'manual' THEN profile_name END AS "typedName" FROM contacts
+       CASE WHEN customer_id IN (SELECT id FROM customers WHERE created_source = 'manual') THEN profile_name END
+         AS "typedName"
+     FROM contacts
      WHERE account_id = $1 AND phone IN (${parameterList(forms, 2)})`,
     [accountId, ...forms],
   );

@@ -170,6 +170,26 @@ test.each([
   expect(checks).toHaveLength(2);
 });
 
+test('messages that are refused while the token is checked begin no other check', async () => {
+  const { graph, meta, chat, account } = await start();
+  const checking = Promise.withResolvers<void>();
+  const enough = Promise.withResolvers<void>();
+  graph.answer = async ({ resource }) => {
+    if (resource.endsWith('messages')) return tokenRefusal();
+    checking.resolve();
+    await enough.promise;
+    return tokenRefusal();
+  };
+  const { length } = graph.requests;
+  await meta.sendMessage(textFor(chat)).catch(() => {});
+  await checking.promise;
+  await meta.sendMessage(textFor(chat)).catch(() => {});
+  enough.resolve();
+  await expect.poll(account).toMatchObject({ status: 'credential_invalid' });
+  // Two messages, and one question.
+  expect(graph.requests).toHaveLength(length + 3);
+});
+
 test('an account that is logged out while a message is refused stays so', async () => {
   const { graph, meta, accountId, chat, account } = await start();
   const { length } = graph.requests;

@@ -144,8 +144,8 @@ async function ask(channel: MetaChannel, caller: Caller, request: GraphRequest):
   const response = await askGraph(channel, caller, request);
   const { status, headers } = response;
   const isRefused = status === 401 || headers.get('www-authenticate')?.includes('"invalid_token"');
-  // Not if somebody has logged the account out or connected it since.
-  if (isRefused && channel.connectionEpochs.get(account.id) === epoch) {
+  // Not if that is under way, or somebody has logged the account out since.
+  if (isRefused && account.status === 'connected' && channel.connectionEpochs.get(account.id) === epoch) {
     connect(channel, account.id).catch(() => {});
   }
   return response;

@@ -82,8 +82,8 @@ test.each([
   const contact = await repository.getContactByAccountPhone(accountId, phone);
   const chat = await buildConversation(database, contact ?? undefined);
   const report = { accountId, phone, source: 'whatsapp_web' } as const;
-  await repository.upsertContact({ ...report, origin: 'manual', profileName: 'aninha' });
   await repository.upsertContact({ ...report, displayName: '巴西 Ana 砍价狠' });
+  await repository.upsertContact({ ...report, origin: 'inbound_message', profileName: 'aninha' });
   const { body } = await ask('GET', `/workbench/documents/buyer?conversationId=${chat.id}`);
   expect(body.name).toBe('Souza Ltda');
 });
