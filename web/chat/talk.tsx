@@ -25,9 +25,9 @@ import { onDemand } from '../ui/on-demand.tsx';
 import { LoadError } from '../ui/placeholders.tsx';
 import { Composer } from './composer/composer.tsx';
 import { MessageList } from './messages/message-list.tsx';
-import { NextStepDialog } from './next-step-dialog.tsx';
 import styles from './talk.module.css';
 
+const NextStepDialog = onDemand(async () => (await import('./next-step-dialog.tsx')).NextStepDialog);
 const NewDocument = onDemand(
   async () => (await import('../workbench/documents/new-document.tsx')).NewDocument,
 );
@@ -144,14 +144,16 @@ export function Talk({
         </Suspense>
       )}
       {nextStepFor && (
-        <NextStepDialog
-          message={nextStepFor}
-          conversation={conversation}
-          pending={saveNextStep.isPending}
-          error={saveNextStep.error?.message}
-          onSave={saveNextStep.mutate}
-          onClose={() => setNextStepFor(undefined)}
-        />
+        <Suspense>
+          <NextStepDialog
+            message={nextStepFor}
+            conversation={conversation}
+            pending={saveNextStep.isPending}
+            error={saveNextStep.error?.message}
+            onSave={saveNextStep.mutate}
+            onClose={() => setNextStepFor(undefined)}
+          />
+        </Suspense>
       )}
     </section>
   );
