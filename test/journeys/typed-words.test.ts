@@ -85,12 +85,9 @@ test("what is typed in a customer's file is asked about once, whatever would put
 
   // What is saved holds nobody back, however long the lists take to be read again.
   await typeBlocker();
-  await page.getByText('客户需求', { exact: true }).click();
-  await page.getByLabel('需求字段值').fill(words);
-  const lists = /\/(customers\?.*|requirements)$/;
+  const lists = /\/customers\?.*$/;
   await page.route(lists, (route) => route.request().method() === 'GET' || route.continue());
   await press(page, '保存卡点与下一步');
-  await press(page, '人工确认字段');
   const isOpen = async () => [await page.keyboard.press('Escape'), await blocker.count()][1] === 1;
   await expect.poll(isOpen).toBe(false);
   expect(asked.count).toBe(ways.length + 1);

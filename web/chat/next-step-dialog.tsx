@@ -4,7 +4,7 @@ import type { Conversation, Message } from '../../shared/types.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../format/time-fields.ts';
 import { Button } from '../ui/button.tsx';
 import { Field, Input, TextArea } from '../ui/field.tsx';
-import { GuardedModal } from '../ui/guarded-modal.tsx';
+import { Modal } from '../ui/modal.tsx';
 import { AlertLine } from '../ui/notes.tsx';
 
 const ACTION_LIMIT = 1000;
@@ -27,18 +27,16 @@ export function NextStepDialog({
   onSave,
   onClose,
 }: NextStepDialogProps) {
-  const [proposed] = useState(message.body.slice(0, ACTION_LIMIT));
-  const [action, setAction] = useState(proposed);
+  const [action, setAction] = useState(message.body.slice(0, ACTION_LIMIT));
   // The time of a step that is finished, here or in another window, would make the new one late at once.
   const isStepOpen = conversation.nextActionStatus === 'pending';
   const [typedDue, setDue] = useState<string>();
   const due = typedDue ?? toLocalDateTime(isStepOpen ? conversation.dueAt : null);
   const nextAction = action.trim();
   return (
-    <GuardedModal
+    <Modal
       title="设为下一步"
       locked={pending}
-      dirty={action !== proposed}
       onClose={onClose}
       onSubmit={() => onSave({ nextAction, dueAt: fromLocalDateTime(due), nextActionStatus: 'pending' })}
       actions={
@@ -73,6 +71,6 @@ export function NextStepDialog({
         />
       </Field>
       {error && <AlertLine>{error}</AlertLine>}
-    </GuardedModal>
+    </Modal>
   );
 }

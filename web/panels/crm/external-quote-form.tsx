@@ -5,7 +5,7 @@ import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { fromShanghaiDateTime, toShanghaiDateTime } from '../../format/time-fields.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../ui/field.tsx';
-import { GuardedModal } from '../../ui/guarded-modal.tsx';
+import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 
 interface ExternalQuoteFormProps {
@@ -32,10 +32,9 @@ export function ExternalQuoteForm({ onClose, onSaved, ...place }: ExternalQuoteF
     onSuccess: onSaved,
   });
   return (
-    <GuardedModal
+    <Modal
       title="记录外部报价"
       locked={isPending}
-      dirty={text !== ''}
       onClose={onClose}
       onSubmit={mutate}
       actions={
@@ -60,6 +59,6 @@ export function ExternalQuoteForm({ onClose, onSaved, ...place }: ExternalQuoteF
         />
       </Field>
       {error && <AlertLine>{error.message}</AlertLine>}
-    </GuardedModal>
+    </Modal>
   );
 }

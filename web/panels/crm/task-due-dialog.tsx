@@ -6,7 +6,7 @@ import type { ClientStep } from '../../api/routes/client-panel.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
-import { GuardedModal } from '../../ui/guarded-modal.tsx';
+import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { TimeInput } from '../../ui/time-input.tsx';
 import type { PanelTask } from './client-facts.ts';
@@ -26,7 +26,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const { id: conversationId } = client.conversation;
   const [request] = useState(() => new RepeatableRequest());
   const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
-  const { data, dirty, edit, submit, busy, error } = useRecordForm({
+  const { data, edit, submit, busy, error } = useRecordForm({
     stored: known ?? task ?? newTask,
     fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),
     read: async () => (task ? client.readTask(task) : newTask),
@@ -44,11 +44,10 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const text = data.text.trim();
 
   return (
-    <GuardedModal
+    <Modal
       title="设置待办到期时间"
       width="small"
       locked={busy}
-      dirty={dirty}
       onClose={onClose}
       onSubmit={() => submit({ ...data, text })}
       actions={
@@ -83,6 +82,6 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
         />
       </Field>
       {error && <AlertLine>{error.message}</AlertLine>}
-    </GuardedModal>
+    </Modal>
   );
 }

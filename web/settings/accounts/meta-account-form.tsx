@@ -174,8 +174,6 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             <Input
               name="graphApiVersion"
               required
-              pattern="\s*v\d+\.\d+\s*"
-              title="请按 v23.0 的格式填写"
               placeholder="例如 vXX.X，请使用 Meta 当前支持版本"
               defaultValue={configuration?.graphApiVersion}
             />

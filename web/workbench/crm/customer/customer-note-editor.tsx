@@ -5,7 +5,6 @@ import { Field, Input } from '../../../ui/field.tsx';
 import { Fold } from '../../../ui/fold.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
-import { useUnsavedChangesGuard } from '../../../ui/use-unsaved-changes-guard.ts';
 
 interface CustomerNoteEditorProps extends Pick<CustomerProfile, 'contacts'> {
   contact: CustomerProfile['contacts'][number];
@@ -35,7 +34,6 @@ export function CustomerNoteEditor({ contacts, contact, onContact }: CustomerNot
 
 function NoteForm({ contact }: Pick<CustomerNoteEditorProps, 'contact'>) {
   const form = useAliasForm(contact);
-  useUnsavedChangesGuard(form.dirty, form.busy, undefined, form.giveUp);
   return (
     <form
       className="stack"

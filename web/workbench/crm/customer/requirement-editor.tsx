@@ -12,7 +12,6 @@ import { Field, Fields, Input } from '../../../ui/field.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
-import { useUnsavedChangesGuard } from '../../../ui/use-unsaved-changes-guard.ts';
 import type { CustomerContext } from './customer-context.ts';
 import { RequirementCandidates } from './requirement-candidates.tsx';
 import { RequirementHistory } from './requirement-history.tsx';
@@ -52,8 +51,6 @@ export function RequirementEditor({
       setReplacing(undefined);
     },
   });
-  const isTyped = value !== '';
-  useUnsavedChangesGuard(isTyped, isTyped && save.isPending, undefined, () => setValue(''));
 
   const isProposal = mode === 'propose';
   const isIncomplete = isProposal && (!messageId || !value.trim());

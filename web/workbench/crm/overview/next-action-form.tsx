@@ -7,8 +7,8 @@ import type { ClientStep } from '../../../api/routes/client-panel.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input } from '../../../ui/field.tsx';
-import { GuardedModal } from '../../../ui/guarded-modal.tsx';
 import { LatinText } from '../../../ui/latin-text.tsx';
+import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { TimeInput } from '../../../ui/time-input.tsx';
 import { readOpenStep, type ShownStep, setNextStep } from '../open-step.ts';
@@ -33,7 +33,7 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
   const isSuggestion = !isNew && kind === 'followup';
   const step = stepOf(row);
   const [request] = useState(() => new RepeatableRequest());
-  const { data, dirty, edit, submit, busy, error } = useRecordForm({
+  const { data, edit, submit, busy, error } = useRecordForm({
     stored: isNew ? nothingPlanned : { text: row.nextAction, dueAt: row.dueAt },
     fieldsOf: (planned: ClientStep) => planned,
     read: async () => (isNew || !step ? nothingPlanned : readOpenStep(step)),
@@ -56,10 +56,9 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
   });
   const text = data.text.trim();
   return (
-    <GuardedModal
+    <Modal
       title={isNew ? '设置下一次行动' : '改期'}
       locked={busy}
-      dirty={dirty}
       onClose={onClose}
       onSubmit={() => submit({ ...data, text })}
       actions={
@@ -89,7 +88,7 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
         />
       </Field>
       {error && <AlertLine>{error.message}</AlertLine>}
-    </GuardedModal>
+    </Modal>
   );
 }
 
