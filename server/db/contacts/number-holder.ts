@@ -29,9 +29,8 @@ export async function findNumberHolder(
   if (forms.length === 0) return undefined;
   const { rows } = await handle.query<NumberHolder & { phone: string }>(
     `SELECT id, phone, provider_contact_id AS address,
-       CASE WHEN customer_id IN (SELECT id FROM customers WHERE created_source = 'manual') THEN profile_name END
-         AS "typedName"
-     FROM contacts
+       (SELECT p.profile_name FROM customers c WHERE c.id = p.customer_id AND c.created_source = 'manual') AS "typedName"
+     FROM contacts p
      WHERE account_id = $1 AND phone IN (${parameterList(forms, 2)})`,
     [accountId, ...forms],
   );
