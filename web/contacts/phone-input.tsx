@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react';
 import { Input } from '../ui/field.tsx';
 
 /** What `typedPhone` reads: a whole number, with the signs that cards put between its digits. */
-const wholeNumber = String.raw`\s*\+(?:[\s\(\)（）.·\p{Pd}]*\d){8,16}\s*`;
+const wholeNumber = String.raw`\s*\+(?:[\s\(\)（）.·\/\p{Pd}]*\d){4,9}(?:[\s\(\)（）.·\p{Pd}]*\d){4,7}\s*`;
 
 /** Takes a whole number only, and lets the browser say so. */
 export function PhoneInput(props: ComponentProps<typeof Input>) {

@@ -47,7 +47,17 @@ async function textOf(document: PDFDocumentProxy): Promise<string> {
   for (let number = 1; number <= Math.min(document.numPages, MAX_TEXT_PAGES); number++) {
     const page = await document.getPage(number);
     const { items } = await page.getTextContent();
-    pages.push(items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join(''));
+    let [text, endX, endY] = ['', 0, 0];
+    for (const { str, hasEOL, dir, width, transform } of items.filter((item) => 'str' in item)) {
+      const [right, up, , , x, y] = transform;
+      const size = Math.hypot(right, up) || 1;
+      // Cells that are stored out of order come without a blank. A letter that goes back less is set below its accent.
+      const isApart = dir === 'ltr' && Math.hypot(x - endX, y - endY) > size;
+      if (isApart && /\S\S/.test(text.slice(-1) + str.slice(0, 1))) text += ' ';
+      text += str + (hasEOL ? '\n' : '');
+      [endX, endY] = [x + (right / size) * width, y + (up / size) * width];
+    }
+    pages.push(text);
     page.cleanup();
   }
   return pages.join('\n');

@@ -1,6 +1,8 @@
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import PDFDocument from 'pdfkit';
 import { expect, test } from 'vitest';
 import { pdfOf, photographed } from '../../../test/builders/product-sources.ts';
 import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
@@ -22,6 +24,14 @@ endstream endobj
 7 0 obj <</Type/FontDescriptor/FontName/STSong-Light/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 800/Descent -200/CapHeight 700/StemV 80>> endobj
 trailer <</Root 1 0 R>>`);
 
+/** The price in the second column was drawn first; the accent comes before its letter, as TeX sets them. */
+const outOfOrder = new PDFDocument()
+  .text('49.88', 200, 100)
+  .text('24.28', 100, 100)
+  .text('Caf´', 100, 130)
+  .text('e', 118, 130);
+outOfOrder.end();
+
 test.each([
   [
     'a long PDF',
@@ -31,6 +41,7 @@ test.each([
     '仅抽取前 20 页',
   ],
   ['a PDF without its font', '.pdf', withoutFont, /^水泵产品规格书/, '模型抽取结果待核实'],
+  ['a PDF with its cells out of order', '.pdf', await buffer(outOfOrder), /^49\.88 24\.28\nCaf´e$/, ''],
   ['a scanned PDF', '.pdf', await pdfOf([sheet]), /PUMP-200.*128\.50/s, '扫描版 PDF 仅识别前 1 页'],
   ['a long, narrow picture', '.png', photographed('PUMP-200', ...Array(300).fill('')), /^PUMP-200$/, ''],
   ['a picture with the wrong name', '.jpg', sheet, /规格书.*PUMP-200/s, '识别文字需人工核实'],

@@ -88,13 +88,21 @@ function structuredProduct($: CheerioAPI): StructuredData | undefined {
     const text = $(script).text();
     if (text.length > MAX_SCRIPT) continue;
     try {
-      const found = findProduct(JSON.parse(text));
-      if (found) return found;
+      const data = findProduct(JSON.parse(text));
+      if (data) return { ...data, name: read(read(data.name)), description: read(read(data.description)) };
     } catch {
       // Many pages hold one that is broken. The others still count.
     }
   }
   return undefined;
+}
+
+/** Many shops hold HTML in their data, and some escape it twice. "Pipe <3 mm" and "A&B" are none. */
+function read(text: unknown): unknown {
+  if (typeof text !== 'string' || !/&#?\w+;|<\/[a-z]|<br\b/i.test(text)) return text;
+  const isHtml = /<\/[a-z]|<br\b/i.test(text);
+  const spaced = text.replace(/<(?=\/?(?:br|div|h\d|li|p|t[dhr])\b)/gi, ' <');
+  return load(isHtml ? spaced : text.replaceAll('<', '&lt;'))('body').prop('innerText');
 }
 
 function findProduct(value: unknown, depth = 0): StructuredData | undefined {

@@ -94,6 +94,20 @@ test('a product page gives everything but its prices', () => {
 });
 
 test.each([
+  ['11&quot; iPad', '11" iPad'],
+  ['Tom &amp;amp; Jerry&#32;&reg;', 'Tom & Jerry ®'],
+  ['Pipe <3 mm, A&B', 'Pipe <3 mm, A&B'],
+  ['Valve <DN50 and >DN20, 2&quot;', 'Valve <DN50 and >DN20, 2"'],
+  ['<ul><li>Steel</li><li>5 m<sup>2</sup></li></ul><style>li{}</style><script>x()<\\/script>', 'Steel 5 m2'],
+  ['&lt;p&gt;For pipes&lt;br&gt;&amp;lt;3 mm&lt;/p&gt;', 'For pipes <3 mm'],
+])('a shop’s text %s reads %s', (text, expected) => {
+  const data = `{"@type":"Product","name":"${text}","description":"${text}"}`;
+  const page = `<script type="application/ld+json">${data}</script>`;
+  const { name, specifications } = extractProductWebsite(page, 'https://shop.example').product;
+  expect([name, specifications]).toEqual([expected, expected]);
+});
+
+test.each([
   ['a home page', '<title>Shop</title><h1>Welcome</h1>', 'WEBSITE_NOT_PRODUCT', '未识别到产品详情'],
   ['one that asks for proof', '<title>Just a moment, please</title>', 'WEBSITE_BLOCKED', '网站要求人机验证'],
   ['one of endless tables', '<table><tr><td>'.repeat(3000), 'WEBSITE_TOO_LARGE', '网页过于复杂'],

@@ -89,6 +89,8 @@ test.each([
   ['2026/10/15 中午12:05 - Ana: x', 'dmy', '2026-10-15T12:05'],
   ['2026/10/15 凌晨12:05 - Ana: x', 'dmy', '2026-10-15T00:05'],
   ['15/10/2026, 8:55 p. m. - Ana: x', 'dmy', '2026-10-15T20:55'],
+  ['15-10-2026 20:55 - Ana: x', 'dmy', '2026-10-15T20:55'],
+  ['[2026-10-15, 20:55:12] Ana: x', 'dmy', '2026-10-15T20:55'],
   ['[31/04/2026, 10:00] Ana: x', 'dmy', undefined],
   ['[29/02/2027, 10:00] Ana: x', 'dmy', undefined],
   ['[01/04/2026, 24:00] Ana: x', 'dmy', undefined],
@@ -97,6 +99,16 @@ test.each([
 ] as const)('%s with %s: %s', async (line, dateOrder, expected) => {
   const { messages, unrecognized } = await read([line], 'UTC', dateOrder);
   expect([messages[0]?.slice(0, 16), unrecognized]).toEqual([expected, expected ? 0 : 1]);
+});
+
+test.each([
+  [['10/15/26'], 'dmy', '2026-03-04'],
+  [['15-10-2026'], 'mdy', '2026-04-03'],
+  [['10/11/26', '2026/10/15'], 'mdy', '2026-03-04'],
+  [['13/04/26', '04/14/26'], 'dmy', '2026-04-03'],
+] as const)('beside %s, with %s, 03/04/26 is %s', async (dates, dateOrder, expected) => {
+  const lines = ['03/04/26, 8:55 PM - Ana: x', ...dates.map((date) => `\u200e[${date}, 8:55 AM] Ana: x`)];
+  expect((await read(lines, 'UTC', dateOrder)).messages[0]).toMatch(expected);
 });
 
 test('counts what belongs to an unreadable message, and puts it under nobody’s name', async () => {

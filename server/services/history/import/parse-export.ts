@@ -40,7 +40,7 @@ export async function parseWhatsAppHistoryAsync(
 ): Promise<ParsedHistory> {
   const { signal, onProgress, timeZone = serverTimeZone() } = options;
   checkHistorySize(content);
-  const parser = historyParser(dateOrder, timeZone);
+  const parser = historyParser(orderShown(content) ?? dateOrder, timeZone);
   const lines = content.split('\n');
   for (const [index, line] of lines.entries()) {
     signal?.throwIfAborted();
@@ -114,7 +114,7 @@ const bracketFrame = /^\[([^\]]+)\]([^:]+):\s?(.*)$/s;
 const morning = String.raw`a\.?\s?m\.?|凌晨|清晨|早上|上午`;
 const afternoon = String.raw`p\.?\s?m\.?|中午|下午|晚上`;
 
-const dashStamp = String.raw`\d{1,4}[/.]\d{1,2}[/.]\d{1,4},?\s+(?:${morning}|${afternoon})?\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:${morning}|${afternoon}))?`;
+const dashStamp = String.raw`\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4},?\s+(?:${morning}|${afternoon})?\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:${morning}|${afternoon}))?`;
 /** "10/15/26, 8:55 PM - Ana: hello" or "2026/10/15 下午8:55 - Ana: hello", as Android phones write it. */
 const dashFrame = new RegExp(String.raw`^(${dashStamp})\s*[-–]([^:]+):\s?(.*)$`, 'is');
 /** A notice of a kind that we don't know has no sender. */
@@ -154,11 +154,19 @@ function hourOfDay(hour: number, stamp: string): number {
   return isMorning.test(stamp) && hour === 12 ? 0 : hour;
 }
 
-/** Year, month and day. Only where the numbers leave the order open does the user's choice count. */
+/** Whether day or month stands first in a whole file, as a single date after the twelfth tells. */
+function orderShown(content: string): DateOrder | undefined {
+  const isDayFirst = /^\W{0,3}(?:1[3-9]|[23]\d)[/.-]\d{1,2}[/.-]\d{2,4}\D{1,8}\d{1,2}:\d/m.test(content);
+  const isMonthFirst = /^\W{0,3}\d{1,2}[/.-](?:1[3-9]|[23]\d)[/.-]\d{2,4}\D{1,8}\d{1,2}:\d/m.test(content);
+  if (isDayFirst === isMonthFirst) return undefined;
+  return isDayFirst ? 'dmy' : 'mdy';
+}
+
+/** Year, month and day. Only where the numbers leave the order open does `dateOrder` count. */
 function parseDate(stamp: string, dateOrder: DateOrder): [number, number, number] | null {
-  const yearFirst = /(\d{4})[/.](\d{1,2})[/.](\d{1,2})/.exec(stamp);
+  const yearFirst = /(\d{4})[/.-](\d{1,2})[/.-](\d{1,2})/.exec(stamp);
   if (yearFirst) return [Number(yearFirst[1]), Number(yearFirst[2]), Number(yearFirst[3])];
-  const yearLast = /(\d{1,2})[/.](\d{1,2})[/.](\d{2,4})/.exec(stamp);
+  const yearLast = /(\d{1,2})[/.-](\d{1,2})[/.-](\d{2,4})/.exec(stamp);
   if (!yearLast) return null;
   const [first, second, third] = [Number(yearLast[1]), Number(yearLast[2]), Number(yearLast[3])];
   const year = third < 100 ? 2000 + third : third;
