@@ -57,23 +57,34 @@ test('the rows of a Chinese price list become products, one by one', async () =>
 test('a found product whose model is known names the cost to change, and keeps its own price', async () => {
   const { open } = await openTranslating();
   const page = await open(library);
-  const { id, createdAt: _, updatedAt: __, ...known } = await addProduct(page, 'TH-500');
+  const { id, createdAt: _, updatedAt: __, ...known } = await addProduct(page, 'TH-5-20');
   await api(page, 'PUT', `products/${id}`, { ...known, costCurrency: 'USD', exwPrice: 13 });
   await page.reload();
-  await upload(page, '价目表.csv', Buffer.from('型号,品名,EXW 基价\nth 500,保温瓶,95\n'));
+  await upload(page, '价目表.csv', Buffer.from('型号,品名,EXW 基价\nth5 20,保温瓶,95\nTH520,水壶,8\n'));
   await press(page, '确认映射，生成待确认草稿');
-  const row = page.getByRole('row', { name: 'th 500' });
+  const row = page.getByRole('row', { name: 'th5 20' });
   await row.getByText('已有此型号，成本 USD 13/件').waitFor();
   await row.getByText('CNY 95').waitFor();
-  await review(page, 'th 500');
+  await review(page, 'th5 20');
   await page.getByRole('textbox', { name: 'EXW 基价' }).press('Enter');
+
+  // The model that counts is the one in the form.
+  await page.getByText('共 1 条').waitFor();
+  const note = page.getByText('已有此型号');
+  expect(await note.count()).toBe(0);
+  await review(page, 'TH520');
+  await page.getByRole('textbox', { name: '型号' }).fill('ＴＨ–5–20');
+  await note.waitFor();
+  await press(page, '核实并确认');
+  await note.waitFor({ state: 'detached' });
+  await press(page, '放弃此条');
   await page.getByText('没有待确认草稿').waitFor();
   const products = await api<Product[]>(page, 'GET', 'products');
   const costs = products.map(({ model, costCurrency, exwPrice }) => [model, costCurrency, exwPrice]);
   expect(costs).toEqual(
     expect.arrayContaining([
-      ['th 500', 'CNY', 95],
-      ['TH-500', 'USD', 13],
+      ['th5 20', 'CNY', 95],
+      ['TH-5-20', 'USD', 13],
     ]),
   );
 });

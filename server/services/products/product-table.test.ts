@@ -110,6 +110,50 @@ test('a number that is only shown in dollars, euros or pounds is no amount in yu
   expect(mapProductRow(['$12.5', '', '$15'], named).exwPrice).toBe('$12.5');
 });
 
+test('merged cells, pictures in cells and copied formulas count for what a price list shows', async () => {
+  const picture = { formula: '_xlfn.DISPIMG("ID_1",1)', result: '=DISPIMG("ID_1",1)' };
+  const bytes = await workbookWith((sheet) => {
+    sheet.addRows([
+      [picture],
+      ['型号', '品名', '规格', 'EXW_x000D_\n基价', '图片'],
+      [8801, '水_x000D_\n泵_x000D_', null, 12.5],
+      ['A-2', null, null, null, picture],
+      [' '],
+      ['A-3', null, null, 9],
+    ]);
+    sheet.getCell('A3').numFmt = '@';
+    for (const range of ['B3:C6', 'D3:D5', 'E2:E3']) sheet.mergeCells(range);
+    for (let row = 7; row < 300; row++) sheet.getCell(row, 4).value = { formula: 'F1', result: '' };
+  });
+  expect(await readProductTable(bytes, '.xlsx')).toMatchObject({
+    headers: ['型号', '品名', '规格', 'EXW\n基价', '图片'],
+    rows: [
+      ['8801', '水\n泵', '', '12.5', ''],
+      ['A-2', '水\n泵', '', '12.5', ''],
+      ['A-3', '水\n泵', '', '9', ''],
+    ],
+  });
+});
+
+test.each([
+  ['terms beside all of it', 5, '定金 30%，余款见提单副本。'.repeat(20), '泵'],
+  ['hardly any room left', 96, '', ''],
+])('a list with %s is not refused for its merged cells', async (_, length, terms, name) => {
+  const bytes = await workbookWith((sheet) => {
+    sheet.addRows([
+      ['型号', '品名', '条款'],
+      ['A', '泵', terms],
+    ]);
+    for (let row = 3; row <= 201; row++) sheet.addRow(['型'.repeat(length)]);
+    for (const range of ['B2:B201', 'C2:C201']) sheet.mergeCells(range);
+  });
+  const { rows } = await readProductTable(bytes, '.xlsx');
+  expect([rows[0], rows[199]]).toEqual([
+    ['A', '泵', terms],
+    ['型'.repeat(length), name, ''],
+  ]);
+});
+
 const csv = (rows: number, cell = 'x') => Buffer.from(`${cell}\n`.repeat(rows));
 async function workbookWith(fill: (sheet: ExcelJS.Worksheet) => void): Promise<Buffer> {
   const workbook = new ExcelJS.Workbook();

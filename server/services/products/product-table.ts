@@ -24,7 +24,7 @@ export async function readProductTable(
   }
   const { readWorkbook } = await import('./workbook-rows.ts');
   return {
-    ...previewOf(await readWorkbook(bytes)),
+    ...previewOf(...(await readWorkbook(bytes))),
     warning: '读取首个非空工作表；公式只读取已有结果，不执行计算。所有结果需逐条核实。',
   };
 }
@@ -53,13 +53,14 @@ async function readCsv(bytes: Buffer): Promise<string[][]> {
   }
 }
 
-function previewOf(grid: string[][]): Pick<ProductIntake, 'headers' | 'rows'> {
-  const [first = [], ...rows] = grid;
-  if (rows.length === 0) throw tableRefused('需要一行表头和至少一行产品数据');
+/** Of a list, or of a fuller form of it that isn't too large, as it is with terms beside all products in each row. */
+function previewOf(grid: string[][] = [], ...fuller: string[][][]): Pick<ProductIntake, 'headers' | 'rows'> {
+  if (grid.length < 2) throw tableRefused('需要一行表头和至少一行产品数据');
   if (grid.length > MAX_ROWS || grid.some((row) => row.length > MAX_COLUMNS)) throw tableTooLarge();
   if (grid.some((row) => row.some((cell) => cell.length > MAX_CELL)) || !fitsTextColumn(grid)) {
     throw tableRefused('预览内容过大，请减少行数或移除长文本列后再导入');
   }
+  const [first = [], ...rows] = fuller.find((list) => fitsTextColumn(list)) ?? grid;
   return {
     headers: first.map((header, column) => header.trim() || `未命名列 ${column + 1}`),
     rows: rows.map((row) => first.map((_, column) => row[column]?.trim() ?? '')),

@@ -12,10 +12,11 @@ const EPOCH_DAY_1904 = 24_107;
 
 /** What a cell holds, as it stands in the file. */
 interface Cell {
-  column: number;
   type: string;
   style: number;
   value: string;
+  /** Of merged cells the first holds what is seen in all rows down to this one. */
+  lastRow: number;
 }
 
 /** A number is that of the digits that are shown at least, as codes have them. */
@@ -32,13 +33,13 @@ interface Workbook {
 }
 
 /** The texts of the first sheet that has any. Formulas give the result that was stored with them. */
-export async function readWorkbook(bytes: Buffer): Promise<string[][]> {
+export async function readWorkbook(bytes: Buffer): Promise<string[][][]> {
   const files = await openWorkbook(bytes);
   try {
     const workbook = await describe(files);
     for (const sheet of workbook.sheets) {
       const rows = await sheetCells(workbook, sheet);
-      if (rows.length > 0) return await cellTexts(workbook, rows);
+      if (rows.size > 0) return await cellTexts(workbook, rows);
     }
   } catch (error) {
     if (error instanceof DomainError) throw error;
@@ -90,7 +91,8 @@ async function readStyles(files: WorkbookFiles, path: string): Promise<Map<numbe
 function lookOf(id: number, code: string | undefined): Look | undefined {
   if (code === undefined) {
     if (id === 9 || id === 10) return 'percent';
-    return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58) ? 'date' : undefined;
+    const isDate = (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58);
+    return isDate && id !== 48 && id !== 49 ? 'date' : undefined;
   }
   // Behind a sign may stand whose it is: "[$$-409]". Before a date that stands alone, and "_€" is as wide a gap.
   const sign = foreignSign.exec(code.replace(/\[\$([^\]-]*)[^\]]*\]|_./g, '$1'))?.[0];
@@ -103,33 +105,39 @@ function lookOf(id: number, code: string | undefined): Look | undefined {
   return /[ymdhs]/i.test(plain) ? 'date' : undefined;
 }
 
-/** Stops as soon as there is more than may be imported. */
-async function sheetCells({ files }: Workbook, path: string): Promise<Cell[][]> {
-  const rows: Cell[][] = [];
+/** Each row by its number, with gaps for empty cells. Stops as soon as there is more than may be imported. */
+async function sheetCells({ files }: Workbook, path: string): Promise<Map<number, Cell[]>> {
+  const rows = new Map<number, Cell[]>();
   let row: Cell[] = [];
   let rowNumber = 0;
   let column = 0;
   let cell: Cell | undefined;
   let isPhonetic = false;
   await readXml(files, path, {
-    open(name, { r, t = 'n', s }) {
+    open(name, { r, t = 'n', s, ref = '' }) {
       if (name === 'row') {
         rowNumber = Number(r ?? rowNumber + 1);
         column = 0;
         row = [];
       } else if (name === 'c') {
         column = r ? columnOf(r) : column + 1;
-        cell = { column, type: t, style: Number(s ?? 0), value: '' };
-      } else if (name === 'v' || name === 'is') {
-        if (!cell || row.at(-1) === cell) return;
-        if (row.push(cell) > MAX_COLUMNS || cell.column > MAX_COLUMNS) throw tableTooLarge();
+        cell = { type: t, style: Number(s ?? 0), value: '', lastRow: 0 };
+      } else if (name === 'mergeCell') {
+        const [top = 0, bottom = 0] = (ref.match(/\d+/g) ?? []).map(Number);
+        const first = rows.get(top)?.[columnOf(ref) - 1];
+        if (first) first.lastRow = bottom;
       } else if (name === 'rPh') isPhonetic = true;
     },
     close(name, text) {
       if (name === 'rPh') isPhonetic = false;
       if (cell && (name === 'v' || (name === 't' && !isPhonetic))) cell.value += text;
+      // Formulas that were copied far below a list show nothing; WPS has a picture's formula for its result.
+      if (name === 'c' && cell?.value && !cell.value.startsWith('=DISPIMG(')) {
+        if (column > MAX_COLUMNS) throw tableTooLarge();
+        row[column - 1] = cell;
+      }
       if (name !== 'row' || row.length === 0) return;
-      if (rows.push(row) > MAX_ROWS || rowNumber > MAX_ROW_NUMBER) throw tableTooLarge();
+      if (rows.set(rowNumber, row).size > MAX_ROWS || rowNumber > MAX_ROW_NUMBER) throw tableTooLarge();
     },
   });
   return rows;
@@ -141,22 +149,27 @@ function columnOf(reference: string): number {
   return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0);
 }
 
-async function cellTexts(workbook: Workbook, rows: Cell[][]): Promise<string[][]> {
-  const cells = rows.flat();
+/** As they stand in the file, then with those of merged cells in all their rows, then with only the short ones there. */
+async function cellTexts(workbook: Workbook, rows: ReadonlyMap<number, Cell[]>): Promise<string[][][]> {
+  const cells = [...rows.values()].flat();
   const shared = await sharedTexts(
     workbook,
     new Set(cells.filter(({ type }) => type === 's').map(({ value }) => Number(value))),
   );
-  const width = Math.max(...cells.map(({ column }) => column));
-  const grid = rows.map((row) => {
-    const texts = Array<string>(width).fill('');
-    for (const cell of row) {
-      texts[cell.column - 1] =
-        cell.type === 's' ? (shared.get(Number(cell.value)) ?? '') : ownText(workbook, cell);
-    }
-    return texts;
-  });
-  return grid.filter((row) => row.some((text) => text.trim()));
+  const textOf = (cell: Cell | undefined) =>
+    (cell?.type === 's' ? shared.get(Number(cell.value)) : cell && ownText(workbook, cell)) ?? '';
+  const width = Math.max(...Array.from(rows.values(), ({ length }) => length));
+  const grid = [...rows].filter(([, row]) => row.some((cell) => textOf(cell).trim()));
+  return [0, Number.POSITIVE_INFINITY, 50].map((longest) =>
+    grid.map(([number, row], index) =>
+      Array.from({ length: width }, (_, column) => {
+        // A heading stays one, though it is merged with rows below it.
+        const above = grid.slice(1, index).map(([, cells]) => cells[column]);
+        const merged = textOf(above.find((cell) => cell && cell.lastRow >= number));
+        return merged && merged.length <= longest ? merged : textOf(row[column]);
+      }),
+    ),
+  );
 }
 
 function ownText({ styles, epochDay }: Workbook, { type, style, value }: Cell): string {

@@ -46,7 +46,8 @@ export async function readXml(files: WorkbookFiles, path: string, handlers: Hand
   });
   parser.on('closetag', ({ name }) => {
     depth--;
-    if (!isDone()) close?.(withoutPrefix(name), text);
+    // Excel writes a carriage return so.
+    if (!isDone()) close?.(withoutPrefix(name), text.replace(/_x000D_\n?/gi, '\n'));
     text = '';
     sinceTag = 0;
   });

@@ -23,9 +23,9 @@ interface ColumnMappingProps {
 /** What the columns of a price list mean. */
 export function ColumnMapping({ intake, onStaged }: ColumnMappingProps) {
   const { id, sourceName, headers, rows, warning } = intake;
-  const [fields, setFields] = useState(
-    () => new Map(suggestMapping(headers).map(({ column, field }) => [column, field])),
-  );
+  const suggested = suggestMapping(headers);
+  const unnamed = headers.filter((header) => header.startsWith('未命名列'));
+  const [fields, setFields] = useState(new Map(suggested.map(({ column, field }) => [column, field])));
   const mapping = headers.flatMap((_, column) => {
     const field = fields.get(column);
     return field ? { column, field } : [];
@@ -43,6 +43,9 @@ export function ColumnMapping({ intake, onStaged }: ColumnMappingProps) {
           {sourceName} · {rows.length} 行。未选择的列不会导入；EXW 基价只有明确标注 EXW 时才映射。
         </p>
       </div>
+      {suggested.length === 0 && unnamed.length > headers.length / 2 && (
+        <Remark>首行不像表头。请在表格软件中删除表头上方的标题行，保存后重新上传。</Remark>
+      )}
       <Table long>
         <thead>
           <tr>

@@ -27,8 +27,8 @@ interface ProductDraftReviewProps {
   draft: ProductDraft;
   /** Takes the draft's id while something is typed in it that isn't saved. */
   edited: Set<string>;
-  /** The products that have its model already. */
-  existing: readonly Product[];
+  /** The products that have a model already. */
+  existing: (model: string) => readonly Product[];
   onConfirmed: (productId: string) => void;
   onDiscarded: () => void;
 }
@@ -61,11 +61,7 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
           <p className="note">
             {data.specifications.slice(0, 100) || '待核实规格'} · {sourceName}
           </p>
-          {existing.length > 0 && (
-            <p className="note">
-              已有此型号，成本 {existing.map(costOf).join('、')}。请把新成本填入该产品，再放弃此条。
-            </p>
-          )}
+          {!isOpen && knownNote(existing(data.model))}
         </td>
         <td>{hasPrice ? `${data.costCurrency} ${data.exwPrice}` : '需人工填写'}</td>
         <td>
@@ -99,7 +95,7 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
       {isOpen && (
         <tr>
           <td colSpan={5}>
-            <DraftEditor draft={draft} edited={edited} onConfirmed={onConfirmed} />
+            <DraftEditor draft={draft} edited={edited} existing={existing} onConfirmed={onConfirmed} />
           </td>
         </tr>
       )}
@@ -110,15 +106,18 @@ export function ProductDraftReview(props: ProductDraftReviewProps) {
 const costOf = ({ exwPrice, costCurrency, unit }: Product) =>
   exwPrice === null ? '未填' : `${costCurrency} ${exwPrice}/${unit}`;
 
+const knownNote = (known: readonly Product[]) =>
+  known.length > 0 && (
+    <p className="note">
+      已有此型号，成本 {known.map(costOf).join('、')}。请把新成本填入该产品，再放弃此条。
+    </p>
+  );
+
 /** Up to the price: what nearly every draft needs. */
 const mainFields = importFieldNames.slice(0, importFieldNames.indexOf('packagingCost'));
 const moreFields = importFieldNames.slice(mainFields.length);
 
-function DraftEditor({
-  draft,
-  edited,
-  onConfirmed,
-}: Omit<ProductDraftReviewProps, 'existing' | 'onDiscarded'>) {
+function DraftEditor({ draft, edited, existing, onConfirmed }: Omit<ProductDraftReviewProps, 'onDiscarded'>) {
   const found = draftTexts(draft.data);
   const [texts, setTexts] = useState(found);
   const [fault, setFault] = useState('');
@@ -179,6 +178,7 @@ function DraftEditor({
       <p className="note">
         所有字段可逐项核实和修改。官网价格需人工填写，利润与底线不会从官网或模型自动推断。
       </p>
+      {knownNote(existing(texts.model))}
       {controls(mainFields)}
       <Fold
         title="费用、利润、装箱与附件"

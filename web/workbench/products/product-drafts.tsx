@@ -16,14 +16,19 @@ interface ProductDraftsProps {
   onConfirmed: (productId: string) => void;
 }
 
-/** Models are written as people please: "PUMP 200" is "pump-200". */
-const plainModel = (model: string) => model.toLowerCase().replace(/[\s_-]/g, '');
+/** Models are written as people please: "PUMP 200" is "pump-200" and "PUMP200". But "M8-20" is not "M820". */
+const modelKey = (model: string) =>
+  model
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\s_\p{Pd}\u2212]+/gu, '-')
+    .replace(/(?<!\d)-|-(?!\d)/g, '');
 
 /** What was found, to be looked at one by one. */
 export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProps) {
   const { data = [], error, isPending, isFetching, refetch } = useQuery(queries.productDrafts);
   const { data: products } = useQuery({ ...queries.products, refetchOnMount: 'always' });
-  const byModel = useMemo(() => Map.groupBy(products ?? [], ({ model }) => plainModel(model)), [products]);
+  const byModel = useMemo(() => Map.groupBy(products ?? [], ({ model }) => modelKey(model)), [products]);
   const [isConfirmed, setIsConfirmed] = useState(false);
   // What was typed into a draft stays in sight, also when another window has dealt with it.
   const shown = useRef<readonly ProductDraft[]>([]);
@@ -57,7 +62,7 @@ export function ProductDrafts({ intake, edited, onConfirmed }: ProductDraftsProp
                 key={draft.id}
                 draft={draft}
                 edited={edited}
-                existing={byModel.get(plainModel(draft.data.model)) ?? []}
+                existing={(model) => byModel.get(modelKey(model)) ?? []}
                 onConfirmed={(productId) => {
                   setIsConfirmed(true);
                   onConfirmed(productId);
