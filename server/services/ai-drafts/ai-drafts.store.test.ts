@@ -79,7 +79,10 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
     exwPrice: 1.23,
     specifications: 'Made for Anna Berg\n底价 4.44',
     specs: { 颜色: '红', 成本: '3.33', 底价: '2.22' },
-    tierPrices: [{ quantity: '500-999', unitPrice: 'USD 5.00' }],
+    tierPrices: [
+      { quantity: '500-999', unitPrice: 'USD 5.00' },
+      { quantity: '1000+', unitPrice: '33元' },
+    ],
   });
   await database.query(
     `INSERT INTO workbench_documents (id, owner_user_id, type, number, revision, root_id, quote_id, contact_id,
@@ -129,7 +132,7 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   });
   const [call] = models.calls({ key });
   expect(call?.userJson).toMatchObject({
-    products: [{ model: 'A100', specs: { 颜色: '红' }, leadTime: '15 days' }],
+    products: [{ specs: { 颜色: '红' }, tierPrices: [{}, { unitPrice: '33元' }], leadTime: '15 days' }],
     quotes: [{ number: 'Q-17', lines: [{ unitPrice: 4.8 }] }],
   });
   for (const secret of ['Anna', 'Berg', contact.phone, '1.23', '2.22', '3.33', '4.44', '8.88', '9.99']) {

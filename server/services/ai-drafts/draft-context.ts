@@ -42,8 +42,8 @@ function productFact(product: Product): ProductFact {
       specs.slice(0, 6).map(([name, value]) => [safeCut(name, 30), safeCut(value, 80)]),
     ),
     tierPrices: product.tierPrices.slice(0, 3).map(({ quantity, unitPrice }) => ({
-      quantity: safeCut(quantity, 40),
-      unitPrice: safeCut(unitPrice, 60),
+      quantity: cutText(draftSafeText(quantity), 40),
+      unitPrice: cutText(draftSafeText(unitPrice), 60),
     })),
     leadTime: safeCut(product.leadTime, 120),
     certifications: safeCut(product.certifications, 120),

@@ -11,11 +11,11 @@ import type { BusinessPricing } from '../../../shared/settings/workbench-setting
 import { siteOf } from '../../../shared/text.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { Repository } from '../../db/repository.ts';
+import { tellsOfSupplier } from '../products/supplier-traces.ts';
 import { withOpenBuyer } from './customer-buyer.ts';
 import { missedChanges, originsOf } from './missed-changes.ts';
 import { type CostNeeds, pricesBelowCost } from './prices-below-cost.ts';
 import { sellerOf } from './quotation-terms.ts';
-import { tellsOfSupplier } from './supplier-traces.ts';
 
 export interface OutdatedFactsNeeds extends CostNeeds {
   documents: Pick<

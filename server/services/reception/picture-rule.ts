@@ -20,10 +20,10 @@ export function productPictureDecision(
   const asks =
     pictureWord.test(latest) || (ordinal.test(latest) && pictureWord.test(said.slice(-3).join(' ')));
   if (!product || !asks || notNow.test(latest)) return undefined;
-  const caption = language === 'zh-CN' ? product.name : product.specifications.slice(0, 180);
+  const specifications = language === 'zh-CN' ? '' : product.specifications.slice(0, 180).trim();
   return {
     action: 'reply',
-    reply: `${testMark}${product.model} · ${caption}`,
+    reply: `${testMark}${product.model} · ${specifications || product.name}`,
     summary: `客户希望查看 ${product.model}，已发送产品库主图，继续确认采购需求。`,
     reason: '按已确认型号提供产品主图',
     sources: [product.id],

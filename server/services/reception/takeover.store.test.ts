@@ -132,14 +132,14 @@ test('an order that comes as a file is no request for one', async () => {
 
 test('who asks for the picture of a product gets it without a model', async () => {
   const importsFolder = mkdtempSync(join(tmpdir(), 'reception-'));
-  const { addProduct, write, until, approve, graph, owner, conversation } = await open({
+  const { addProduct, write, until, approve, graph, owner, conversation, reception } = await open({
     provider: 'meta',
     importsFolder,
   });
   const picture = sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } });
   const { url } = await new ProductImageStore(importsFolder).upload(owner, await picture.jpeg().toBuffer());
-  await addProduct({ model: 'L-1', specifications: 'Red, 8 cm', images: [url] });
-  await addProduct({ model: 'L-2' });
+  await addProduct({ model: 'L-1', specifications: 'Red, 8 cm\nWeChat: zetapump', images: [url] });
+  await addProduct({ model: 'L-2', specifications: '出厂价：22.5\n\n厂家：泽塔', images: [url] });
   await write('Hello');
   await until('review');
   const outbound = { direction: 'outbound', status: 'sent', body: 'We have L-2 and L-1.' } as const;
@@ -153,6 +153,9 @@ test('who asks for the picture of a product gets it without a model', async () =
   });
   expect(await approve(job.id)).toMatchObject({ status: 200, body: { status: 'sent' } });
   expect(graph.messages).toMatchObject([{ type: 'image', image: { caption: 'L-1 · Red, 8 cm' } }]);
+  await reception.setPaused(owner, (await conversation()).id, false);
+  await write('And a photo of L-2?');
+  expect(await until('review')).toMatchObject({ reply: 'L-2 · Lamp' });
 });
 
 test.each([
