@@ -79,8 +79,10 @@ export interface Contact {
   /** The one in the address book of the user's phone, else what the contact calls itself. */
   displayName: string;
   alias: string;
-  /** What the contact calls itself on the channel, and so the only name that it may read; empty while that is not known. */
+  /** What the contact calls itself on the channel; empty while that is not known. */
   profileName: string;
+  /** Under which the user added it by hand: documents name it so. Empty for all others. */
+  typedName: string;
   /** Empty while nobody has told it: of an imported chat, or of somebody who hides it. */
   phone: string;
   company: string;

@@ -148,6 +148,7 @@ test('papers, messages and photos tell a customer nothing that only the owner ma
 
 test('no model reads it either, whatever it is asked for', async () => {
   const { ask, accountId, chat, named, question, saveSettings, until } = await openTrade();
+  await ask('POST', '/contacts', { accountId, phone: named.phone, displayName: '老赖' });
   await until('review');
   const { body: providers } = await ask('GET', '/ai/providers');
   const providerId = providers[0].id;

@@ -15,17 +15,13 @@ export function shownPhone(phone: string): string {
 
 /** Whether only the owner calls the contact so: nobody outside may read that name. */
 export function isPrivateName(
-  {
-    alias,
-    displayName,
-    company,
-    profileName,
-  }: Pick<Contact, 'alias' | 'displayName' | 'company' | 'profileName'>,
+  { alias, displayName, company, typedName, profileName }: Contact,
   name: string,
   formerNames: readonly string[] = [],
 ): boolean {
   const isAmong = (...names: string[]) => names.some((known) => known.trim() === name.trim());
-  return name.trim() !== '' && isAmong(alias, displayName, ...formerNames) && !isAmong(company, profileName);
+  const isOpen = isAmong(company, typedName, profileName);
+  return name.trim() !== '' && !isOpen && isAmong(alias, displayName, ...formerNames);
 }
 
 export function contactMatches(contact: Named, query: string): boolean {

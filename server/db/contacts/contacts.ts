@@ -48,6 +48,7 @@ interface ContactRow {
   display_name: string;
   alias: string;
   profile_name: string;
+  typed_name: string;
   phone: string | null;
   company: string;
   customer_id: string | null;
@@ -68,6 +69,7 @@ export function mapContact(row: ContactRow): Contact {
     displayName: row.display_name,
     alias: row.alias,
     profileName: row.profile_name,
+    typedName: row.typed_name,
     phone: row.phone ?? '',
     company: row.company,
     customerId: row.customer_id,
@@ -166,8 +168,10 @@ export interface ChannelContact {
   /** Left out for a number of which no channel was asked. */
   providerContactId?: string | undefined;
   displayName?: string | undefined;
-  /** Only what the contact calls itself, or the user who adds it by hand: others may read it. */
+  /** Only what the contact calls itself. */
   profileName?: string | undefined;
+  /** Under which the user adds the contact by hand. */
+  typedName?: string | undefined;
   /** Null for somebody who hides it, and is known by the address alone. */
   phone: string | null;
   /** Null clears the picture; without the field it stays. */
@@ -188,21 +192,19 @@ async function upsertContact(database: Database, input: ChannelContact): Promise
 
 async function storeContact(transaction: DatabaseTransaction, input: ChannelContact): Promise<string> {
   const { accountId, providerContactId: address, phone, avatarUrl, source, origin = 'whatsapp_sync' } = input;
-  const [name = '', profileName = ''] = [input.displayName, input.profileName].map((given = '') =>
-    cutText(given.trim(), 255),
-  );
+  const names = [input.displayName, input.profileName, input.typedName];
+  const [name = '', profileName = '', typedName = ''] = names.map((given = '') => cutText(given.trim(), 255));
   const isTyped = origin === 'manual' || origin === 'crm_import';
   const time = dbTime(now());
   const seen = { last_seen_at: time, updated_at: time };
   // What the channel makes of a number says better than the user whose it is.
   const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone ?? '');
   if (known) {
-    // Documents name whom the user has added as they typed it, whatever the contact calls itself.
-    const isNamed = known.typedName && !(isTyped && name);
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,
       display_name: name || undefined,
-      profile_name: isNamed ? undefined : profileName || undefined,
+      profile_name: profileName || undefined,
+      typed_name: typedName || undefined,
       avatar_url: avatarUrl,
       provider_contact_id: isBetterKnown(address, known) ? address : undefined,
       // Only the channel's own contact list takes a contact over.
@@ -224,15 +226,16 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   if (isTyped && phone) await takeNumber(transaction, accountId, newId, phone);
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
   await transaction.query(
-    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, profile_name, phone, avatar_url, source,
-       origin, last_seen_at, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $10, $10)`,
+    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, profile_name, typed_name, phone, avatar_url,
+       source, origin, last_seen_at, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $11, $11)`,
     [
       newId,
       accountId,
       address ?? phone,
       name || phone || address,
       profileName,
+      typedName,
       phone,
       avatarUrl,
       source,

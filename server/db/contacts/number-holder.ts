@@ -15,8 +15,6 @@ export interface NumberHolder {
   phone: string | null;
   /** The first by which the channel knew the contact. */
   address: string;
-  /** Under which the user added the contact. The customer tells it: the phone's address book takes the contact over. */
-  typedName?: string | null;
 }
 
 /** The contact who has the number; of several numbers, and of the two ways to write one, the first that somebody has. */
@@ -28,9 +26,7 @@ export async function findNumberHolder(
   const forms = phones.filter(Boolean).flatMap(phoneForms);
   if (forms.length === 0) return undefined;
   const { rows } = await handle.query<NumberHolder & { phone: string }>(
-    `SELECT id, phone, provider_contact_id AS address,
-       (SELECT p.profile_name FROM customers c WHERE c.id = p.customer_id AND c.created_source = 'manual') AS "typedName"
-     FROM contacts p
+    `SELECT id, phone, provider_contact_id AS address FROM contacts
      WHERE account_id = $1 AND phone IN (${parameterList(forms, 2)})`,
     [accountId, ...forms],
   );

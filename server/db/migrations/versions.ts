@@ -17,6 +17,7 @@ import { newChatLocks } from './versions/57-new-chat-locks.ts';
 import { hiddenAddresses } from './versions/58-hidden-addresses.ts';
 import { profileNames } from './versions/59-profile-names.ts';
 import { reactionEvents } from './versions/60-reaction-events.ts';
+import { typedNames } from './versions/61-typed-names.ts';
 import { mysqlVersions } from './versions-1-43/mysql/versions-22-43.ts';
 import { postgresVersions } from './versions-1-43/postgres/versions.ts';
 
@@ -39,6 +40,7 @@ const newVersions: readonly SchemaVersion[] = [
   hiddenAddresses,
   profileNames,
   reactionEvents,
+  typedNames,
 ];
 
 /** All versions in the order in which they are applied. Numbers and names are the same on every engine. */

@@ -169,7 +169,7 @@ export const communicationTables: readonly CatalogueTable[] = [
     key: 'id',
     columns: `
       id account_id provider_contact_id display_name alias phone avatar_url source origin customer_id
-      last_seen_at created_at updated_at client_stage_override client_blocker company profile_name`,
+      last_seen_at created_at updated_at client_stage_override client_blocker company profile_name typed_name`,
     times: 'last_seen_at created_at updated_at',
   }),
   table('meta_account_credentials', {

@@ -47,8 +47,9 @@ export async function customerRedactor(
   rule: NameRule,
 ): Promise<Redact> {
   const contact = await repository.getContact(owner, contactId);
-  const identities = [contact?.alias, contact?.displayName, contact?.profileName, contact?.phone];
-  return identityRedactor([...identities, contactName, contactPhone], rule);
+  const { alias, displayName, typedName, profileName, phone } = contact ?? {};
+  const names = [alias, displayName, typedName, profileName, contactName];
+  return identityRedactor([...names, phone, contactPhone], rule);
 }
 
 function hiding(patterns: readonly RegExp[]): Redact {

@@ -47,7 +47,7 @@ export async function provisionContact(
     providerContactId: address,
     displayName,
     // The address book of a phone may call them otherwise.
-    profileName: origin === 'manual' ? displayName : undefined,
+    typedName: origin === 'manual' ? displayName : undefined,
     phone,
     source: account.provider,
     origin,

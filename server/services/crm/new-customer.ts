@@ -17,7 +17,7 @@ export async function addCustomer(
   return repository.upsertContact({
     accountId,
     displayName,
-    profileName: displayName,
+    typedName: displayName,
     phone,
     source: account.provider,
     origin: 'manual',

@@ -8,6 +8,7 @@ import { buildDocumentCustomer } from '../../../test/builders/documents.ts';
 import { openQuotation } from '../../../test/builders/quotation.ts';
 import { draftInput } from '../../../test/builders/quotation-draft.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { customerRedactor } from '../ai-models/identity-redactor.ts';
 
 const database = await testDatabase();
 
@@ -72,20 +73,27 @@ test('the buyer is whom a document was corrected to, else the company, else the 
 });
 
 test.each([
-  ['/contacts', 'displayName'],
-  ['/crm/customers', 'name'],
-])('whom the user adds by %s is the buyer under the name that was typed', async (path, field) => {
+  ['a newcomer', '/contacts', 'displayName'],
+  ['a newcomer', '/crm/customers', 'name'],
+  ['somebody who has written', '/contacts', 'displayName'],
+])('%s whom the user adds by %s is the buyer under the name that was typed', async (who, path, field) => {
   const { ask, owner, repository } = await openSecretive();
   const { id: accountId } = await buildAccount(database, { ownerUserId: owner, provider: 'demo' });
   const phone = randomPhone();
-  await ask('POST', path, { accountId, phone, [field]: 'Souza Ltda' });
-  const contact = await repository.getContactByAccountPhone(accountId, phone);
-  const chat = await buildConversation(database, contact ?? undefined);
   const report = { accountId, phone, source: 'whatsapp_web' } as const;
+  const write = (profileName: string) =>
+    repository.upsertContact({ ...report, origin: 'inbound_message', profileName });
+  if (who !== 'a newcomer') await write('ana');
+  await ask('POST', path, { accountId, phone, [field]: 'Souza Ltda' });
   await repository.upsertContact({ ...report, displayName: '巴西 Ana 砍价狠' });
-  await repository.upsertContact({ ...report, origin: 'inbound_message', profileName: 'aninha' });
+  const contact = await write('aninha');
+  const chat = await buildConversation(database, contact);
   const { body } = await ask('GET', `/workbench/documents/buyer?conversationId=${chat.id}`);
   expect(body.name).toBe('Souza Ltda');
+  // Models may address them by their own name, and learn neither from what is said.
+  expect(contact.profileName).toBe('aninha');
+  const redact = await customerRedactor(repository, chat, owner, 'whole');
+  expect(redact('aninha, Souza Ltda')).toBe('客户, 客户');
 });
 
 test('whoever was missing is looked for again before the document leaves, unless that was meant so', async () => {

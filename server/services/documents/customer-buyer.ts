@@ -29,7 +29,7 @@ export async function customerBuyer(
     const { buyer, hasChatNumber } = corrected;
     return { buyer: hasChatNumber ? { ...buyer, contact: contactPhone } : buyer, buyerFrom: 'correction' };
   }
-  const name = cutText(person?.company || person?.profileName || '', 200);
+  const name = cutText(person?.company || person?.typedName || person?.profileName || '', 200);
   return { buyer: { name, address: '', contact: contactPhone }, buyerFrom: 'customer' };
 }
 
