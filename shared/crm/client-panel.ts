@@ -66,6 +66,8 @@ export interface CatalogueProduct {
   name: string;
   category: string;
   images: string[];
+  /** Pictures that the message leaves out: those on no website of the owner's. */
+  picturesLeftOut: number;
   tierPrices: { quantity: string; unitPrice: string }[];
 }
 

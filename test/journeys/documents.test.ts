@@ -287,6 +287,10 @@ test('a buyer who is named right before a paper leaves stands in it, or it stays
   await page.getByLabel('报价客户').selectOption(chat.id);
   await priceProduct(page, 'S-6');
   await press(page, '仍然生成');
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
+  // Meanwhile they give themselves a name, and the seller gets another.
+  await runtime.repository.upsertContact({ ...unnamed, profileName: 'Anna' });
+  await fillDocumentDefaults(page, { seller: { name: 'Acme Trading', address: '', contact: '' } });
   await askToSend(page);
 
   const send = page.getByRole('button', { name: '确认发送摘要 + PDF' });
@@ -298,8 +302,13 @@ test('a buyer who is named right before a paper leaves stands in it, or it stays
   await buyer.fill('');
   expect(await send.isEnabled()).toBe(true);
   await buyer.fill('Berg GmbH');
+  // A new version may name the buyer by itself: what was typed is written first.
+  const takeDefaults = page.getByRole('button', { name: '改为单据默认' });
+  expect(await takeDefaults.isDisabled()).toBe(true);
   await press(page, '写为买方');
   await buyer.waitFor({ state: 'detached' });
+  await takeDefaults.click();
+  await takeDefaults.waitFor({ state: 'detached' });
   await send.click();
   await page.getByRole('dialog').getByText('已发送', { exact: true }).first().waitFor();
   expect((await list(page))[0]).toMatchObject({ status: 'sent', payload: { buyer: { name: 'Berg GmbH' } } });

@@ -77,14 +77,17 @@ test('a price that rests on old rates says so, and so does a refresh that brings
   await page.getByText(`正在使用 ${documentDay()} 设置的手动汇率`).waitFor();
   await press(page, '清除手动汇率');
   await exchange.getByText('接口').waitFor();
-  // Where it was set for other pairs there is nothing to take back here.
+  // What euros rest on is named, and taken back for its pair alone.
   for (const quote of ['CNY', 'EUR']) {
     await api(page, 'PUT', '../exchange-rates/override', { base: 'USD', quote, rate: 7.5 });
   }
   await page.getByLabel('报价币种').selectOption('EUR');
   await press(page, '刷新汇率');
-  await page.getByText('设置的手动汇率').waitFor();
-  expect(await page.getByRole('button', { name: '清除手动汇率' }).count()).toBe(0);
+  await page.getByText('1 USD = 7.5000 EUR').waitFor();
+  const dollar = page.getByText('1 USD = 7.5000 CNY');
+  await page.getByRole('button', { name: '清除手动汇率' }).first().click();
+  await dollar.waitFor({ state: 'detached' });
+  await exchange.getByText('1 EUR = 0.9600 CNY').waitFor();
 
   const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
   const dates = { validFrom: '2020-01-01', validUntil: '2020-02-01' };

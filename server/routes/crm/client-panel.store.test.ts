@@ -219,11 +219,19 @@ test('gathers who the customer is, what was offered and what is on offer', async
   await createProduct(database, owner, { ...product, status: 'active' });
   await createProduct(database, owner, { ...product, model: 'DRAFT' });
   const { body: without } = await ask('GET', `${panel}/catalogue`);
-  expect(without).toMatchObject({ text: 'A1 · Bag\n100 件: USD 2.50', foreignPictures: 4 });
+  expect(without).toMatchObject({ text: 'A1 · Bag\n100 件: USD 2.50', products: [{ picturesLeftOut: 5 }] });
   const { identity } = (await ask('GET', '/workbench/settings')).body;
   await ask('PATCH', '/workbench/settings/identity', { ...identity, website: 'https://acme.example/en' });
   const { body: catalogue } = await ask('GET', `${panel}/catalogue`);
   expect(catalogue.text).toBe('A1 · Bag\n100 件: USD 2.50\nhttps://img.acme.example/a.jpg');
-  expect(catalogue.foreignPictures).toBe(3);
-  expect(Object.keys(catalogue.products[0])).toEqual(['model', 'name', 'category', 'images', 'tierPrices']);
+  expect(catalogue.products).toEqual([
+    {
+      model: 'A1',
+      name: 'Bag',
+      category: '',
+      images: [local, 'https://img.acme.example/a.jpg'],
+      picturesLeftOut: 4,
+      tierPrices: product.tierPrices,
+    },
+  ]);
 });

@@ -116,8 +116,8 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
   router.get(
     `${panel}/catalogue`,
     onChat(async (_chat, owner) => {
-      const catalogue = await loadCatalogue(needs, owner);
-      return { text: catalogueText(catalogue.products, 'images'), ...catalogue };
+      const products = await loadCatalogue(needs, owner);
+      return { text: catalogueText(products, 'images'), products };
     }),
   );
   return router;

@@ -19,11 +19,11 @@ export interface CatalogueNeeds {
   lookupsOf: (owner: string) => QuoteLookups;
 }
 
-/** The products on offer, the last changed first, and how many pictures of them are left out. */
+/** The products on offer, the last changed first. */
 export async function loadCatalogue(
   { workbench, lookupsOf }: CatalogueNeeds,
   owner: string,
-): Promise<{ products: CatalogueProduct[]; foreignPictures: number }> {
+): Promise<CatalogueProduct[]> {
   const active = (await workbench.listProducts(owner)).filter(({ status }) => status === 'active');
   if (active.length === 0) {
     throw new DomainError('CATALOGUE_EMPTY', 422, '暂无可推广产品，请先在产品库将产品状态设为上架');
@@ -31,15 +31,14 @@ export async function loadCatalogue(
   const { business, identity } = await workbench.getSettings(owner);
   const lookups = lookupsOf(owner);
   const products: CatalogueProduct[] = [];
-  let foreignPictures = 0;
   for (const product of active) {
     const { model, name, category, tierPrices } = product;
     const images = product.images.filter((image) => isOwnPicture(image, identity.website));
     const prices = tierPrices.length > 0 ? tierPrices : await salePrices(lookups, business, product);
-    products.push({ model, name, category, images, tierPrices: prices });
-    foreignPictures += product.images.length - images.length;
+    const picturesLeftOut = product.images.length - images.filter(siteOf).length;
+    products.push({ model, name, category, images, picturesLeftOut, tierPrices: prices });
   }
-  return { products, foreignPictures };
+  return products;
 }
 
 /** Pictures that were found on a supplier's page lead there. Those that lie here have no address that a customer could open. */

@@ -208,6 +208,14 @@ test.each([
   expect(JSON.stringify(job)).not.toContain(models.url);
 });
 
+test('a reply that repeats sizes is put up as it was written', async () => {
+  const { write, until } = await open();
+  const reply = 'Noted: 8.5 oz, bolts of grade 8.8, Bluetooth 5.3. Which colour?';
+  models.always({ content: { ...answer, reply } });
+  await write('Hello');
+  expect(await until('review')).toMatchObject({ reply });
+});
+
 test('a silent model is given up three times', async () => {
   const endTimeLimits = holdTimeLimits();
   const { write, until, clock } = await open();

@@ -37,6 +37,12 @@ test.each([
   [['你好！', 'What is your best price?'], 'en'],
   [['Do you have 保温杯 in black?'], 'en'],
   [['Ok thanks, y el precio?'], 'es'],
+  // Who copies Chinese need not read it; the Chinese add a few words of English.
+  [['Hello, I saw your 12V锂电池电钻套装, what is the price?'], 'en'],
+  [['Please ship to 广州市白云区石井街道3栋 李小姐, my agent'], 'en'],
+  [['我要100个水泵, thanks my friend'], 'zh-CN'],
+  [['Hello my friend 请问这个水泵最低多少钱 thank you very much'], 'zh-CN'],
+  [['thank you my friend', '请问这个产品多少钱'], 'zh-CN'],
   [['Stainless steel bottle, double wall, BPA free', 'Preciso de 300 peças', 'Vocês têm este modelo?'], 'pt'],
   [['please send invoice', 'Buenos días, necesito cotización para botellas', 'Hola'], 'es'],
   // Who goes on in another language is followed.

@@ -15,6 +15,9 @@ const everybodysWords =
 /** Names and towns: lines of nothing but words with a capital, and such words within a line. */
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
 
+/** Goods and addresses that are copied into a sentence. The Chinese themselves put fewer words before or after. */
+const copied = /(?<=\p{L} +\p{Ll}+ +\p{Ll}+ +)\p{Script=Han}+(?=.*\p{Ll} +\p{Ll})/gu;
+
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */
 const ENOUGH_LETTERS = 60;
@@ -43,7 +46,8 @@ function newestWords(texts: readonly string[]): string {
   let words = '';
   for (const text of texts) {
     if (lettersIn(words) >= ENOUGH_LETTERS) break;
-    words += `${cutText(text, MOST_READ).normalize('NFC').replace(everybodysWords, ' ')}\n`;
+    const read = cutText(text, MOST_READ).normalize('NFC');
+    words += `${read.replace(everybodysWords, ' ').replace(copied, ' ')}\n`;
   }
   return words;
 }

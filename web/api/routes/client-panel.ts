@@ -57,7 +57,5 @@ export const clientPanelRoutes = {
   conversationRequirements: (id: string) =>
     request<RequirementRecord | null>(`${chat(id)}/requirements-summary`),
   clientCatalogue: (id: string) =>
-    request<{ text: string; products: CatalogueProduct[]; foreignPictures: number }>(
-      `${chat(id)}/client-panel/catalogue`,
-    ),
+    request<{ text: string; products: CatalogueProduct[] }>(`${chat(id)}/client-panel/catalogue`),
 };

@@ -30,11 +30,12 @@ interface CatalogueDialogProps {
 /** Puts chosen products into the message that is being written. Only the user sends it. */
 export function CatalogueDialog({ conversation: { id, accountId }, onClose }: CatalogueDialogProps) {
   const catalogue = useQuery({ ...queries.clientCatalogue(id), retry: false });
-  const { products, foreignPictures = 0 } = catalogue.data ?? {};
+  const products = catalogue.data?.products;
   /** Products of one model are chosen together. */
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
   const [format, setFormat] = useState<CatalogueFormat>('images');
   const chosen = products?.filter(({ model }) => !left.has(model)) ?? [];
+  const picturesLeftOut = chosen.reduce((sum, product) => sum + product.picturesLeftOut, 0);
   const text = catalogueText(chosen, format);
   const isTooLong = text.length > MESSAGE_LIMIT;
   const leave = (isLeft: (product: CatalogueProduct) => boolean) =>
@@ -90,9 +91,9 @@ export function CatalogueDialog({ conversation: { id, accountId }, onClose }: Ca
               <option value="prices">纯型号+价格</option>
             </Select>
           </div>
-          {format === 'images' && foreignPictures > 0 && (
+          {format === 'images' && picturesLeftOut > 0 && (
             <p className="note">
-              未带 {foreignPictures} 张图片：它们不在自己的官网上。官网在“设置 → 业务资料 → 我的身份 →
+              未带 {picturesLeftOut} 张图片：它们不在自己的官网上。官网在“设置 → 业务资料 → 我的身份 →
               产品官网”填写。
             </p>
           )}

@@ -70,7 +70,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
 
   /** The question goes on with the new version. */
   function takePresent(present: Partial<DocumentPayload>) {
-    save.mutate({ edited: { ...stored.payload, ...present } }, { onSuccess: () => editing.ask(question) });
+    const edited = { ...stored.payload, ...present };
+    save.mutate({ edited }, { onSuccess: () => editing.ask({ step: 'send' }) });
   }
 
   return (

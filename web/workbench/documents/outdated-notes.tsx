@@ -29,6 +29,8 @@ interface OutdatedNotesProps extends WaysToMend {
   document: TradeDocument;
   outdated: OutdatedFacts;
   busy: boolean;
+  /** A typed name is not in the document yet. */
+  isBuyerOpen: boolean;
   onReaddress: () => void;
 }
 
@@ -36,7 +38,8 @@ interface OutdatedNotesProps extends WaysToMend {
  * What is no longer true in a document, each with the way to mend it. The user may know better. An earlier version is not
  * mended: what came of it would pass for the latest.
  */
-export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }: OutdatedNotesProps) {
+export function OutdatedNotes(props: OutdatedNotesProps) {
+  const { document, outdated, busy, isBuyerOpen, onReaddress, ...ways } = props;
   const { onView, onRequote, onTake, typedBuyer, onTypeBuyer } = ways;
   const { payload } = document;
   const { newer, missed, phone, buyer, supplierPlace, supplierTraces, prices, present } = outdated;
@@ -118,7 +121,7 @@ export function OutdatedNotes({ document, outdated, busy, onReaddress, ...ways }
             ))}
           </div>
           {!newer && (
-            <Button size="small" disabled={busy} onClick={() => onTake(present)}>
+            <Button size="small" disabled={busy || isBuyerOpen} onClick={() => onTake(present)}>
               改为单据默认
             </Button>
           )}

@@ -70,6 +70,7 @@ export function SendConfirmation(props: SendConfirmationProps) {
           document={document}
           outdated={notes}
           busy={isRunning}
+          isBuyerOpen={isBuyerOpen}
           onReaddress={readdress.mutate}
           {...ways}
         />

@@ -7,7 +7,7 @@ import { receptionProductOrder, referencedProduct } from './conversation-reading
 import { asksForAttachment, requiresReceptionHuman } from './customer-texts.ts';
 import { parseReceptionDecision } from './model-decision.ts';
 import { avoidRepeatedReceptionQuestion, knownReceptionRequirements } from './repeated-questions.ts';
-import { containsCommercialAssertion, namesUntoldDecimal, ungroundedReceptionClaim } from './reply-checks.ts';
+import { containsCommercialAssertion, ungroundedReceptionClaim } from './reply-checks.ts';
 
 const products = ['A1', 'A100', 'B2'].map((model) => ({ id: `id of ${model}`, model }));
 const customer = (body: string) => ({ direction: 'inbound', messageType: 'text', body }) as const;
@@ -65,20 +65,6 @@ test.each([
   ['We cannot confirm the delivery time yet.', false],
 ])('%s promises something: %s', (reply, promises) => {
   expect(containsCommercialAssertion(reply)).toBe(promises);
-});
-
-test.each([
-  ['The best I can do is 4.20 each', true],
-  ['We noted your target price of 5.5555', true],
-  ['4,20 l’unité', true],
-  ['每米0.125', true],
-  ['MOQ 1,000', false],
-  ['It holds 1,5 L, and the lid is 2.5 x 3 x 0.5 cm', false],
-  ['Толщина 2,5 мм', false],
-  ['Anotado: 2,5 metros de cable, a 3.5-inch screen', false],
-  ['It has Bluetooth 5.3', false],
-])('a number with decimals may be a price, unless it measures something or is told: %s', (reply, isPrice) => {
-  expect(namesUntoldDecimal(reply, 'Bluetooth 5.3, USD 1,200.50')).toBe(isPrice);
 });
 
 test.each([

@@ -105,30 +105,6 @@ export function ungroundedReceptionClaim(
   });
 }
 
-/** "1.5 L", "2.5 x 3 cm", "2,5 metros", "2.5毫米", "1,5 л". */
-const measure = [
-  "(?:[kcmMG]?(?:[mglLWVA]|[AW]h|Hz|Pa)|inch(?:es)?|(?:centi|milli)?[mMlL][eèi]t(?:er|r[eio])s?)(?![\\p{Script=Latin}'’])",
-  '[毫厘公千]?[米升克斤寸瓦伏]|метр|литр|[мкс]?[мгл](?!\\p{L})',
-].join('|');
-const numberAndMeasure = new RegExp(
-  `${wholeNumber}(?=(?:\\s*[-–x×]\\s*[\\d.,]+){0,2}[\\s-]*(${measure})|)`,
-  'gu',
-);
-
-/** "1,000" has no decimals. */
-function decimalsIn(text: string) {
-  return Array.from(text.matchAll(numberAndMeasure), ([number, unit]) => ({
-    number: number.replaceAll(',', '.'),
-    unit,
-  })).filter(({ number }) => /^0\.|\.(?!\d{3}$)\d+$/.test(number));
-}
-
-/** A number with decimals that measures nothing may be a price, whoever has named it before. */
-export function namesUntoldDecimal(reply: string, facts: string): boolean {
-  const told = new Set(decimalsIn(facts).map(({ number }) => number));
-  return decimalsIn(reply).some(({ number, unit }) => !unit && !told.has(number));
-}
-
 const readsAttachment =
   /(?:I|we)\s+(?:can\s+see|have\s+(?:read|heard|reviewed))\s+(?:your|the)\s+(?:image|photo|audio|voice|file)|(?:图片|语音|附件)(?:显示|说明|里说)|我(?:已经?)?(?:看懂|听懂|识别)/i;
 const claimsAttachment =
@@ -161,7 +137,6 @@ export function checkReceptionReply(
     !isAuthorized &&
     ((!facts.allowQuotedPrices && moneyClaims(reply).length > 0) ||
       containsCommercialAssertion(reply) ||
-      namesUntoldDecimal(reply, toldFacts(context)) ||
       ungroundedReceptionClaim(reply, products, customerText()))
   ) {
     return '回复包含未获授权的价格或商业承诺';
@@ -172,11 +147,6 @@ export function checkReceptionReply(
   if (imageProductId && !context.imageAssets.has(imageProductId)) return '所选图片不可用';
   if (selectedProductId && !knowsProduct(selectedProductId)) return '所选产品无法核对';
   return undefined;
-}
-
-/** What the owner tells of products and company; what they cost is told by approved answers alone. */
-function toldFacts({ products, facts: { publicFacts, companyInfo } }: ReceptionContext): string {
-  return JSON.stringify([products, companyInfo, publicFacts.filter(({ kind }) => kind !== 'price')]);
 }
 
 function knownSources({ products, quotes, facts, businessAuthorizations }: ReceptionContext): Set<string> {
