@@ -1,5 +1,6 @@
 // Brings a checkout up to date before `npm start` and `npm test`: packages, then what is built from the sources.
 // It runs on whatever Node the machine has, so it is plain JavaScript and uses built-in modules only.
+// `npm start` calls it in parentheses: a shell remembers where it found `node`, and this may bring another.
 import { execSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
@@ -48,10 +49,11 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => n
 /** Whatever the user's own settings say, all packages are needed here, and none of their install scripts. */
 async function runNpm(...command) {
   const options = ['--include=dev', '--include=optional', '--no-engine-strict', '--ignore-scripts'];
-  const program =
-    process.env.npm_execpath ?? `${execSync('npm exec -c "node -p process.env.npm_execpath"')}`.trim();
+  // Other package managers name themselves there.
+  const [running] = process.env.npm_execpath?.match(/.*\bnpm-cli\.js$/) ?? [];
+  const program = running ?? `${execSync('npm exec -c "node -p process.env.npm_execpath"')}`.trim();
   const args = [program, ...command, ...options, '--prefer-offline', '--loglevel=error'];
-  npm = spawn(process.execPath, args, { stdio: 'inherit' });
+  npm = spawn('node', args, { stdio: 'inherit' }); // This one may be gone by now: npm renews it, too.
   const [status] = await once(npm, 'exit');
   if (status !== 0) process.exit(status ?? 1);
 }
@@ -69,6 +71,12 @@ if (process.env.npm_execpath && !existsSync('node_modules/.bin/node')) {
   // While npm trusts its list of what is installed, it links nothing.
   utimesSync('node_modules', new Date(), new Date());
   await runNpm('rebuild');
+  // What it couldn't download, npm leaves out without a word. The machine's own Node may do.
+  if (spawnSync('node -e "process.exit(+!process.features.typescript)"', { shell: true }).status !== 0) {
+    utimesSync(packages, 0, 0); // The next start installs again.
+    console.error('Node.js 24 is missing. Start again to download it, or install it yourself.');
+    process.exit(1);
+  }
 }
 make(
   'resources/ocr',

@@ -151,6 +151,7 @@ export async function openReception(
     saveSettings,
     store,
     start,
+    feature,
     reception: feature.reception,
     write,
     conversation,

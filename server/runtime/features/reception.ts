@@ -50,10 +50,8 @@ export function receptionFeature(
       await reception.initialize();
       hub.events.on(realtimeEventName, hear);
     },
-    stop() {
-      hub.events.off(realtimeEventName, hear);
-      reception.stop();
-    },
+    // Still hears what the channels store while they close: it may count as read, and no later start would find it.
+    stop: () => reception.stop(),
     close: () => reception.close(),
   };
 }

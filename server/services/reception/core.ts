@@ -50,8 +50,8 @@ export class ReplyOutdated extends DomainError {
 export class JobTaken extends ReplyOutdated {}
 
 /**
- * What the parts of reception share. Chains: "review:" with a job, "owner:" with an owner and "conversation:" with a
- * conversation, always in this order; nothing waits for a key that it holds.
+ * What the parts of reception share. Chains: "message:" with a stored message, "review:" with a job, "owner:" with an owner
+ * and "conversation:" with a conversation, always in this order; nothing waits for a key that it holds.
  */
 export class ReceptionCore {
   readonly needs: ReceptionNeeds & ContextNeeds;

@@ -27,7 +27,7 @@ export class ReceptionInbox {
   }
 
   async handleLive(message: Message): Promise<void> {
-    if (this.#isIgnored(message)) return;
+    if (this.#core.isStopped || this.#isIgnored(message)) return;
     const isNew = !this.#heard.has(message.id);
     remember(this.#heard, message.id);
     // Before anything is read: a reply may be about to leave.
@@ -43,8 +43,6 @@ export class ReceptionInbox {
    */
   async handleStored(message: Message): Promise<void> {
     const { accountId, conversationId, clientMessageId, occurredAt } = message;
-    // A live message is told once more, right after this.
-    await Promise.resolve();
     if (clientMessageId || this.#heard.has(message.id) || this.#isIgnored(message)) return;
     if (Date.parse(occurredAt) < this.#newsBegin()) return;
     // As for a live one: a reply may be about to leave.
@@ -134,8 +132,7 @@ export class ReceptionInbox {
   }
 
   #isIgnored(message: Message): boolean {
-    const { isStopped, removedAccounts } = this.#core;
-    if (isStopped || removedAccounts.has(message.accountId)) return true;
+    if (this.#core.removedAccounts.has(message.accountId)) return true;
     return message.imported || isReaction(message) || this.#observed.has(message.id);
   }
 

@@ -100,7 +100,9 @@ export class ReceptionService implements ReceptionHooks {
 
   /** Never fails either. To be told of every message that is stored, also of those that wake nobody. */
   async handleStored(message: Message): Promise<void> {
-    await this.#inbox.handleStored(message).catch((error) => this.#core.warn(error));
+    // Begins a moment later: a live message is told once more, right after this.
+    const handled = this.#core.chains.run(`message:${message.id}`, () => this.#inbox.handleStored(message));
+    await handled.catch((error) => this.#core.warn(error));
   }
 
   accountDisconnected(accountId: string): Promise<void> {
@@ -140,7 +142,7 @@ export class ReceptionService implements ReceptionHooks {
     return !enabled && !accountIds.includes(accountId);
   }
 
-  /** Takes in nothing more. What is being written is given up, what is leaving is not. */
+  /** Begins no reply any more. What is being written is given up, what is leaving is not. */
   stop(): void {
     this.#core.isStopped = true;
     this.#tick.stop();

@@ -188,8 +188,9 @@ test('a customer is left to the person who confirmed a reply, whenever the progr
 });
 
 test('who wrote while the program ended is found at the next start, and no reply is announced that is gone', async () => {
-  const { write, reception, start, jobs, owner, store, saveSettings } = await open();
+  const { write, reception, hub, start, jobs, owner, store, saveSettings } = await open();
   reception.stop();
+  hub.events.removeAllListeners();
   const asked = await write('Hello');
   const answered = await write('Hello', { from: randomPhone() });
   const chat = { id: answered.conversationId, accountId: answered.accountId };
@@ -208,4 +209,24 @@ test('who wrote while the program ended is found at the next start, and no reply
   const last = await start();
   expect(await reception.state(owner, chat.id)).toMatchObject({ needsHuman: false, reason: '' });
   await last.stop?.();
+});
+
+test('while the program ends, who writes still gets a sign, and no reply is changed that the next start settles', async () => {
+  const { write, until, feature, repository, publish, accountId, reception, owner } = await open();
+  const { conversationId: id } = await write('Hello');
+  await reception.setPaused(owner, id, true);
+  await reception.setPaused(owner, id, false);
+  const answered = await write('Hello', { from: randomPhone() });
+  const job = await until('review');
+
+  await feature.stop?.();
+  const account = await repository.updateAccountStatus(accountId, 'logged_out');
+  publish('account.connection.changed', accountId, account);
+  for (const chat of [answered.conversationId, id]) {
+    const late = { body: 'Do you have lamps?', status: 'delivered', historical: true } as const;
+    publish('message.received', accountId, await buildMessage(database, { id: chat, accountId }, late));
+  }
+  await feature.close?.();
+  expect(await reception.state(owner, id)).toMatchObject(stillWaits);
+  expect(await until('review')).toEqual(job);
 });

@@ -34,7 +34,7 @@ export async function accountDisconnected(core: ReceptionCore, accountId: string
 /** A short loss of the connection only delays the replies; one that needs the owner hands them over. */
 async function settleReplies(core: ReceptionCore, accountId: string): Promise<void> {
   const account = await core.needs.repository.accountOfAnyOwner(accountId);
-  if (!account?.ownerUserId || account.status === 'connected') return;
+  if (core.isStopped || !account?.ownerUserId || account.status === 'connected') return;
   const owner = account.ownerUserId;
   const jobs = (await core.store.activeJobs(owner)).filter((job) => job.accountId === accountId);
   for (const job of jobs) {
@@ -47,7 +47,7 @@ async function settleReplies(core: ReceptionCore, accountId: string): Promise<vo
 
 /** Has the reply looked at anew in a moment. A message that is leaving can't be held any more. */
 export async function prepareLater(core: ReceptionCore, job: ReceptionJob, reason: string): Promise<void> {
-  if (job.status === 'dispatching' || core.dispatching.has(job.id)) return;
+  if (core.isStopped || job.status === 'dispatching' || core.dispatching.has(job.id)) return;
   core.fences.fence(job.conversationId);
   const now = core.needs.clock.now();
   const isWaiting = job.status === 'waiting' || job.status === 'retrying';
