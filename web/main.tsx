@@ -6,6 +6,7 @@ import { queryClient } from './api/query-client.ts';
 import { AppShell } from './shell/app-shell.tsx';
 import { AppearanceProvider, applyStoredAppearance } from './shell/appearance.tsx';
 import { ErrorBoundary } from './ui/error-boundary.tsx';
+import { loadScreensAhead } from './ui/on-demand.tsx';
 import './ui/tokens.css';
 import './ui/ground.css';
 
@@ -27,3 +28,6 @@ createRoot(root).render(
     </LucideProvider>
   </StrictMode>,
 );
+
+// The first page comes first.
+setTimeout(() => loadScreensAhead().catch(() => {}), 2000);

@@ -9,6 +9,8 @@ export async function launchBrowser() {
     async newPage(): Promise<Page> {
       const page = await browser.newPage({ viewport: { width: 1280, height: 860 }, locale: 'zh-CN' });
       page.context().setDefaultTimeout(patience.timeout);
+      // Never idle: each of the many pages would load all screens ahead.
+      await page.addInitScript(() => Object.assign(globalThis, { requestIdleCallback: () => 0 }));
       return page;
     },
     close: () => browser.close(),

@@ -157,6 +157,16 @@ test('the first page needs little script, and every other page brings its own', 
   expect(scripts.length).toBeGreaterThan(first.length);
 });
 
+test('a page that is idle loads the other screens, and what these open', async () => {
+  const { open } = await openWorkbench();
+  let loaded: Promise<unknown> | undefined;
+  await open('', async (fresh) => {
+    await fresh.addInitScript(() => Object.assign(globalThis, { requestIdleCallback: setTimeout }));
+    loaded = fresh.waitForResponse(/customer-detail-drawer.*js$/);
+  });
+  await loaded;
+});
+
 test('a browser that keeps nothing still shows the chosen colours', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=appearance', (fresh) =>

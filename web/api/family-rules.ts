@@ -35,8 +35,8 @@ export interface FamilyRules<Data = never, Thing = never> {
   /** The second word of each key is an account, or "all": what happens in others changes nothing. */
   isOfAccount?: boolean;
   groups?: readonly RefreshGroup[];
-  /** The server needs long for it: a write and the events that tell of it make one reading. */
-  isSlow?: boolean;
+  /** The server needs long for it: so long after a write it is read once, for the write and the events that soon tell of it. */
+  gatherMs?: number;
 }
 
 const families = new Map<unknown, FamilyRules>();
@@ -54,8 +54,8 @@ export function afterEvent([family, thing]: QueryKey, known: unknown, event: Rea
   return rule === 'again' ? undefined : rule(known as never, event as never, thing as never);
 }
 
-export function isSlowFamily([family]: QueryKey): boolean {
-  return families.get(family)?.isSlow === true;
+export function gatherMsOf([family]: QueryKey): number | undefined {
+  return families.get(family)?.gatherMs;
 }
 
 export function followsEvents([family]: QueryKey): boolean {

@@ -1,8 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import type { RealtimeEvent } from '../../shared/realtime-event.ts';
 import { PageActiveContext } from '../ui/page-active.ts';
 import { PreservedView } from '../ui/preserved-view.tsx';
+import { takeEvent } from './live-events.ts';
 import { PageQueries } from './page-queries.tsx';
 import { queryClient } from './query-client.ts';
 import { refreshCustomerWork } from './refresh.ts';
@@ -18,11 +20,11 @@ afterEach(() => {
 });
 
 /** A list that each of two pages shows, and how often the server was asked for it. */
-function lists(answerMs = 0) {
+function lists(answerMs = 0, family: 'contacts' | 'crm-customers' = 'contacts') {
   const asked = { chat: 0, contacts: 0 };
   function List({ name }: { name: keyof typeof asked }) {
     const { data } = useQuery({
-      queryKey: ['contacts', name],
+      queryKey: [family, name],
       queryFn: async () => {
         const answer = ++asked[name];
         await new Promise((resolve) => setTimeout(resolve, answerMs));
@@ -115,6 +117,27 @@ test('a list that is read for the first time while something is written is read 
   refreshCustomerWork();
   await vi.advanceTimersByTimeAsync(2000);
   expect(asked.chat).toBe(2);
+});
+
+test('a write and the events that tell of it have a list read once, and what comes during that reading once more', async () => {
+  const { asked, pages } = lists(100, 'crm-customers');
+  const tell = () => takeEvent({ eventType: 'conversation.workflow.updated' } as RealtimeEvent);
+  await render(pages('chat'));
+  await vi.advanceTimersByTimeAsync(1000);
+  refreshCustomerWork();
+  tell();
+  await vi.advanceTimersByTimeAsync(80);
+  expect(asked.chat).toBe(2);
+  tell();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked.chat).toBe(3);
+
+  // The server may tell of a write long before it answers.
+  tell();
+  await vi.advanceTimersByTimeAsync(100);
+  refreshCustomerWork();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked.chat).toBe(4);
 });
 
 test('a list that never comes holds up nobody who has written something', async () => {

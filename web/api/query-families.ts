@@ -37,7 +37,7 @@ export function queryOf<const Family extends string, Thing, Data>(
 export function pagesOf<const Family extends string, Thing, Page extends { nextCursor?: string | null }>(
   family: Family,
   read: (thing: Thing, cursor?: string) => Promise<Page>,
-  rules: Pick<FamilyRules, 'groups' | 'isSlow'> & {
+  rules: Pick<FamilyRules, 'groups' | 'gatherMs'> & {
     events?: { readonly [Pattern in EventPattern]?: 'again' };
   } = {},
 ) {

@@ -44,7 +44,7 @@ const customerWork = {
     'crm.*': 'again',
   },
   groups: ['customerWork', 'documents'],
-  isSlow: true,
+  gatherMs: 60,
 } as const;
 
 /** What a model makes of a chat is still to do, and changes no figure of a period. */
@@ -150,7 +150,7 @@ export const queries = {
       'conversation.workflow.updated': 'again',
     },
     groups: ['customerWork', 'documents'],
-    isSlow: true,
+    gatherMs: 60,
   }),
   customerSales: pagesOf(
     'customer-sales',
@@ -172,7 +172,7 @@ export const queries = {
   overviewActivity: queryOf('overview-activity', apiClient.overviewActivity, whatHappened),
   overviewCurrent: queryOf('overview-current', apiClient.overviewCurrent, customerWork),
   /** The first rows of a tab. */
-  overviewWork: queryOf('overview-work', apiClient.overviewWork, customerWork),
+  overviewWork: queryOf('overview-work', apiClient.overviewWork, { ...customerWork, gatherMs: 200 }),
   /** Of one account, or of all. */
   overviewStages: queryOf(
     'overview-stages',
@@ -181,11 +181,11 @@ export const queries = {
   ),
   /** Who stands behind a figure when it is opened. */
   customersBehind: queryOf('customers-behind', apiClient.customersBehind),
-  /** Without what was put away. */
+  /** Without what was put away. It follows all that the user does, and comes after it. */
   todayBoard: queryOf('today-coach', apiClient.todayBoard, {
     events: { 'message.*': 'again', 'message.status.changed': unlessSeen },
     groups: ['customerWork', 'products', 'documents'],
-    isSlow: true,
+    gatherMs: 200,
   }),
   overviewTrend: queryOf(
     'overview-trend',
@@ -343,7 +343,7 @@ export const queries = {
   /** What records lack for a correct quotation, as far as backups are known. */
   dataHealth: queryOf('data-health', apiClient.dataHealth, {
     groups: ['products', 'pricing', 'documents', 'customerWork'],
-    isSlow: true,
+    gatherMs: 60,
   }),
 
   aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
@@ -366,7 +366,7 @@ export const queries = {
   reception: query('reception', apiClient.reception, {
     events: { 'reception.changed': 'again', 'message.received': 'again', 'message.accepted': 'again' },
     groups: ['reception', 'models'],
-    isSlow: true,
+    gatherMs: 60,
   }),
   /** Of one conversation. The event names none when the settings have changed. */
   chatReception: queryOf('chat-reception', apiClient.chatReception, {

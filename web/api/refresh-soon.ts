@@ -14,17 +14,17 @@ const readings = new Map<string, Promise<void>>();
  * Reads a family again, once for all that events made stale within 200 ms. The next reading waits for the last one:
  * under a stream of events a slow answer would otherwise be given up for a newer one, again and again.
  */
-export function refreshSoon(queryKey: QueryKey): void {
+export function refreshSoon(queryKey: QueryKey, gatherMs = GATHER_MS): void {
   const family = hashKey(queryKey);
   if (waiting.has(family)) return;
   waiting.add(family);
-  const gatherMs = queryKey[0] === 'messages' ? GATHER_MESSAGES_MS : GATHER_MS;
+  const waitMs = queryKey[0] === 'messages' ? GATHER_MESSAGES_MS : gatherMs;
   setTimeout(async () => {
     await readings.get(family);
     await runningReadings(queryKey);
     waiting.delete(family);
     readings.set(family, readAndRest(queryKey));
-  }, gatherMs);
+  }, waitMs);
 }
 
 /** Those that somebody else began. They may be older than the event, but give the user something to see. */

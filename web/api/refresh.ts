@@ -1,5 +1,5 @@
 import type { QueryKey } from '@tanstack/react-query';
-import { isSlowFamily, type RefreshGroup } from './family-rules.ts';
+import { gatherMsOf, type RefreshGroup } from './family-rules.ts';
 import { queryClient } from './query-client.ts';
 import { familiesIn } from './query-table.ts';
 import { refreshSoon } from './refresh-soon.ts';
@@ -14,8 +14,10 @@ const LONGEST_WAIT_MS = 5000;
 function refresh(group: RefreshGroup): () => Promise<void> {
   return async () => {
     const families = familiesIn(group);
-    for (const queryKey of families.filter(isSlowFamily)) refreshSoon(queryKey);
-    const others = families.filter((queryKey) => !isSlowFamily(queryKey));
+    // By the keys that events make old: those that tell of the write wait with it.
+    const slow = families.filter(gatherMsOf).flatMap((queryKey) => queryClient.getQueriesData({ queryKey }));
+    for (const [queryKey] of slow) refreshSoon(queryKey, gatherMsOf(queryKey));
+    const others = families.filter((queryKey) => !gatherMsOf(queryKey));
     const limit = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_WAIT_MS));
     await Promise.race([Promise.all(others.map(readAgain)), limit]);
   };

@@ -8,7 +8,6 @@ import { TodayWorkProvider } from '../workbench/crm/coach/today-work-provider.ts
 import styles from './app-shell.module.css';
 import { useShell } from './shell-context.ts';
 
-// Each page comes when it is first opened.
 const ChatWorkspace = onDemand(async () => (await import('../chat/chat-workspace.tsx')).ChatWorkspace);
 const CrmWorkspace = onDemand(
   async () => (await import('../workbench/crm/list/crm-workspace.tsx')).CrmWorkspace,

@@ -4,14 +4,16 @@ import { AttemptContext } from './error-boundary.tsx';
 import { Modal } from './modal.tsx';
 
 /**
- * A screen whose code comes when it is first shown; a `Suspense` around it says so meanwhile. Code that could not be
- * loaded is asked for again when the user lets the `ErrorBoundary` draw the screen anew, which `lazy` alone never does.
- * A window says it by itself and is asked for when it is opened again: what is typed around it stays.
+ * A screen whose code comes while the page is idle, or when it is first shown; a `Suspense` around it says so meanwhile.
+ * Code that could not be loaded is asked for again when the user lets the `ErrorBoundary` draw the screen anew, which `lazy`
+ * alone never does. A window says it by itself and is asked for when it is opened again: what is typed around it stays.
  */
 export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
 ): ComponentType<Props> {
   const attempts: ComponentType<Props>[] = [];
+  // Never in place of one that is shown: what is typed there would go.
+  screens.push(async () => attempts.push(await load()));
   return function OnDemand(props) {
     const attempt = useContext(AttemptContext);
     attempts[attempt] ??= lazy(async () => ({
@@ -19,6 +21,20 @@ export function onDemand<Props extends object>(
     }));
     return createElement(attempts[attempt], props);
   };
+}
+
+/** What loads each. It grows meanwhile: a screen brings those that it opens. */
+const screens: (() => Promise<unknown>)[] = [];
+
+/**
+ * Loads all screens one by one while the page is idle, of which Safari doesn't tell. React shows what `lazy` brings only after
+ * 300 ms; these open at once. The first that fails ends it: some browsers never ask again for what they could not load.
+ */
+export async function loadScreensAhead(): Promise<void> {
+  for (const load of screens) {
+    await new Promise((resolve) => (globalThis.requestIdleCallback ?? setTimeout)(resolve));
+    await load();
+  }
 }
 
 /** The program has been stopped or updated since the page was opened. */

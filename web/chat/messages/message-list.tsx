@@ -109,14 +109,12 @@ function Messages({
     estimateSize: () => USUAL_HEIGHT,
     overscan: 6,
     paddingEnd: 12,
+    // At the newest message: from there on `useStickToBottom` keeps it in sight.
+    initialOffset: messages.length * USUAL_HEIGHT,
     // Older messages can come in above those that are being read.
     anchorTo: 'end',
   });
   useStickToBottom(list, { isPaused: highlightedIds.length > 0, newestSend });
-
-  useLayoutEffect(() => {
-    if (list) rows.scrollToEnd();
-  }, [list, rows]);
 
   useLayoutEffect(() => {
     if (!list || highlightedIds.length === 0) return;
