@@ -1,14 +1,15 @@
-import { calendarDay } from '../../../shared/calendar-day.ts';
 import type { AutoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
 
 type Hours = Pick<AutoChatSettings, 'activeHoursStart' | 'activeHoursEnd' | 'timezone'>;
+
+const DAY_MS = 86_400_000;
 
 /** From the first hour up to the second, also over midnight; the same hour twice means the whole day. */
 export function withinActiveHours(
   { activeHoursStart, activeHoursEnd, timezone }: Hours,
   now: number,
 ): boolean {
-  const { hour } = wallClock(timezone, now);
+  const hour = new Date(wallTime(timezone, now)).getUTCHours();
   if (activeHoursStart === activeHoursEnd) return true;
   return activeHoursStart < activeHoursEnd
     ? hour >= activeHoursStart && hour < activeHoursEnd
@@ -17,35 +18,9 @@ export function withinActiveHours(
 
 /** When the day began that the zone has now, with the clock that it has now. */
 export function startOfLocalDay(timezone: string, now: number): string {
-  const midnight = Date.parse(`${calendarDay(new Date(now), timezone)}T00:00:00.000Z`);
-  return new Date(midnight - offsetMinutes(timezone, now) * 60_000).toISOString();
+  return new Date(now - (now % 1000) - (wallTime(timezone, now) % DAY_MS)).toISOString();
 }
 
-/** Positive east of Greenwich. */
-function offsetMinutes(timezone: string, now: number): number {
-  const { year, month, day, hour, minute, second } = wallClock(timezone, now);
-  return Math.round((Date.UTC(year, month - 1, day, hour, minute, second) - now) / 60_000);
-}
-
-function wallClock(timezone: string, now: number) {
-  const format = new Intl.DateTimeFormat('en-GB', {
-    timeZone: timezone,
-    hourCycle: 'h23',
-    year: 'numeric',
-    month: 'numeric',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: 'numeric',
-    second: 'numeric',
-  });
-  const parts = new Map(format.formatToParts(now).map(({ type, value }) => [type, Number(value)]));
-  const part = (type: Intl.DateTimeFormatPartTypes) => parts.get(type) ?? 0;
-  return {
-    year: part('year'),
-    month: part('month'),
-    day: part('day'),
-    hour: part('hour'),
-    minute: part('minute'),
-    second: part('second'),
-  };
-}
+/** What clocks in the zone show, as the milliseconds that it would be in UTC. Sweden writes times as ISO does. */
+const wallTime = (timeZone: string, now: number) =>
+  Date.parse(`${new Date(now).toLocaleString('sv-SE', { timeZone })}Z`);
