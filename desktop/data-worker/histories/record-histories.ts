@@ -4,6 +4,27 @@ import { HISTORY_CONFLICT } from '../../../tools/data-safety/copied-database.ts'
 // What the histories of sales and of requirements have in common: a record, and revisions that are only ever added,
 // each with the request that made it.
 
+export interface HistoryRecord {
+  id: string;
+  owner_user_id: string;
+  customer_id: string;
+  account_id: string;
+  conversation_id: string;
+}
+
+export interface HistoryRevision {
+  id: string;
+  record_id: string;
+  owner_user_id: string;
+  version: number;
+  action: string;
+  reason: string | null;
+  actor_user_id: string;
+  created_at: string;
+  request_id: string;
+  request_json: string;
+}
+
 export type Refuse = (detail: string) => Error;
 
 /** An object that was stored as JSON text; nothing is known of its fields. */
@@ -18,10 +39,7 @@ export function historyConflict(subject: '销售' | '需求', recordId: string, 
 }
 
 /** The revisions of each record in the order of their versions. */
-export function recordHistories<
-  History extends { id: string },
-  Revision extends { record_id: string; version: number },
->(
+export function recordHistories<History extends HistoryRecord, Revision extends HistoryRevision>(
   records: readonly History[],
   revisions: readonly Revision[],
   conflict: (recordId: string, detail: string) => Error,

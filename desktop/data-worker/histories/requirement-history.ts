@@ -4,6 +4,8 @@ import {
 } from '../../../shared/crm/customer-requirements.ts';
 import {
   asObject,
+  type HistoryRecord,
+  type HistoryRevision,
   historyConflict,
   parseJson,
   type Refuse,
@@ -13,30 +15,14 @@ import {
 import { isManualSource, isTime, type MessageEvidence, messageEvidence } from './requirement-evidence.ts';
 
 /** A row of `customer_requirements`. */
-export interface RequirementRecord {
-  id: string;
-  owner_user_id: string;
-  customer_id: string;
-  account_id: string;
-  conversation_id: string;
-}
+export type RequirementRecord = HistoryRecord;
 
 /** A row of `customer_requirement_revisions`. */
-export interface RequirementRevision {
-  id: string;
-  record_id: string;
-  owner_user_id: string;
-  version: number;
-  action: string;
+export interface RequirementRevision extends HistoryRevision {
   field: string;
   value: string | null;
   candidate_id: string | null;
   source_json: string;
-  reason: string | null;
-  actor_user_id: string;
-  created_at: string;
-  request_id: string;
-  request_json: string;
 }
 
 export function requirementConflict(recordId: string, detail: string): Error {

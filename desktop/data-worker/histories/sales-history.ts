@@ -1,5 +1,7 @@
 import {
   asObject,
+  type HistoryRecord,
+  type HistoryRevision,
   historyConflict,
   parseJson,
   type Refuse,
@@ -8,35 +10,20 @@ import {
 } from './record-histories.ts';
 
 /** A row of `customer_sales_records`. */
-export interface SalesRecord {
-  id: string;
-  owner_user_id: string;
-  customer_id: string;
-  account_id: string;
-  conversation_id: string;
+export interface SalesRecord extends HistoryRecord {
   quote_id: string | null;
   kind: string;
   created_at: string;
 }
 
 /** A row of `customer_sales_revisions`. */
-export interface SalesRevision {
-  id: string;
-  record_id: string;
-  owner_user_id: string;
-  version: number;
-  action: string;
+export interface SalesRevision extends HistoryRevision {
   feedback: string | null;
   outcome: string | null;
   amount: string | null;
   currency: string | null;
   note: string | null;
   occurred_at: string;
-  reason: string | null;
-  actor_user_id: string;
-  created_at: string;
-  request_id: string;
-  request_json: string;
 }
 
 export function salesConflict(recordId: string, detail: string): Error {
