@@ -68,7 +68,7 @@ export function OutdatedNotes(props: OutdatedNotesProps) {
         <div className="row wrap">
           <p className="grow">此单不会发到客户现在的号码 {phone}</p>
           {!newer && (
-            <Button size="small" disabled={busy} onClick={onReaddress}>
+            <Button size="small" disabled={busy || isBuyerOpen} onClick={onReaddress}>
               改发到现在的号码
             </Button>
           )}
@@ -105,7 +105,7 @@ export function OutdatedNotes(props: OutdatedNotesProps) {
               </p>
             ))}
           </div>
-          <Button size="small" disabled={busy} onClick={onRequote}>
+          <Button size="small" disabled={busy || isBuyerOpen} onClick={onRequote}>
             重新报价
           </Button>
         </div>
