@@ -288,8 +288,9 @@ test('a buyer who is named right before a paper leaves stands in it, or it stays
   await priceProduct(page, 'S-6');
   await press(page, '仍然生成');
   await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
-  // Meanwhile they give themselves a name, and the seller gets another.
+  // Meanwhile they give themselves a name, then get another number, and the seller another name.
   await runtime.repository.upsertContact({ ...unnamed, profileName: 'Anna' });
+  await ask(page, 'PATCH', `contacts/${id}/details`, { phone: randomPhone(), company: '' });
   await fillDocumentDefaults(page, { seller: { name: 'Acme Trading', address: '', contact: '' } });
   await askToSend(page);
 
@@ -305,6 +306,7 @@ test('a buyer who is named right before a paper leaves stands in it, or it stays
   // A new version may name the buyer by itself: what was typed is written first.
   const takeDefaults = page.getByRole('button', { name: '改为单据默认' });
   expect(await takeDefaults.isDisabled()).toBe(true);
+  expect(await page.getByRole('button', { name: '改发到现在的号码' }).isDisabled()).toBe(true);
   await press(page, '写为买方');
   await buyer.waitFor({ state: 'detached' });
   await takeDefaults.click();

@@ -11,7 +11,7 @@ const waiting = new Set<string>();
 const readings = new Map<string, Promise<void>>();
 
 /**
- * Reads a family again, once for all that events made stale within 200 ms. The next reading waits for the last one:
+ * Reads a family again, once for all that makes it stale within `gatherMs`. The next reading waits for the last one:
  * under a stream of events a slow answer would otherwise be given up for a newer one, again and again.
  */
 export function refreshSoon(queryKey: QueryKey, gatherMs = GATHER_MS): void {

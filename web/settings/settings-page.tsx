@@ -21,7 +21,6 @@ import styles from './settings-page.module.css';
 import { type SettingsSection, settingsNavigation, settingsSections } from './settings-sections.ts';
 import { useSettingsAnchor } from './use-settings-anchor.ts';
 
-/** Each section comes when it is first opened. */
 const contents: Record<SettingsSection, { icon: LucideIcon; Content: ComponentType }> = {
   accounts: {
     icon: UserRound,

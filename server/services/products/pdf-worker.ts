@@ -47,14 +47,15 @@ async function textOf(document: PDFDocumentProxy): Promise<string> {
   for (let number = 1; number <= Math.min(document.numPages, MAX_TEXT_PAGES); number++) {
     const page = await document.getPage(number);
     const { items } = await page.getTextContent();
-    let [text, endX, endY] = ['', 0, 0];
+    let [text, last, endX, endY] = ['', '', 0, 0];
     for (const { str, hasEOL, dir, width, transform } of items.filter((item) => 'str' in item)) {
       const [right, up, , , x, y] = transform;
       const size = Math.hypot(right, up) || 1;
       // Cells that are stored out of order come without a blank. A letter that goes back less is set below its accent.
       const isApart = dir === 'ltr' && Math.hypot(x - endX, y - endY) > size;
-      if (isApart && /\S\S/.test(text.slice(-1) + str.slice(0, 1))) text += ' ';
+      if (isApart && /\S\S/.test(last + str.slice(0, 1))) text += ' ';
       text += str + (hasEOL ? '\n' : '');
+      last = hasEOL ? '\n' : str.slice(-1) || last;
       [endX, endY] = [x + (right / size) * width, y + (up / size) * width];
     }
     pages.push(text);

@@ -68,7 +68,7 @@ export function OutdatedNotes(props: OutdatedNotesProps) {
         <div className="row wrap">
           <p className="grow">此单不会发到客户现在的号码 {phone}</p>
           {!newer && (
-            <Button size="small" disabled={busy} onClick={onReaddress}>
+            <Button size="small" disabled={busy || isBuyerOpen} onClick={onReaddress}>
               改发到现在的号码
             </Button>
           )}
@@ -90,10 +90,7 @@ export function OutdatedNotes(props: OutdatedNotesProps) {
         <p>交货地点写的是产品发货地：{cutText(supplierPlace, MOST_SHOWN)}。若是供应商的地址，请返回改填</p>
       )}
       {supplierTraces && (
-        <p>
-          规格里有联系方式、公司名或人民币价格：{cutText(supplierTraces, MOST_SHOWN)}
-          。若是供应商的，请返回改填
-        </p>
+        <p>规格里有联系方式、公司名或价格：{cutText(supplierTraces, MOST_SHOWN)}。若是供应商的，请返回改填</p>
       )}
       {prices.length > 0 && (
         <div className="row wrap">
@@ -105,7 +102,7 @@ export function OutdatedNotes(props: OutdatedNotesProps) {
               </p>
             ))}
           </div>
-          <Button size="small" disabled={busy} onClick={onRequote}>
+          <Button size="small" disabled={busy || isBuyerOpen} onClick={onRequote}>
             重新报价
           </Button>
         </div>
