@@ -6,7 +6,7 @@ const own = ['Lucky Export Co., Ltd', '幸运进出口有限公司', 'lucky.exam
 test('what leads to a supplier or tells what was paid is found', () => {
   const reached = `王总 13800138000|Tel. 0574-8765 4321|+86 574 8765 4321|Telephone: 86-574-87654321|Tel.0086 574 8765 4321|
     sales@foo.example|www.foo.example|detail.1688.com/offer/1|微信：zhangsan|WeChat: zetapump|WeChat foo8888|QQ 12345678`;
-  const named = `泽塔有限公司|Foo Co,.Ltd|生产厂家：泽塔|供应商 泽塔|Supplier name: Foo|Maker\tFoo|Made by Foo Pumps|公司：泽塔|
+  const named = `泽塔有限公司|Foo Co,.Ltd|生产厂家：泽塔|供应商 泽塔|Supplier contact info: Foo|Maker\tFoo|Made by Foo Pumps|公司：泽塔|
     地址：永康市五金城8号|Add: No. 8 Gongye Rd`;
   const paid = `¥22.5|RMB 22.5|22.5 RMB|22.5元|进价 20|含税 22.5|采购价 20|出厂价（含税）22.5|批发价八块五|成本 22.5|成本约8|
     Factory price: USD 5.2|USD 5.2 ex-factory price|Unit cost is about USD 5|Cost: 5|cost 12.5 USD`;

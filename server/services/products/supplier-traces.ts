@@ -11,7 +11,7 @@ const traces = [
   /(?:[Mm]ade|[Mm]anufactured|[Pp]roduced|[Ss]upplied) by [A-Z][a-z]+ [A-Z]/,
   // Labels with something behind them. "Ice maker: yes" is none of these.
   /(?:厂[家商名址]|[造产应货]商|联系人|业务员|公司|企业)(?:名称|信息)?[:：\t ]+[^\s,，;；。]/,
-  /(?<![a-z] )(?:manufacturer|maker|producer|factory|supplier|vendor|seller|exporter|company|contact person|made by|manufactured by)s?(?: name| contact| details| info\w*)? *[:：\t]+ *[^\s,.;]/i,
+  /(?<![a-z] )(?:manufacturer|maker|producer|factory|supplier|vendor|seller|exporter|company|contact person|made by|manufactured by)s?(?: name| contact| details| info\w*)* *[:：\t]+ *[^\s,.;]/i,
   /(?:地址|\badd(?:ress)?\.?)\s*[:：\t].*(?:[省市县镇区村路街]|\b(?:road|rd|street|district|zone)\b)/i,
   /[¥￥]\s*\d|\bRMB\s*\d|\d\s*(?:RMB\b|元)|(?:成本|含税|\bcosts?) *[^\n,，]{0,9}\d|[进货购本税厂发底低]价/i,
   // Between the same commas as a figure: "Factory price!" only praises the goods.
