@@ -15,8 +15,8 @@ const everybodysWords =
 /** Names and towns: lines of nothing but words with a capital, and such words within a line. */
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
 
-/** Goods and addresses that are copied into a sentence. The Chinese themselves put fewer words before or after. */
-const copied = /(?<=\p{L} +\p{Ll}+ +\p{Ll}+ +)\p{Script=Han}+(?=.*\p{Ll} +\p{Ll})/gu;
+/** Goods and addresses that are copied into a sentence. The Chinese themselves begin with fewer words of another language. */
+const copied = /(?<=^\P{Script=Han}*\p{L} +\p{Ll}+ +\p{Ll}+ +)\p{Script=Han}(?:.*\p{Script=Han})?/gmu;
 
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */
