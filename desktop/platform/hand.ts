@@ -48,7 +48,8 @@ export class Hand {
     });
     // A program that has ended leaves its address behind.
     rmSync(address, { force: true });
-    await once(server.listen(address).unref(), 'listening');
+    // It keeps the program running, as a window on a screen would: a dialog waits for whoever comes late.
+    await once(server.listen(address), 'listening');
   }
 
   on<Action extends HandCommand['do']>(

@@ -10,10 +10,13 @@ export async function takeSeat(handAddress: string) {
   const news = new EventEmitter();
   const sights: HandSight[] = [];
   let calls = 0;
-  createInterface(hand).on('line', (line) => {
-    sights.push(JSON.parse(line));
-    news.emit('sight');
-  });
+  createInterface(hand)
+    .on('line', (line) => {
+      sights.push(JSON.parse(line));
+      news.emit('sight');
+    })
+    // It repeats those of the socket: a program may end before it has read our last answer.
+    .on('error', () => {});
 
   const act = (command: HandCommand) => hand.write(`${JSON.stringify(command)}\n`);
 
