@@ -109,7 +109,7 @@ test.each([
   [['13/04/26', '04/14/26'], 'dmy', '2026-04-03'],
 ] as const)('beside %s, with %s, 03/04/26 is %s', async (dates, dateOrder, expected) => {
   const told = dates.map((date) => `\u200e[${date}, 8:55 AM] Ana: x`);
-  const lines = ['03/04/26, 8:55 PM - Ana: arrives', '13/05/26 14:30', ...told];
+  const lines = ['03/04/26, 8:55 PM - Ana: arrives', '13/05/26 14:30', '[03/04/26 14.30.15] Ana: x', ...told];
   expect((await read(lines, 'UTC', dateOrder)).messages[0]).toMatch(expected);
 });
 

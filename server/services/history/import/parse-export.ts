@@ -159,9 +159,9 @@ const stamps = new RegExp(String.raw`^\W{0,2}(?:\[[^\]\n]{9,40}\]|${dashStamp}\s
 
 /** Whether day or month stands first in a whole file, as a single date after the twelfth tells. */
 function orderShown(content: string): DateOrder | undefined {
-  const shown = content.match(stamps)?.join() ?? '';
-  const isDayFirst = /(?<!\d)(?:1[3-9]|[23]\d)[/.-]\d{1,2}[/.-]\d{2}/.test(shown);
-  const isMonthFirst = /(?<!\d)\d{1,2}[/.-](?:1[3-9]|[23]\d)[/.-]\d{2}/.test(shown);
+  const shown = content.match(stamps)?.join('\n') ?? '';
+  const isDayFirst = /^\W{0,3}(?:\d+:[\d:]+\D+)?(?:1[3-9]|[23]\d)[/.-]\d{1,2}[/.-]\d{2}/m.test(shown);
+  const isMonthFirst = /^\W{0,3}(?:\d+:[\d:]+\D+)?\d{1,2}[/.-](?:1[3-9]|[23]\d)[/.-]\d{2}/m.test(shown);
   if (isDayFirst === isMonthFirst) return undefined;
   return isDayFirst ? 'dmy' : 'mdy';
 }
