@@ -40,6 +40,7 @@ test.each([
   // Who copies Chinese need not read it; the Chinese add a few words of English.
   [['Hello, I saw your 12V锂电池电钻套装, what is the price?'], 'en'],
   [['Please ship to 广东省广州市白云区石井街道 12 号 3 栋 402 室 李小姐 收, thanks'], 'en'],
+  [['Please ship to this address:\n广州市白云区石井街道 12 号 3 栋 402 室'], 'en'],
   [['Hi I want to buy this one 304不锈钢保温饭盒学生便携'], 'en'],
   [['请问这个 power bank with my logo 多少钱'], 'zh-CN'],
   [['我要100个水泵, thanks my friend'], 'zh-CN'],

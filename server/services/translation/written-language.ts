@@ -16,7 +16,7 @@ const everybodysWords =
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
 
 /** Goods and addresses that are copied into a sentence. The Chinese themselves begin with fewer words of another language. */
-const copied = /(?<=^\P{Script=Han}*\p{L} +\p{Ll}+ +\p{Ll}+ +)\p{Script=Han}(?:.*\p{Script=Han})?/gmu;
+const copied = /(?<=^\P{Script=Han}*\p{L}(?: +\p{Ll}+){2} *(?: |:\s*))\p{Script=Han}(?:.*\p{Script=Han})?/gmu;
 
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */

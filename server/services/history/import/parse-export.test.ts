@@ -104,10 +104,12 @@ test.each([
 test.each([
   [['10/15/26'], 'dmy', '2026-03-04'],
   [['15-10-2026'], 'mdy', '2026-04-03'],
+  [['8:55 AM, 10/15/2026'], 'dmy', '2026-03-04'],
   [['10/11/26', '2026/10/15'], 'mdy', '2026-03-04'],
   [['13/04/26', '04/14/26'], 'dmy', '2026-04-03'],
 ] as const)('beside %s, with %s, 03/04/26 is %s', async (dates, dateOrder, expected) => {
-  const lines = ['03/04/26, 8:55 PM - Ana: x', ...dates.map((date) => `\u200e[${date}, 8:55 AM] Ana: x`)];
+  const told = dates.map((date) => `\u200e[${date}, 8:55 AM] Ana: x`);
+  const lines = ['03/04/26, 8:55 PM - Ana: arrives', '13/05/26 14:30', '[03/04/26 14.30.15] Ana: x', ...told];
   expect((await read(lines, 'UTC', dateOrder)).messages[0]).toMatch(expected);
 });
 

@@ -154,10 +154,14 @@ function hourOfDay(hour: number, stamp: string): number {
   return isMorning.test(stamp) && hour === 12 ? 0 : hour;
 }
 
+/** What stands before the names in a file; messages may hold dates, too. */
+const stamps = new RegExp(String.raw`^\W{0,2}(?:\[[^\]\n]{9,40}\]|${dashStamp}\s*[-–]\s)`, 'gim');
+
 /** Whether day or month stands first in a whole file, as a single date after the twelfth tells. */
 function orderShown(content: string): DateOrder | undefined {
-  const isDayFirst = /^\W{0,3}(?:1[3-9]|[23]\d)[/.-]\d{1,2}[/.-]\d{2,4}\D{1,8}\d{1,2}:\d/m.test(content);
-  const isMonthFirst = /^\W{0,3}\d{1,2}[/.-](?:1[3-9]|[23]\d)[/.-]\d{2,4}\D{1,8}\d{1,2}:\d/m.test(content);
+  const shown = content.match(stamps)?.join('\n') ?? '';
+  const isDayFirst = /^\W{0,3}(?:\d+:[\d:]+\D+)?(?:1[3-9]|[23]\d)[/.-]\d{1,2}[/.-]\d{2}/m.test(shown);
+  const isMonthFirst = /^\W{0,3}(?:\d+:[\d:]+\D+)?\d{1,2}[/.-](?:1[3-9]|[23]\d)[/.-]\d{2}/m.test(shown);
   if (isDayFirst === isMonthFirst) return undefined;
   return isDayFirst ? 'dmy' : 'mdy';
 }

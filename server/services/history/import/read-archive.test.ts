@@ -33,13 +33,15 @@ test('gives the text of a chat, and the files that came with it', async () => {
   expect([...attachments.keys()]).toEqual(['Chat/photo.jpg', 'notes.txt', '__MACOSX/_chat.txt']);
   expect(attachments.get('Chat/photo.jpg')).toEqual(photo);
 
+  const dashed = '15-10-2026 08:55 - Ana: 你好';
   const texts: [Buffer, string][] = [
     [Buffer.from(`\ufeff${chat}`), 'chat.txt'],
     [Buffer.from(`\ufeff${chat}`, 'utf16le'), 'chat.TXT'],
     [await buildZip({ 'only.txt': 'no stamp' }), 'chat.zip'],
+    [await buildZip({ 'notes.txt': 'no chat', 'chat.txt': dashed }), 'chat.zip'],
   ];
   const read = texts.map(async ([upload, name]) => (await historyArchive(upload, name)).text);
-  expect(await Promise.all(read)).toEqual([chat, chat, 'no stamp']);
+  expect(await Promise.all(read)).toEqual([chat, chat, 'no stamp', dashed]);
 });
 
 const small = await buildZip({ 'chat.txt': chat, 'xx/evil.txt': 'evil' });

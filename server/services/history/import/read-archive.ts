@@ -141,5 +141,5 @@ function findChatText(files: ReadonlyMap<string, Buffer>): [path: string, bytes:
 
 function looksLikeChat(bytes: Buffer): boolean {
   const start = bytes.subarray(0, 8192).toString();
-  return /^(?:\[[^\]\n]*\d{1,2}:\d{2}[^\]\n]*\]|\d{1,4}[/.]\d{1,2}[/.]\d{1,4}.*\d{1,2}:\d{2})/m.test(start);
+  return /^(?:\[[^\]\n]*\d{1,2}:\d{2}[^\]\n]*\]|\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4}.*\d{1,2}:\d{2})/m.test(start);
 }
