@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import type { TradeDocument } from '../../shared/documents/document-types.ts';
 import type { QuotationDraft } from '../../shared/quotation/quotation-draft.ts';
@@ -124,10 +124,20 @@ test('confirmed prices become one quotation, asked about twice below the floor',
   await press(page, '仍然生成');
 
   // Meanwhile the product costs more: nobody has answered for that price.
-  await api(page, 'PUT', `products/${id}`, { ...product, exwPrice: 30 });
+  let pricings = 0;
+  page.on('requestfinished', (request) => {
+    if (request.url().endsWith('/quote-calculation')) pricings += 1;
+  });
+  const changeFirst = async (route: Route) => {
+    await api(page, 'PUT', `products/${id}`, { ...product, exwPrice: 30 });
+    await route.continue();
+  };
+  await page.route('**/documents/from-products', changeFirst, { times: 1 });
   await press(page, '确认低于底线保存');
   await page.getByText('建议价已变化，请重新核算并确认此价格').waitFor();
   await page.getByText('核算条件或单价已变更，请重新确认价格').waitFor();
+  // Asked for after the refusal, and once more when the change is told: nothing can be confirmed in that moment.
+  await expect.poll(() => pricings).toBeGreaterThan(1);
   await field(page, '本次报价单价').fill('20');
   await press(page, '确认此价格');
   await preview.click();
