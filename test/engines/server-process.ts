@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { chownSync, closeSync, mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -28,13 +29,21 @@ function program(name: string): string {
   return path;
 }
 
+/** Tests that run side by side have a thousand each, below those that the system gives to whoever asks for any. */
+const firstPort = 11_000 + 1000 * (Number(process.env.VITEST_POOL_ID ?? 0) % 20);
+let lastPort = randomInt(1000);
+
+/** Nobody else takes it before it is used. */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  server.close();
-  if (!address || typeof address === 'string') throw new Error('The system gave no port.');
-  return address.port;
+  for (;;) {
+    // A program that finds its port taken goes on to the next ones.
+    lastPort = (lastPort + 7) % 1000;
+    const port = firstPort + lastPort;
+    const server = createServer().listen(port, '127.0.0.1');
+    const isFree = await once(server, 'listening').catch(() => undefined);
+    server.close();
+    if (isFree) return port;
+  }
 }
 
 export async function runProgram(name: string, args: string[]): Promise<void> {
