@@ -136,6 +136,7 @@ function specifications($: CheerioAPI): Record<string, string> {
 
 function pictureAddresses($: CheerioAPI, named: unknown[], page: string): string[] {
   const shown = $(pictures.join())
+    .not((_, picture) => leadsAway($(picture).closest('a').attr('href'), page))
     .slice(0, 20)
     .toArray()
     .map((picture) => $(picture).attr('src') ?? $(picture).attr('data-src'));
@@ -147,6 +148,13 @@ function pictureAddresses($: CheerioAPI, named: unknown[], page: string): string
     .filter((url) => url !== null && /^https?:$/.test(url.protocol) && !url.username && !url.password)
     .map((url) => url?.href ?? '');
   return [...new Set(addresses)].slice(0, MAX_PICTURES);
+}
+
+/** Pictures of other goods lead to their pages, those of a gallery to a larger picture or to nowhere else. */
+function leadsAway(link = '', page: string): boolean {
+  const target = URL.parse(link, page)?.href.replace(page, '') ?? '';
+  const isPicture = /\.(?:avif|gif|jpe?g|png|webp)(?![a-z])/i.test(target);
+  return !isPicture && /^(?!javascript:)[^?&#]/.test(target);
 }
 
 function clean(text: unknown, limit?: number): string {
