@@ -42,6 +42,7 @@ test.each([
 
 test('a workbook is read as its owner sees it', async () => {
   const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet('2022', { state: 'hidden' }).addRows([['型号'], ['A-0']]);
   workbook.addWorksheet('封面').getCell('A1').font = { bold: true };
   const sheet = workbook.addWorksheet('价格');
   sheet.getRow(2).values = ['型号', '日期', undefined, '价格', '备注', 'In stock', '佣金率 %', 'HS'];

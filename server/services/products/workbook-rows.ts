@@ -24,7 +24,7 @@ type Look = 'date' | 'percent' | number | { sign: string };
 
 interface Workbook {
   files: WorkbookFiles;
-  /** Paths, in the order of the tabs. Many tabs may name one. */
+  /** Paths, in the order of the tabs that are shown. Many tabs may name one. */
   sheets: ReadonlySet<string>;
   sharedTexts: string;
   /** What the styles make of a number, by their own numbers. */
@@ -32,7 +32,7 @@ interface Workbook {
   epochDay: number;
 }
 
-/** The texts of the first sheet that has any. Formulas give the result that was stored with them. */
+/** The texts of the first sheet in sight that has any. Formulas give the result that was stored with them. */
 export async function readWorkbook(bytes: Buffer): Promise<string[][][]> {
   const files = await openWorkbook(bytes);
   try {
@@ -56,9 +56,9 @@ async function describe(files: WorkbookFiles): Promise<Workbook> {
   const sheets = new Set<string>();
   let epochDay = EPOCH_DAY;
   await readXml(files, start.target, {
-    open(name, { id = '', date1904 = '' }) {
+    open(name, { id = '', state = 'visible', date1904 = '' }) {
       const relation = name === 'sheet' ? relations.get(id) : undefined;
-      if (relation?.kind === 'worksheet') sheets.add(relation.target);
+      if (relation?.kind === 'worksheet' && state === 'visible') sheets.add(relation.target);
       if (name === 'workbookPr' && /^(1|true)$/.test(date1904)) epochDay = EPOCH_DAY_1904;
     },
   });
