@@ -84,8 +84,9 @@ export function fieldValue(field: ImportField, text: string): FoundProduct[Impor
   const usual = emptyProduct[field];
   if (field === 'costCurrency') return text.toUpperCase();
   if (Array.isArray(usual)) {
+    // Some addresses hold a comma: ".../c_fill,w_200/x.jpg".
     return text
-      .split(/[\r\n;；]+/)
+      .split(/[\r\n;；]+|[,，]\s*(?=https?:)/)
       .map((address) => address.trim())
       .filter(Boolean);
   }

@@ -48,7 +48,7 @@ async function openIntake() {
   return { owner, ask, upload };
 }
 
-const priceList = '型号,品名,EXW 基价\nA-1,水泵,12.5\nA-2,阀门,about 5\nA-3,管道,7\n';
+const priceList = '型号,品名,单价（美元）\nA-1,水泵,12.5\nA-2,阀门,about 5\nA-3,管道,7\n';
 const columns = (...fields: string[]) => ({ mapping: fields.map((field, column) => ({ column, field })) });
 const usual = columns('model', 'name', 'exwPrice');
 
@@ -70,10 +70,11 @@ test('a price list becomes drafts once, and each draft one product', async () =>
     ['A-2', 'about 5', 1],
     ['A-3', 7, 0],
   ]);
+  expect(drafts[0]?.data.costCurrency).toBe('USD');
 
   // Some versions stored only what the source said.
   await database.query('UPDATE workbench_product_drafts SET data_json = $1 WHERE id = $2', [
-    JSON.stringify({ model: 'A-1', name: '水泵', exwPrice: 12.5 }),
+    JSON.stringify({ model: 'A-1', name: '水泵', exwPrice: 12.5, costCurrency: 'USD' }),
     drafts[0]?.id,
   ]);
   expect((await ask('GET', '/workbench/product-drafts')).body).toEqual(drafts);

@@ -77,7 +77,7 @@ export class ProductIntakeService {
     if (mapping.some(({ column }) => column >= headers.length)) {
       throw new DomainError('IMPORT_MAPPING', 400, '列映射超出原表范围');
     }
-    const found = rows.map((row) => mapProductRow(row, mapping));
+    const found = rows.map((row) => mapProductRow(row, mapping, headers));
     return intakes.stageDrafts(owner, intakeId, found);
   }
 

@@ -111,6 +111,22 @@ test('a number that is only shown in dollars, euros or pounds is no amount in yu
   expect(mapProductRow(['$12.5', '', '$15'], named).exwPrice).toBe('$12.5');
 });
 
+test.each([
+  ['单价（美元）', '12.5', 'USD', 12.5],
+  ['EXW US$', '$12.5', 'USD', 12.5],
+  ['EXW (USD/pc)', '€12.5', 'USD', '€12.5'],
+  ['EXW (RMB, 1 USD = 7.1)', '88', 'CNY', 88],
+  ['单价（元），1美元=7.1', '88', 'CNY', 88],
+  ['HK$', '88', 'CNY', 88],
+])('a heading %s makes %s a cost of %s %s', (heading, cell, costCurrency, exwPrice) => {
+  const mapping = [
+    { column: 0, field: 'exwPrice' as const },
+    { column: 1, field: 'costCurrency' as const },
+  ];
+  expect(mapProductRow([cell], mapping, [heading, '币种'])).toMatchObject({ costCurrency, exwPrice });
+  expect(mapProductRow([cell, 'EUR'], mapping, [heading, '币种'])).toMatchObject({ costCurrency: 'EUR' });
+});
+
 test('merged cells, pictures in cells and copied formulas count for what a price list shows', async () => {
   const picture = { formula: '_xlfn.DISPIMG("ID_1",1)', result: '=DISPIMG("ID_1",1)' };
   const bytes = await workbookWith((sheet) => {
@@ -282,12 +298,13 @@ test('columns find their fields, and cells become what the fields hold', () => {
   ];
   const mapping = suggestMapping(headers);
   expect(mapping.map(({ column }) => column)).toEqual([0, 1, 2, 3, 4, 6, 7, 8]);
-  const row = [' A-1 ', '', 'usd', 'a.jpg; b.jpg；\nc.jpg', '1,234.50', 'B', '13%', 'about 5', '4,38', 'x'];
+  const pictures = 'a.jpg; b.jpg；\nw_200,h_200/c.jpg, https://d.jpg';
+  const row = [' A-1 ', '', 'usd', pictures, '1,234.50', 'B', '13%', 'about 5', '4,38', 'x'];
   expect(mapProductRow(row, mapping)).toEqual({
     ...emptyProduct,
     model: 'A-1',
     costCurrency: 'USD',
-    images: ['a.jpg', 'b.jpg', 'c.jpg'],
+    images: ['a.jpg', 'b.jpg', 'w_200,h_200/c.jpg', 'https://d.jpg'],
     exwPrice: 1234.5,
     profitRate: 13,
     cbm: 'about 5',

@@ -1,10 +1,11 @@
-import { foreignSign } from '../../../shared/currencies.ts';
+import { type Currency, currencies, currencyNames, foreignSign } from '../../../shared/currencies.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { emptyProduct } from '../../../shared/products/product.ts';
 import {
   type ColumnMapping,
   type FoundProduct,
   fieldValue,
+  type ImportField,
   type ProductIntake,
 } from '../../../shared/products/product-import.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
@@ -69,17 +70,37 @@ function previewOf(grid: string[][] = [], ...fuller: string[][][]): Pick<Product
 
 /**
  * One row as a product. An empty cell leaves its field as it is in a new one. "$12.5" is an amount only where the row names
- * the currency.
+ * the currency, or the heading of the price means dollars, too.
  */
-export function mapProductRow(row: string[], mapping: ColumnMapping): FoundProduct {
-  const product: FoundProduct = { ...emptyProduct };
-  const currency = mapping.find(({ field }) => field === 'costCurrency');
-  const isNamed = Boolean(currency && row[currency.column]?.trim());
+export function mapProductRow(row: string[], mapping: ColumnMapping, headers: string[] = []): FoundProduct {
+  const columnOf = (name: ImportField) => mapping.find(({ field }) => field === name)?.column ?? -1;
+  const isNamed = Boolean(row[columnOf('costCurrency')]?.trim());
+  const headed = currencyIn(headers[columnOf('exwPrice')]);
+  const product: FoundProduct = { ...emptyProduct, ...(headed && { costCurrency: headed }) };
   for (const { column, field } of mapping) {
     const text = row[column]?.trim();
     if (!text) continue;
-    const amount = isNamed && fieldValue(field, text.replace(foreignSign, ''));
+    const hasCurrency = isNamed || (headed && currencyIn(text) === headed);
+    const amount = hasCurrency && fieldValue(field, text.replace(foreignSign, ''));
     Object.assign(product, { [field]: typeof amount === 'number' ? amount : fieldValue(field, text) });
   }
   return product;
+}
+
+/** Beside their codes and Chinese names. */
+const otherNames: Partial<Record<Currency, string>> = {
+  CNY: 'RMB|(?<![一-龥])元',
+  USD: '(?:US)?\\$|美金',
+  EUR: '€',
+  GBP: '£',
+};
+const patterns = currencies.map((code) => {
+  const names = [code, currencyNames[code], otherNames[code] ?? code].join('|');
+  return { code, pattern: new RegExp(`(?<![a-z])(?:${names})(?![a-z])`, 'i') };
+});
+
+/** What a heading or an amount names, unless it names two: "单价（美元）", "RMB, 1 USD = 7.1". */
+function currencyIn(text = ''): Currency | undefined {
+  const [found, ...others] = patterns.filter(({ pattern }) => pattern.test(text));
+  return others.length === 0 ? found?.code : undefined;
 }
