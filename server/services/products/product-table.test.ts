@@ -116,8 +116,8 @@ test.each([
   ['EXW US$', '$12.5', 'USD', 12.5],
   ['EXW (USD/pc)', '€12.5', 'USD', '€12.5'],
   ['EXW (RMB, 1 USD = 7.1)', '88', 'CNY', 88],
-  ['单价（元），1美元=7.1', '88', 'CNY', 88],
-  ['HK$', '88', 'CNY', 88],
+  ['含税单价元（1美元=7.1）', '88', 'CNY', 88],
+  ['EXW ¥ (1 USD = 7.1)', '88', 'CNY', 88],
 ])('a heading %s makes %s a cost of %s %s', (heading, cell, costCurrency, exwPrice) => {
   const mapping = [
     { column: 0, field: 'exwPrice' as const },

@@ -89,7 +89,7 @@ export function mapProductRow(row: string[], mapping: ColumnMapping, headers: st
 
 /** Beside their codes and Chinese names. */
 const otherNames: Partial<Record<Currency, string>> = {
-  CNY: 'RMB|(?<![一-龥])元',
+  CNY: 'RMB|[¥￥]|(?<![美欧日澳加港坡])元',
   USD: '(?:US)?\\$|美金',
   EUR: '€',
   GBP: '£',

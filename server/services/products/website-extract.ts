@@ -152,10 +152,15 @@ function pictureAddresses($: CheerioAPI, named: unknown[], page: string): string
 
 /** Pictures of other goods lead to their pages, those of a gallery to a larger picture or to nowhere else. */
 function leadsAway(link = '', page: string): boolean {
-  const target = URL.parse(link, page)?.href.replace(page, '') ?? '';
-  const isPicture = /\.(?:avif|gif|jpe?g|png|webp)(?![a-z])/i.test(target);
-  return !isPicture && /^(?!javascript:)[^?&#]/.test(target);
+  const [from, to] = [URL.parse(page), URL.parse(link, page)];
+  if (!from || !to?.protocol.startsWith('http') || /\.(?:avif|gif|jpe?g|png|webp)(?![a-z])/i.test(to.href))
+    return false;
+  // Some shops have one path for all goods, and tell them apart behind it.
+  const isOther = ([name, value]: [string, string]) => (from.searchParams.get(name) ?? value) !== value;
+  return pathOf(to) !== pathOf(from) || [...to.searchParams].some(isOther);
 }
+
+const pathOf = ({ pathname }: URL) => pathname.replace(/\/$/, '');
 
 function clean(text: unknown, limit?: number): string {
   return String(text ?? '')

@@ -94,9 +94,9 @@ test('a product page gives everything but its prices', () => {
 });
 
 test('pictures that lead to other goods are none of the product', () => {
-  const address = 'https://shop.example/show.asp?id=12';
+  const address = 'https://shop.example/show.asp?id=12&from=search#reviews';
   const others = ['show.asp?id=13', 'show.asp?id=123', '/', 'https://gifts.example/valve'];
-  const own = ['#', '', 'javascript:;', `${address}&view=2`, '/1.JPG?v=3', '//cdn.example/2.webp_900x'];
+  const own = ['#', '', 'javascript:;', 'show.asp?view=2&id=12', '/1.JPG?v=3', '//cdn.example/2.webp_900x'];
   const linked = (links: string[], name: string) =>
     links.map((link, index) => `<a href="${link}"><img src="/${name}${index}.jpg"></a>`).join('');
   const page = `<main><h1 itemprop="sku">P-200</h1>${linked(others, 'other').repeat(5)}${linked(own, 'own')}</main>`;
