@@ -34,8 +34,10 @@ const codeOrNumber =
 const lineBreak = /[\n\r\u2028\u2029]/;
 /** No face draws these, so each would be an empty box. A letter stays one: it shows that something is missing. */
 const control = /(?![\n\r])\p{Cc}/gu;
-const variationSelector = /[\uFE00-\uFE0F]/g;
-const pictograph = /\p{Extended_Pictographic}|\p{Regional_Indicator}/u;
+/** Say how the sign before them looks, or draw a key around it. */
+const variation = /[\uFE00-\uFE0F\u20E3]/g;
+/** What Word puts before the lines of a list are private characters. */
+const pictograph = /[\p{Extended_Pictographic}\p{So}\p{Co}]/u;
 /** Neither begins a line without what it closes, nor ends one without what it opens. */
 const closing = /^[\p{Pe}\p{Pf}\p{Terminal_Punctuation}]$/u;
 const opening = /^[\p{Ps}\p{Pi}]$/u;
@@ -201,8 +203,9 @@ export class TextSetter {
     let known = this.#known.get(text);
     if (!known) {
       const font = this.font(text);
-      const isLeftOut = readingMark.test(text) || (pictograph.test(text) && !this.#draws(font, text));
-      const value = isLeftOut ? '' : text;
+      let value = readingMark.test(text) ? '' : text;
+      // A blank in its place, or 2000➜3000 would be one number.
+      if (pictograph.test(text) && !this.#draws(font, text)) value = ' ';
       const document = this.#document.font(font).fontSize(MEASURED_SIZE);
       const features = featuresOf(font);
       known = { value, font, width: document.widthOfString(value, { features }) / MEASURED_SIZE };
@@ -233,10 +236,11 @@ const displayed = (text: string) =>
   withLatinPhrases(
     documentDisplayText(text)
       .replace(control, ' ')
-      .replace(variationSelector, '')
+      .replace(variation, '')
       // Usual in specifications, and in none of the faces.
       .replaceAll('⌀', 'Ø')
-      .replace(/[✕✖]/g, '×'),
+      // The last two are Word's own.
+      .replace(/[✕✖✗✘❌☒\uF0FB\uF0FD]/g, '×'),
   );
 
 const lineWidth = (line: TextLine) => line.reduce((sum, run) => sum + run.width, 0);
