@@ -104,6 +104,11 @@ test.each([
   ]);
 });
 
+test('a text is copied out of the file as it was typed', async () => {
+  const seller = { name: 'Thị Trọng', address: 'Lụa Hẹn', contact: '' };
+  expect(await textOf(document({ seller }))).toMatch(/Thị Trọng.*Lụa Hẹn.*Lima Import/s);
+});
+
 test('a face is in the file only where its letters occur', async () => {
   const facesOf = async (name: string) => {
     const file = await renderDocumentPdf(document({ buyer: { name, address: '', contact: '' } }), resources);

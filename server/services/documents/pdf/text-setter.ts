@@ -227,6 +227,8 @@ export class TextSetter {
 function featuresOf(font: Face): PDFKit.Mixins.OpenTypeFeatures[] {
   // With these the width of a word would not be the sum of its letters.
   const features: Record<string, boolean> = { kern: false, liga: false, calt: false };
+  // This would draw "ẹ" as an e with a dot, and whoever copies the text would get "ẹ" for every e.
+  if (font === 'latin') features.ccmp = false;
   // The writer takes every syllable for the first of a word, which tears the line above the letters.
   if (font === 'bengali') features.init = false;
   return features as unknown as PDFKit.Mixins.OpenTypeFeatures[];
@@ -237,6 +239,8 @@ const displayed = (text: string) =>
     documentDisplayText(text)
       .replace(control, ' ')
       .replace(variation, '')
+      // A Turkish İ that was made small has two dots.
+      .replaceAll('i\u0307', 'i')
       // Usual in specifications, and in none of the faces.
       .replaceAll('⌀', 'Ø')
       // The last two are Word's own.
