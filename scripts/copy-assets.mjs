@@ -11,7 +11,25 @@ const notoSansSC = '@expo-google-fonts/noto-sans-sc';
 const notoSansKR = '@expo-google-fonts/noto-sans-kr';
 const notoSansArabic = '@expo-google-fonts/noto-sans-arabic';
 const notoSansThai = '@expo-google-fonts/noto-sans-thai';
-const notoSansHebrew = '@fontsource/noto-sans-hebrew';
+const fontsource = [
+  'Armenian',
+  'Bengali',
+  'Ethiopic',
+  'Georgian',
+  'Hebrew',
+  'Khmer',
+  'Lao',
+  'Myanmar',
+  'Sinhala',
+  'Tamil',
+].flatMap((script) => {
+  const name = `noto-sans-${script.toLowerCase()}`;
+  const letters = `files/${name}-${script.toLowerCase()}-400-normal.woff`;
+  return [
+    [`@fontsource/${name}`, letters, `fonts/NotoSans${script}-Regular.woff`],
+    [`@fontsource/${name}`, 'LICENSE', `fonts/NotoSans${script}-LICENSE.txt`],
+  ];
+});
 
 for (const [name, file, target] of [
   [notoSans, '400Regular/NotoSans_400Regular.ttf', 'fonts/NotoSans-Regular.ttf'],
@@ -24,8 +42,7 @@ for (const [name, file, target] of [
   [notoSansArabic, 'LICENSE_FONT', 'fonts/NotoSansArabic-LICENSE.txt'],
   [notoSansThai, '400Regular/NotoSansThai_400Regular.ttf', 'fonts/NotoSansThai-Regular.ttf'],
   [notoSansThai, 'LICENSE_FONT', 'fonts/NotoSansThai-LICENSE.txt'],
-  [notoSansHebrew, 'files/noto-sans-hebrew-hebrew-400-normal.woff', 'fonts/NotoSansHebrew-Regular.woff'],
-  [notoSansHebrew, 'LICENSE', 'fonts/NotoSansHebrew-LICENSE.txt'],
+  ...fontsource,
   ['@tesseract.js-data/eng', '4.0.0_best_int/eng.traineddata.gz', 'ocr/eng.traineddata.gz'],
   ['@tesseract.js-data/chi_sim', '4.0.0_best_int/chi_sim.traineddata.gz', 'ocr/chi_sim.traineddata.gz'],
 ]) {

@@ -27,6 +27,7 @@ test('the text beside a document names three lines, the total, the freight and t
 test.each([
   ['pt', '件', '1,000 pcs · FOB 1.25 USD/pcs'],
   ['en', '套', '1,000 sets · FOB 1.25 USD/sets'],
+  ['es', '打', '1,000 dozen · FOB 1.25 USD/dozen'],
   ['zh', '件', '1,000 件 · FOB 1.25 USD/件'],
 ] as const)('a customer who reads "%s" buys by the unit "%s" as "%s"', (language, unit, text) => {
   const customerRebate = { confirmed: true, period: '', basis: '', settlement: '' } as const;

@@ -10,7 +10,7 @@ import { readProductDocument } from '../../products/product-document.ts';
 import { renderDocumentPdf } from './document-pdf.ts';
 import { fontsFor } from './fonts.ts';
 import type { PrintedDocument } from './page-frame.ts';
-import { TextSetter } from './text-setter.ts';
+import { bodySize, TextSetter } from './text-setter.ts';
 
 const resources = join(applicationRoot, 'resources');
 
@@ -56,6 +56,12 @@ test('lines break between words, but never inside a code or a number', async () 
   expect(linesOf('✅ 304\tsteel', 60)).toEqual(['304 steel']);
   expect(linesOf('cold steel, (red)', setter.width('cold steel'))).toEqual(['cold', 'steel,', '(red)']);
   expect(linesOf('⌀20 ✖ 5', 60)).toEqual(['Ø20 × 5']);
+  expect(linesOf('➢ 2000➜3000 ml\n\uF0D8\tsteel\n❌ lead\n2️⃣ ✓', 90)).toEqual([
+    '2000 3000 ml',
+    'steel',
+    '× lead',
+    '2 ✓',
+  ]);
   expect(Array.from('A杯，！≤₽가', (grapheme) => setter.font(grapheme)).join(' ')).toBe(
     'latin chinese chinese chinese chinese latin korean',
   );
@@ -76,6 +82,31 @@ test('Arabic joins its letters and runs from right to left, with its numbers and
   expect(linesOf('شعار (LOGO) – ⌀70 × 250 مم', 300)).toEqual(['مم Ø70 × 250 – (LOGO) شعار']);
   expect(linesOf('Al Noor שלום ۱۲\nجدة (KSA)', 300)).toEqual(['Al Noor ۱۲ שלום', '(KSA) جدة']);
   expect(linesOf('شركة النور', setter.width('شركة '))).toEqual(['شركة', 'النور']);
+});
+
+test.each([
+  ['armenian', 'Երևան'],
+  ['bengali', 'কর্পোরেশন'],
+  ['ethiopic', 'አዲስ፣'],
+  ['georgian', 'თბილისი'],
+  ['khmer', 'ភ្នំពេញ'],
+  ['lao', 'ວຽງຈັນ'],
+  ['myanmar', 'မြန်မာ'],
+  ['sinhala', 'ශ්‍රී'],
+  ['tamil', 'சென்னை'],
+])('a name in %s letters takes the room that they need together', async (face, name) => {
+  const writer = new PDFDocument();
+  const setter = new TextSetter(writer, await fontsFor(name, join(resources, 'fonts')), 'en');
+  // Set one by one, some of them bring a circle in place of the letter that they belong to.
+  const width = writer.font(face).fontSize(bodySize).widthOfString(name);
+  expect(setter.lines(name, 300)).toEqual([
+    [{ value: name, font: face, level: 0, width: expect.closeTo(width, 1) }],
+  ]);
+});
+
+test('a text is copied out of the file as it was typed', async () => {
+  const seller = { name: 'Thị Trọng', address: 'Lụa Hẹn', contact: '' };
+  expect(await textOf(document({ seller }))).toMatch(/Thị Trọng.*Lụa Hẹn.*Lima Import/s);
 });
 
 test('a face is in the file only where its letters occur', async () => {

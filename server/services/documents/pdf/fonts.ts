@@ -1,17 +1,26 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-export type Face = 'latin' | 'chinese' | 'korean' | 'thai' | 'hebrew' | 'arabic';
-export type Fonts = { latin: Buffer; chinese: Buffer } & Partial<Record<Face, Buffer>>;
-
 /** What these write, the Latin and the Chinese face lack: only a document that holds any brings a face for it. */
 const rareFaces = [
   ['korean', 'NotoSansKR-Regular.ttf', /\p{Script=Hangul}/u],
   ['thai', 'NotoSansThai-Regular.ttf', /\p{Script=Thai}/u],
-  ['hebrew', 'NotoSansHebrew-Regular.woff', /\p{Script=Hebrew}/u],
   // Its digits and commas belong to several writings.
   ['arabic', 'NotoSansArabic-Regular.ttf', /\p{Script_Extensions=Arabic}/u],
-] as const satisfies [Face, string, RegExp][];
+  ['armenian', 'NotoSansArmenian-Regular.woff', /\p{Script=Armenian}/u],
+  ['bengali', 'NotoSansBengali-Regular.woff', /\p{Script=Bengali}/u],
+  ['ethiopic', 'NotoSansEthiopic-Regular.woff', /\p{Script=Ethiopic}/u],
+  ['georgian', 'NotoSansGeorgian-Regular.woff', /\p{Script=Georgian}/u],
+  ['hebrew', 'NotoSansHebrew-Regular.woff', /\p{Script=Hebrew}/u],
+  ['khmer', 'NotoSansKhmer-Regular.woff', /\p{Script=Khmer}/u],
+  ['lao', 'NotoSansLao-Regular.woff', /\p{Script=Lao}/u],
+  ['myanmar', 'NotoSansMyanmar-Regular.woff', /\p{Script=Myanmar}/u],
+  ['sinhala', 'NotoSansSinhala-Regular.woff', /\p{Script=Sinhala}/u],
+  ['tamil', 'NotoSansTamil-Regular.woff', /\p{Script=Tamil}/u],
+] as const;
+
+export type Face = 'latin' | 'chinese' | (typeof rareFaces)[number][0];
+export type Fonts = { latin: Buffer; chinese: Buffer } & Partial<Record<Face, Buffer>>;
 
 export async function fontsFor(text: string, folder: string): Promise<Fonts> {
   const fonts: Fonts = {

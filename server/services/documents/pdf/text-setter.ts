@@ -34,19 +34,14 @@ const codeOrNumber =
 const lineBreak = /[\n\r\u2028\u2029]/;
 /** No face draws these, so each would be an empty box. A letter stays one: it shows that something is missing. */
 const control = /(?![\n\r])\p{Cc}/gu;
-const variationSelector = /[\uFE00-\uFE0F]/g;
-const pictograph = /\p{Extended_Pictographic}|\p{Regional_Indicator}/u;
+/** Say how the sign before them looks, or draw a key around it. */
+const variation = /[\uFE00-\uFE0F\u20E3]/g;
+/** What Word puts before the lines of a list are private characters. */
+const pictograph = /[\p{Extended_Pictographic}\p{So}\p{Co}]/u;
 /** Neither begins a line without what it closes, nor ends one without what it opens. */
-const closing = /^[\p{Pe}\p{Pf},.;:!?，。；：、！？]$/u;
+const closing = /^[\p{Pe}\p{Pf}\p{Terminal_Punctuation}]$/u;
 const opening = /^[\p{Ps}\p{Pi}]$/u;
 
-/** Without these the width of a word is not the sum of its letters. The writer's types know features as a list only. */
-const features = {
-  kern: false,
-  liga: false,
-  clig: false,
-  calt: false,
-} as unknown as PDFKit.Mixins.OpenTypeFeatures[];
 /** Of the Latin face. The Chinese one has another, but both stand on one baseline. */
 const ASCENT = 1.069;
 const MEASURED_SIZE = 1000;
@@ -140,7 +135,7 @@ export class TextSetter {
         const options = {
           lineBreak: false,
           baseline: 'alphabetic',
-          features,
+          features: featuresOf(run.font),
           fill: true,
           stroke: isBold,
         } as const;
@@ -190,15 +185,16 @@ export class TextSetter {
   }
 
   #set(text: string, size: number, levels?: Uint8Array): Run[] {
-    // Arabic letters join, each in a form of its own width: a letter is as wide as it makes its word.
-    let word = '';
+    // Most writings join letters or change them beside others: a letter is as wide as it makes its word.
+    let word: Glyphs | undefined;
     return Array.from(this.#graphemes.segment(text), ({ segment, index }) => {
       const level = levels?.[index] ?? 0;
-      let { value, font, width } = this.#measure(segment);
-      const before = word && this.#measure(word).width;
-      word = font === 'arabic' ? word + segment : '';
-      if (word) width = this.#measure(word).width - Number(before);
-      if (level % 2 === 1) value = mirrored(value);
+      const letter = this.#measure(segment);
+      const { font } = letter;
+      const before = font !== 'latin' && font !== 'chinese' && font === word?.font ? word : undefined;
+      word = before ? this.#measure(before.value + segment) : letter;
+      const width = word.width - (before?.width ?? 0);
+      const value = level % 2 === 1 ? mirrored(letter.value) : letter.value;
       return { value, font, width: width * size, level };
     });
   }
@@ -207,9 +203,11 @@ export class TextSetter {
     let known = this.#known.get(text);
     if (!known) {
       const font = this.font(text);
-      const isLeftOut = readingMark.test(text) || (pictograph.test(text) && !this.#draws(font, text));
-      const value = isLeftOut ? '' : text;
+      let value = readingMark.test(text) ? '' : text;
+      // A blank in its place, or 2000➜3000 would be one number.
+      if (pictograph.test(text) && !this.#draws(font, text)) value = ' ';
       const document = this.#document.font(font).fontSize(MEASURED_SIZE);
+      const features = featuresOf(font);
       known = { value, font, width: document.widthOfString(value, { features }) / MEASURED_SIZE };
       this.#known.set(text, known);
     }
@@ -225,14 +223,28 @@ export class TextSetter {
   }
 }
 
+/** The writer's types know features as a list only. */
+function featuresOf(font: Face): PDFKit.Mixins.OpenTypeFeatures[] {
+  // With these the width of a word would not be the sum of its letters.
+  const features: Record<string, boolean> = { kern: false, liga: false, calt: false };
+  // This would draw "ẹ" as an e with a dot, and whoever copies the text would get "ẹ" for every e.
+  if (font === 'latin') features.ccmp = false;
+  // The writer takes every syllable for the first of a word, which tears the line above the letters.
+  if (font === 'bengali') features.init = false;
+  return features as unknown as PDFKit.Mixins.OpenTypeFeatures[];
+}
+
 const displayed = (text: string) =>
   withLatinPhrases(
     documentDisplayText(text)
       .replace(control, ' ')
-      .replace(variationSelector, '')
+      .replace(variation, '')
+      // A Turkish İ that was made small has two dots.
+      .replaceAll('i\u0307', 'i')
       // Usual in specifications, and in none of the faces.
       .replaceAll('⌀', 'Ø')
-      .replace(/[✕✖]/g, '×'),
+      // The last two are Word's own.
+      .replace(/[✕✖✗✘❌☒\uF0FB\uF0FD]/g, '×'),
   );
 
 const lineWidth = (line: TextLine) => line.reduce((sum, run) => sum + run.width, 0);
