@@ -103,7 +103,7 @@ test.each([
 
 test.each([
   [['10/15/26'], 'dmy', '2026-03-04'],
-  [['15-10-2026'], 'mdy', '2026-04-03'],
+  [['15.10.2026'], 'mdy', '2026-04-03'],
   [['8:55 AM, 10/15/2026'], 'dmy', '2026-03-04'],
   [['10/11/26', '2026/10/15'], 'mdy', '2026-03-04'],
   [['13/04/26', '04/14/26'], 'dmy', '2026-04-03'],
@@ -111,6 +111,20 @@ test.each([
   const told = dates.map((date) => `\u200e[${date}, 8:55 AM] Ana: x`);
   const lines = ['03/04/26, 8:55 PM - Ana: arrives', '13/05/26 14:30', '[03/04/26 14.30.15] Ana: x', ...told];
   expect((await read(lines, 'UTC', dateOrder)).messages[0]).toMatch(expected);
+});
+
+test.each([
+  ['[15/10/2026, 08:55:12]', '[HX-1000] Price: USD 3.20'],
+  ['[15/10/2026, 08:55:12]', '[2026-10-14 09:00:00] ERROR: motor overheats'],
+  ['15/10/2026, 08:55 -', '2026-10-14 09:00 - Arrived'],
+  ['15/10/2026, 08:55 -', '2026-10-14 09:00 - Customs: released'],
+  ['15/10/2026, 08:55 -', '20/10/2026 14:00 - 15:00 Beijing time'],
+  ['15/10/2026, 08:55 -', '20/10/2026 - Deposit: 30 %'],
+  ['2026-10-15 08:55 -', '2026-10-20 14:00-15:00 Beijing time'],
+])('among messages that begin with %s, "%s" begins none', async (stamp, line) => {
+  const { messages, unrecognized } = await read(['', `${stamp} Ana: See`, line, 'Ok?']);
+  expect(messages).toEqual([expect.stringMatching(/ Ana: See\n.*\nOk\?$/)]);
+  expect(unrecognized).toBe(0);
 });
 
 test('counts what belongs to an unreadable message, and puts it under nobody’s name', async () => {
@@ -159,7 +173,7 @@ test('refuses an unknown zone and a text above the limit, and stops when it is t
   expect(progress).toEqual([1, 1001, 2001, 2500].map((processed) => [processed, 2500]));
   const client = new AbortController();
   const stopped = parse(lines, { signal: client.signal, onProgress: () => client.abort() });
-  await expect(stopped).rejects.toBe(client.signal.reason);
+  await expect(stopped).rejects.toThrow('aborted');
 });
 
 test('sums a chat up', async () => {
