@@ -2,9 +2,11 @@ import { describe, expect, test } from 'vitest';
 import { type DateOrder, phoneHistoryMaxBytes } from '../../../../shared/history/history-records.ts';
 import { historyPreview, parseWhatsAppHistoryAsync } from './parse-export.ts';
 
+const now = Date.parse('2027-01-02T12:00:00Z');
+
 /** The messages as "time sender: body", and the two counts. */
 async function read(lines: string[], timeZone = 'UTC', dateOrder: DateOrder = 'dmy') {
-  const history = await parseWhatsAppHistoryAsync(lines.join('\r\n'), dateOrder, { timeZone });
+  const history = await parseWhatsAppHistoryAsync(lines.join('\r\n'), dateOrder, { now, timeZone });
   return {
     messages: history.messages.map(({ occurredAt, sender, body }) => `${occurredAt} ${sender}: ${body}`),
     system: history.systemLines,
@@ -91,6 +93,10 @@ test.each([
   ['15/10/2026, 8:55 p. m. - Ana: x', 'dmy', '2026-10-15T20:55'],
   ['15-10-2026 20:55 - Ana: x', 'dmy', '2026-10-15T20:55'],
   ['[2026-10-15, 20:55:12] Ana: x', 'dmy', '2026-10-15T20:55'],
+  ['[29/02/2571, 23:59] Ana: x', 'dmy', '2028-02-29T23:59'],
+  // Read on 2 January 2027.
+  ['1/2/27, 9:05 PM - Ana: x', 'dmy', '2027-01-02T21:05'],
+  ['[03/04/27, 9:05] Ana: x', 'dmy', '2027-04-03T09:05'],
   ['[31/04/2026, 10:00] Ana: x', 'dmy', undefined],
   ['[29/02/2027, 10:00] Ana: x', 'dmy', undefined],
   ['[01/04/2026, 24:00] Ana: x', 'dmy', undefined],
@@ -159,7 +165,8 @@ describe('a time that the phone’s clock', () => {
 });
 
 test('refuses an unknown zone and a text above the limit, and stops when it is told to', async () => {
-  const parse = (content: string, options = {}) => parseWhatsAppHistoryAsync(content, 'dmy', options);
+  const parse = (content: string, options = {}) =>
+    parseWhatsAppHistoryAsync(content, 'dmy', { now, ...options });
   await expect(parse('', { timeZone: 'Mars/Base' })).rejects.toMatchObject({
     code: 'WHATSAPP_HISTORY_TIMEZONE',
   });
@@ -180,7 +187,7 @@ test('sums a chat up', async () => {
   const history = await parseWhatsAppHistoryAsync(
     [`[02/01/2026, 10:00] Ana: ${'a'.repeat(1200)}`, '[01/01/2026, 10:00] Li Wei: b'].join('\n'),
     'dmy',
-    { timeZone: 'UTC' },
+    { now, timeZone: 'UTC' },
   );
   const { sample, ...summary } = historyPreview(history);
   expect(summary).toMatchObject({

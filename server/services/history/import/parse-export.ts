@@ -6,7 +6,14 @@ import {
   type HistoryImportPreview,
   phoneHistoryMaxBytes,
 } from '../../../../shared/history/history-records.ts';
-import { historyTimeZone, serverTimeZone, type WallTime, zonedHistoryTime } from './export-time.ts';
+import {
+  DAY_MS,
+  historyTimeZone,
+  serverTimeZone,
+  type WallTime,
+  wallTimeAt,
+  zonedHistoryTime,
+} from './export-time.ts';
 
 // Reads the text that a phone makes of a chat. Its form depends on the phone, its language and its region.
 
@@ -32,13 +39,15 @@ export async function parseWhatsAppHistoryAsync(
   content: string,
   dateOrder: DateOrder,
   options: {
+    /** In ms. */
+    now: number;
     signal?: AbortSignal | undefined;
     onProgress?: ((processed: number, total: number) => void) | undefined;
     /** The phone's zone; without one the server's. */
     timeZone?: string | undefined;
-  } = {},
+  },
 ): Promise<ParsedHistory> {
-  const { signal, onProgress, timeZone = serverTimeZone() } = options;
+  const { now, signal, onProgress, timeZone = serverTimeZone() } = options;
   checkHistorySize(content);
   const zone = historyTimeZone(timeZone);
   const lines = content.split('\n');
@@ -48,7 +57,8 @@ export async function parseWhatsAppHistoryAsync(
     if (stamp && date) stamps.set(date, stamp);
   });
   dropTypedDates(stamps);
-  const parser = historyParser(stamps, orderOf(stamps, dateOrder), zone);
+  const order = orderOf(stamps, dateOrder, wallTimeAt(now + DAY_MS, zone));
+  const parser = historyParser(stamps, order, zone);
   await eachLine(lines, signal, (line, index) => {
     parser.consume(line);
     if (index % LINES_AT_ONCE === 0) onProgress?.(index + 1, lines.length);
@@ -179,7 +189,9 @@ function parseStamp(stamp: string, dateOrder: DateOrder): WallTime | null {
   const [minute, second] = [Number(minutes), Number(seconds)];
   if (hour > 23 || minute > 59 || second > 59) return null;
 
-  const [year, month, day] = date;
+  const [writtenYear, month, day] = date;
+  // Thai phones count from the death of the Buddha.
+  const year = writtenYear > 2400 ? writtenYear - 543 : writtenYear;
   const wallTime = new Date(Date.UTC(year, month - 1, day, hour, minute, second));
   const exists =
     wallTime.getUTCFullYear() === year &&
@@ -196,13 +208,19 @@ function hourOfDay(hour: number, stamp: string): number {
   return isMorning.test(stamp) && hour === 12 ? 0 : hour;
 }
 
-/** Whether day or month stands first: as a single date after the twelfth shows for the whole file, else as the user says. */
-function orderOf(stamps: Stamps, chosen: DateOrder): DateOrder {
+/**
+ * Whether day or month stands first: as a single date after the twelfth shows for the whole file, else as the user says. But
+ * nobody has written tomorrow: where only the other order keeps the chat out of the future, that one holds.
+ */
+function orderOf(stamps: Stamps, chosen: DateOrder, tomorrow: WallTime): DateOrder {
   const dates = [...stamps.keys()];
   const isDayFirst = dates.some((date) => /^(?:1[3-9]|[23]\d)\D/.test(date));
   const isMonthFirst = dates.some((date) => /^\d{1,2}\D(?:1[3-9]|[23]\d)\D/.test(date));
   if (isDayFirst !== isMonthFirst) return isDayFirst ? 'dmy' : 'mdy';
-  return chosen;
+  const isAhead = (order: DateOrder) =>
+    [...stamps.values()].some((stamp) => (parseStamp(stamp, order) ?? 0) > tomorrow);
+  const other = chosen === 'dmy' ? 'mdy' : 'dmy';
+  return isAhead(chosen) && !isAhead(other) ? other : chosen;
 }
 
 /** Year, month and day. Only where the numbers leave the order open does `dateOrder` count. */
