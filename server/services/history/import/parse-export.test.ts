@@ -133,6 +133,11 @@ test.each([
   expect(unrecognized).toBe(0);
 });
 
+test('a date that somebody plans for turns no chat round', async () => {
+  const plan = ['03/12/2026, 9:00 - Ana: Plan?', '01/02/2027 9:00 - Loading', '03/12/2026, 9:05 - Li: Ok'];
+  expect((await read(plan)).messages[0]).toMatch('2026-12-03T09:00');
+});
+
 test('counts what belongs to an unreadable message, and puts it under nobody’s name', async () => {
   const { messages, unrecognized } = await read([
     'a text before the first message',

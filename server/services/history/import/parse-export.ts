@@ -51,14 +51,18 @@ export async function parseWhatsAppHistoryAsync(
   checkHistorySize(content);
   const zone = historyTimeZone(timeZone);
   const lines = content.split('\n');
-  const stamps: Stamps = new Map();
+  const dates = new Set<string>();
+  let last = '';
   await eachLine(lines, signal, (line) => {
-    const [stamp, date] = messageStart.exec(line) ?? [];
-    if (stamp && date) stamps.set(date, stamp);
+    const [stamp = '', date = ''] = messageStart.exec(line) ?? [];
+    // Some phones write dates with hyphens, and so do people within messages: the first stamp tells which it is.
+    const [first = date] = dates;
+    if (!date || (date.includes('-') && !first.includes('-'))) return;
+    dates.add(date);
+    if (line.includes(':', stamp.length)) last = stamp;
   });
-  dropTypedDates(stamps);
-  const order = orderOf(stamps, dateOrder, wallTimeAt(now + DAY_MS, zone));
-  const parser = historyParser(stamps, order, zone);
+  const order = orderOf(dates, dateOrder, last, wallTimeAt(now + DAY_MS, zone));
+  const parser = historyParser(dates, order, zone);
   await eachLine(lines, signal, (line, index) => {
     parser.consume(line);
     if (index % LINES_AT_ONCE === 0) onProgress?.(index + 1, lines.length);
@@ -95,7 +99,8 @@ export function historyTooLarge(): DomainError {
   return new DomainError('WHATSAPP_HISTORY_TOO_LARGE', 413, '聊天文件超过 20 MB，请拆分后导入');
 }
 
-function historyParser(stamps: Stamps, dateOrder: DateOrder, zone: Intl.DateTimeFormat) {
+/** `dates` are those that stand before messages. */
+function historyParser(dates: ReadonlySet<string>, dateOrder: DateOrder, zone: Intl.DateTimeFormat) {
   const messages: ParsedMessage[] = [];
   let systemLines = 0;
   let unrecognizedLines = 0;
@@ -111,7 +116,7 @@ function historyParser(stamps: Stamps, dateOrder: DateOrder, zone: Intl.DateTime
   function consume(line: string): void {
     if (!line) return;
     const [stamp = '', date = ''] = messageStart.exec(line) ?? [];
-    const isStamped = stamps.has(date);
+    const isStamped = dates.has(date);
     const message = isStamped ? parseMessage(stamp, line.slice(stamp.length), dateOrder, zone) : null;
     if ((!message || message.sender === 'WhatsApp') && isSystemNotice(line)) {
       systemLines++;
@@ -157,16 +162,6 @@ export function looksLikeChat(text: string): boolean {
   return text.split('\n').some((line) => messageStart.test(plainLine(line)));
 }
 
-/** The last stamp of each date in a file, by the date as it stands there. */
-type Stamps = Map<string, string>;
-
-/** Some phones write dates with hyphens, and so do people within messages: the first stamp tells which it is. */
-function dropTypedDates(stamps: Stamps): void {
-  const [first = '', ...others] = stamps.keys();
-  if (first.includes('-')) return;
-  for (const date of others) if (date.includes('-')) stamps.delete(date);
-}
-
 function parseMessage(
   stamp: string,
   rest: string,
@@ -210,15 +205,14 @@ function hourOfDay(hour: number, stamp: string): number {
 
 /**
  * Whether day or month stands first: as a single date after the twelfth shows for the whole file, else as the user says. But
- * nobody has written tomorrow: where only the other order keeps the chat out of the future, that one holds.
+ * nobody has written tomorrow: where only the other order keeps the last message out of the future, that one holds.
  */
-function orderOf(stamps: Stamps, chosen: DateOrder, tomorrow: WallTime): DateOrder {
-  const dates = [...stamps.keys()];
+function orderOf(shown: ReadonlySet<string>, chosen: DateOrder, last: string, tomorrow: WallTime): DateOrder {
+  const dates = [...shown];
   const isDayFirst = dates.some((date) => /^(?:1[3-9]|[23]\d)\D/.test(date));
   const isMonthFirst = dates.some((date) => /^\d{1,2}\D(?:1[3-9]|[23]\d)\D/.test(date));
   if (isDayFirst !== isMonthFirst) return isDayFirst ? 'dmy' : 'mdy';
-  const isAhead = (order: DateOrder) =>
-    [...stamps.values()].some((stamp) => (parseStamp(stamp, order) ?? 0) > tomorrow);
+  const isAhead = (order: DateOrder) => Number(parseStamp(last, order)) > tomorrow;
   const other = chosen === 'dmy' ? 'mdy' : 'dmy';
   return isAhead(chosen) && !isAhead(other) ? other : chosen;
 }
