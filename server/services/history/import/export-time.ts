@@ -3,7 +3,7 @@ import { DomainError } from '../../../../shared/domain-error.ts';
 /** A time without its zone, as the milliseconds that it would be in UTC. */
 export type WallTime = number;
 
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 /** Formatters are slow to make and large, and users name the zones. */
 const FORMATTER_LIMIT = 100;
 const formatters = new Map<string, Intl.DateTimeFormat>();
@@ -53,7 +53,8 @@ export function zonedHistoryTime(wallTime: WallTime, zone: Intl.DateTimeFormat):
   return new Date(instant).toISOString();
 }
 
-function wallTimeAt(instant: number, zone: Intl.DateTimeFormat): WallTime {
+/** What the zone's clocks show. */
+export function wallTimeAt(instant: number, zone: Intl.DateTimeFormat): WallTime {
   const [month = 0, day, year = 0, hour, minute, second] = (zone.format(instant).match(/\d+/g) ?? []).map(
     Number,
   );

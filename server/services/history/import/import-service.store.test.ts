@@ -121,6 +121,16 @@ test('stores a chat once: confirmed twice, from two requests at once, and again 
   expect(rows).toEqual([{ reason: '号码缺失' }]);
 });
 
+test('a file whose dates tell no order is read the same way whenever it is chosen', async () => {
+  const account = await buildAccount(database);
+  const path = join(folder, 'read-before.json');
+  const file = '[10/11/26, 08:55] Ana: Hello\n[10/12/26, 08:55] Li Wei: Good morning';
+  const first = await importChat(startService({ path }), account, file);
+  expect(first).toMatchObject({ imported: 2, lastMessageAt: '2026-10-12T08:55:00.000Z' });
+  time += 90 * 86_400_000;
+  expect(await importChat(startService({ path }), account, file)).toMatchObject({ duplicates: 2 });
+});
+
 test('a chat that was removed comes back under its id', async () => {
   const service = startService();
   const account = await buildAccount(database);

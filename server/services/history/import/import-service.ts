@@ -8,6 +8,7 @@ import type {
 } from '../../../../shared/history/history-records.ts';
 import { LocalRecords } from '../../../../tools/files/local-records.ts';
 import { TaskChains } from '../../../../tools/task-chains.ts';
+import { chatTime } from '../../../db/chat-time.ts';
 import { missingAttachments } from './attachment-names.ts';
 import { serverTimeZone } from './export-time.ts';
 import { type ChatImport, type ImportNeeds, importChat } from './import-run.ts';
@@ -25,6 +26,7 @@ interface PhoneHistoryNeeds extends Omit<ImportNeeds, 'save'> {
 }
 
 interface PendingImport extends ChatImport {
+  readAt: number;
   expiresAt: number;
   running?: Promise<HistoryImportBatch> | undefined;
   finished?: HistoryImportBatch;
@@ -34,6 +36,10 @@ interface BatchRecord {
   owner: string;
   accountId: string;
   result: HistoryImportBatch;
+  /** Of the file. Earlier versions kept neither this nor the next. */
+  sourceId?: string;
+  /** When the file was read for its first import. On another day its dates might be taken for others, and all come twice. */
+  readAt?: number;
 }
 
 /**
@@ -72,7 +78,12 @@ export class PhoneHistoryService {
     const account = await repository.getAccount(owner, accountId);
     if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '请选择自己的 WhatsApp 账号');
 
-    const history = await parseWhatsAppHistoryAsync(content, dateOrder, { ...file, timeZone });
+    const sourceId = createHash('sha256').update(content).digest('hex');
+    const earlier = [...(await this.#batches.all()).values()].find(
+      (batch) => batch.accountId === accountId && batch.sourceId === sourceId,
+    );
+    const readAt = earlier?.readAt ?? chatTime(now());
+    const history = await parseWhatsAppHistoryAsync(content, dateOrder, { ...file, timeZone, now: readAt });
     const summary = historyPreview(history);
     checkSummary(summary);
     const targets = await repository.listConversations(owner, accountId, 'all');
@@ -98,7 +109,8 @@ export class PhoneHistoryService {
     this.#previews.set(preview.previewId, {
       owner,
       preview,
-      sourceId: createHash('sha256').update(content).digest('hex'),
+      sourceId,
+      readAt,
       messages: history.messages,
       attachments,
       cancelled: false,
@@ -200,10 +212,10 @@ export class PhoneHistoryService {
   }
 
   async #import(chat: PendingImport): Promise<HistoryImportBatch> {
-    const { owner, preview } = chat;
+    const { owner, preview, sourceId, readAt } = chat;
     const { accountId, previewId } = preview;
     const save = (result: HistoryImportBatch) =>
-      this.#batches.set(previewId, { owner, accountId, result: structuredClone(result) });
+      this.#batches.set(previewId, { owner, accountId, sourceId, readAt, result: structuredClone(result) });
     try {
       chat.finished = await this.#imports.run(accountId, () => importChat({ ...this.#needs, save }, chat));
       // Only the result is asked for from now on.

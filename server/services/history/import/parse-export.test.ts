@@ -2,9 +2,11 @@ import { describe, expect, test } from 'vitest';
 import { type DateOrder, phoneHistoryMaxBytes } from '../../../../shared/history/history-records.ts';
 import { historyPreview, parseWhatsAppHistoryAsync } from './parse-export.ts';
 
+const now = Date.parse('2027-01-02T12:00:00Z');
+
 /** The messages as "time sender: body", and the two counts. */
 async function read(lines: string[], timeZone = 'UTC', dateOrder: DateOrder = 'dmy') {
-  const history = await parseWhatsAppHistoryAsync(lines.join('\r\n'), dateOrder, { timeZone });
+  const history = await parseWhatsAppHistoryAsync(lines.join('\r\n'), dateOrder, { now, timeZone });
   return {
     messages: history.messages.map(({ occurredAt, sender, body }) => `${occurredAt} ${sender}: ${body}`),
     system: history.systemLines,
@@ -91,6 +93,10 @@ test.each([
   ['15/10/2026, 8:55 p. m. - Ana: x', 'dmy', '2026-10-15T20:55'],
   ['15-10-2026 20:55 - Ana: x', 'dmy', '2026-10-15T20:55'],
   ['[2026-10-15, 20:55:12] Ana: x', 'dmy', '2026-10-15T20:55'],
+  ['[29/02/2571, 23:59] Ana: x', 'dmy', '2028-02-29T23:59'],
+  // Read on 2 January 2027.
+  ['1/2/27, 9:05 PM - Ana: x', 'dmy', '2027-01-02T21:05'],
+  ['[03/04/27, 9:05] Ana: x', 'dmy', '2027-04-03T09:05'],
   ['[31/04/2026, 10:00] Ana: x', 'dmy', undefined],
   ['[29/02/2027, 10:00] Ana: x', 'dmy', undefined],
   ['[01/04/2026, 24:00] Ana: x', 'dmy', undefined],
@@ -103,7 +109,7 @@ test.each([
 
 test.each([
   [['10/15/26'], 'dmy', '2026-03-04'],
-  [['15-10-2026'], 'mdy', '2026-04-03'],
+  [['15.10.2026'], 'mdy', '2026-04-03'],
   [['8:55 AM, 10/15/2026'], 'dmy', '2026-03-04'],
   [['10/11/26', '2026/10/15'], 'mdy', '2026-03-04'],
   [['13/04/26', '04/14/26'], 'dmy', '2026-04-03'],
@@ -111,6 +117,25 @@ test.each([
   const told = dates.map((date) => `\u200e[${date}, 8:55 AM] Ana: x`);
   const lines = ['03/04/26, 8:55 PM - Ana: arrives', '13/05/26 14:30', '[03/04/26 14.30.15] Ana: x', ...told];
   expect((await read(lines, 'UTC', dateOrder)).messages[0]).toMatch(expected);
+});
+
+test.each([
+  ['[15/10/2026, 08:55:12]', '[HX-1000] Price: USD 3.20'],
+  ['[15/10/2026, 08:55:12]', '[2026-10-14 09:00:00] ERROR: motor overheats'],
+  ['15/10/2026, 08:55 -', '2026-10-14 09:00 - Arrived'],
+  ['15/10/2026, 08:55 -', '2026-10-14 09:00 - Customs: released'],
+  ['15/10/2026, 08:55 -', '20/10/2026 14:00 - 15:00 Beijing time'],
+  ['15/10/2026, 08:55 -', '20/10/2026 - Deposit: 30 %'],
+  ['2026-10-15 08:55 -', '2026-10-20 14:00-15:00 Beijing time'],
+])('among messages that begin with %s, "%s" begins none', async (stamp, line) => {
+  const { messages, unrecognized } = await read(['', `${stamp} Ana: See`, line, 'Ok?']);
+  expect(messages).toEqual([expect.stringMatching(/ Ana: See\n.*\nOk\?$/)]);
+  expect(unrecognized).toBe(0);
+});
+
+test('a date that somebody plans for turns no chat round', async () => {
+  const plan = ['03/12/2026, 9:00 - Ana: Plan?', '01/02/2027 9:00 - Loading', '03/12/2026, 9:05 - Li: Ok'];
+  expect((await read(plan)).messages[0]).toMatch('2026-12-03T09:00');
 });
 
 test('counts what belongs to an unreadable message, and puts it under nobody’s name', async () => {
@@ -145,7 +170,8 @@ describe('a time that the phone’s clock', () => {
 });
 
 test('refuses an unknown zone and a text above the limit, and stops when it is told to', async () => {
-  const parse = (content: string, options = {}) => parseWhatsAppHistoryAsync(content, 'dmy', options);
+  const parse = (content: string, options = {}) =>
+    parseWhatsAppHistoryAsync(content, 'dmy', { now, ...options });
   await expect(parse('', { timeZone: 'Mars/Base' })).rejects.toMatchObject({
     code: 'WHATSAPP_HISTORY_TIMEZONE',
   });
@@ -159,14 +185,14 @@ test('refuses an unknown zone and a text above the limit, and stops when it is t
   expect(progress).toEqual([1, 1001, 2001, 2500].map((processed) => [processed, 2500]));
   const client = new AbortController();
   const stopped = parse(lines, { signal: client.signal, onProgress: () => client.abort() });
-  await expect(stopped).rejects.toBe(client.signal.reason);
+  await expect(stopped).rejects.toThrow('aborted');
 });
 
 test('sums a chat up', async () => {
   const history = await parseWhatsAppHistoryAsync(
     [`[02/01/2026, 10:00] Ana: ${'a'.repeat(1200)}`, '[01/01/2026, 10:00] Li Wei: b'].join('\n'),
     'dmy',
-    { timeZone: 'UTC' },
+    { now, timeZone: 'UTC' },
   );
   const { sample, ...summary } = historyPreview(history);
   expect(summary).toMatchObject({

@@ -6,7 +6,14 @@ import {
   type HistoryImportPreview,
   phoneHistoryMaxBytes,
 } from '../../../../shared/history/history-records.ts';
-import { historyTimeZone, serverTimeZone, type WallTime, zonedHistoryTime } from './export-time.ts';
+import {
+  DAY_MS,
+  historyTimeZone,
+  serverTimeZone,
+  type WallTime,
+  wallTimeAt,
+  zonedHistoryTime,
+} from './export-time.ts';
 
 // Reads the text that a phone makes of a chat. Its form depends on the phone, its language and its region.
 
@@ -32,28 +39,57 @@ export async function parseWhatsAppHistoryAsync(
   content: string,
   dateOrder: DateOrder,
   options: {
+    /** In ms. */
+    now: number;
     signal?: AbortSignal | undefined;
     onProgress?: ((processed: number, total: number) => void) | undefined;
     /** The phone's zone; without one the server's. */
     timeZone?: string | undefined;
-  } = {},
+  },
 ): Promise<ParsedHistory> {
-  const { signal, onProgress, timeZone = serverTimeZone() } = options;
+  const { now, signal, onProgress, timeZone = serverTimeZone() } = options;
   checkHistorySize(content);
-  const parser = historyParser(orderShown(content) ?? dateOrder, timeZone);
+  const zone = historyTimeZone(timeZone);
   const lines = content.split('\n');
-  for (const [index, line] of lines.entries()) {
-    signal?.throwIfAborted();
+  const dates = new Set<string>();
+  let last = '';
+  await eachLine(lines, signal, (line) => {
+    const [stamp = '', date = ''] = messageStart.exec(line) ?? [];
+    // Some phones write dates with hyphens, and so do people within messages: the first stamp tells which it is.
+    const [first = date] = dates;
+    if (!date || (date.includes('-') && !first.includes('-'))) return;
+    dates.add(date);
+    if (line.includes(':', stamp.length)) last = stamp;
+  });
+  const order = orderOf(dates, dateOrder, last, wallTimeAt(now + DAY_MS, zone));
+  const parser = historyParser(dates, order, zone);
+  await eachLine(lines, signal, (line, index) => {
     parser.consume(line);
-    if (index % LINES_AT_ONCE === 0) {
-      onProgress?.(index + 1, lines.length);
-      await setImmediate();
-    }
-  }
-  signal?.throwIfAborted();
+    if (index % LINES_AT_ONCE === 0) onProgress?.(index + 1, lines.length);
+  });
   onProgress?.(lines.length, lines.length);
   return parser.result();
 }
+
+/** Hands over the lines without their marks, and lets others have their turn in between. */
+async function eachLine(
+  lines: readonly string[],
+  signal: AbortSignal | undefined,
+  read: (line: string, index: number) => void,
+): Promise<void> {
+  for (const [index, line] of lines.entries()) {
+    signal?.throwIfAborted();
+    read(plainLine(line), index);
+    if (index % LINES_AT_ONCE === 0) await setImmediate();
+  }
+  signal?.throwIfAborted();
+}
+
+const plainLine = (line: string) =>
+  line
+    .replace(/^[\u200e\u200f\ufeff]+/, '')
+    .replaceAll('\u202f', ' ')
+    .trimEnd();
 
 function checkHistorySize(content: string): void {
   if (Buffer.byteLength(content) > phoneHistoryMaxBytes) throw historyTooLarge();
@@ -63,8 +99,8 @@ export function historyTooLarge(): DomainError {
   return new DomainError('WHATSAPP_HISTORY_TOO_LARGE', 413, '聊天文件超过 20 MB，请拆分后导入');
 }
 
-function historyParser(dateOrder: DateOrder, timeZone: string) {
-  const zone = historyTimeZone(timeZone);
+/** `dates` are those that stand before messages. */
+function historyParser(dates: ReadonlySet<string>, dateOrder: DateOrder, zone: Intl.DateTimeFormat) {
   const messages: ParsedMessage[] = [];
   let systemLines = 0;
   let unrecognizedLines = 0;
@@ -77,20 +113,18 @@ function historyParser(dateOrder: DateOrder, timeZone: string) {
     body = undefined;
   }
 
-  function consume(rawLine: string): void {
-    const line = rawLine
-      .replace(/^[\u200e\u200f\ufeff]+/, '')
-      .replaceAll('\u202f', ' ')
-      .trimEnd();
+  function consume(line: string): void {
     if (!line) return;
-    const message = parseLine(line, dateOrder, zone);
+    const [stamp = '', date = ''] = messageStart.exec(line) ?? [];
+    const isStamped = dates.has(date);
+    const message = isStamped ? parseMessage(stamp, line.slice(stamp.length), dateOrder, zone) : null;
     if ((!message || message.sender === 'WhatsApp') && isSystemNotice(line)) {
       systemLines++;
     } else if (message) {
       finishMessage();
       messages.push(message);
       body = [message.body];
-    } else if (body && !isDated(line)) {
+    } else if (body && !isStamped) {
       body.push(line);
     } else {
       finishMessage();
@@ -107,21 +141,34 @@ function historyParser(dateOrder: DateOrder, timeZone: string) {
 
 // No expression here may look at a part of a line again and again: a line can have 20 MB.
 
-/** "[15/10/2026, 08:55:12] Ana: hello", as iPhones write it; the inside of the brackets varies. */
-const bracketFrame = /^\[([^\]]+)\]([^:]+):\s?(.*)$/s;
-
 /** How phones with a clock of twelve hours name the half of the day. In traditional Chinese there are more than two. */
 const morning = String.raw`a\.?\s?m\.?|凌晨|清晨|早上|上午`;
 const afternoon = String.raw`p\.?\s?m\.?|中午|下午|晚上`;
 
-const dashStamp = String.raw`\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4},?\s+(?:${morning}|${afternoon})?\d{1,2}:\d{2}(?::\d{2})?(?:\s*(?:${morning}|${afternoon}))?`;
-/** "10/15/26, 8:55 PM - Ana: hello" or "2026/10/15 下午8:55 - Ana: hello", as Android phones write it. */
-const dashFrame = new RegExp(String.raw`^(${dashStamp})\s*[-–]([^:]+):\s?(.*)$`, 'is');
-/** A notice of a kind that we don't know has no sender. */
-const dashStart = new RegExp(String.raw`^${dashStamp}\s*[-–]\s`, 'i');
+const anyDate = String.raw`\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4}`;
+const anyTime = String.raw`\d{1,2}:\d{2}`;
+/** "[15/10/2026, 08:55:12]", as iPhones write it before a name; the inside of the brackets varies. */
+const bracketStamp = String.raw`\[(?=[^\]]*${anyTime})[^\]]*\](?=[^:]+:)`;
+/**
+ * "10/15/26, 8:55 PM -" or "2026/10/15 下午8:55 -", as Android phones write it before a name or a notice. Another time follows only
+ * where people write of "14:00-15:00".
+ */
+const dashStamp = String.raw`${anyDate},?\s+(?:${morning}|${afternoon})?${anyTime}(?::\d{2})?(?:\s*(?:${morning}|${afternoon}))?\s*[-–](?!\s*${anyTime})(?=\s|[^:]+:)`;
+/** What stands before each message, and the date in it. */
+const messageStart = new RegExp(`^(?=(?:\\[[^\\]]*?)?(${anyDate}))(?:${bracketStamp}|${dashStamp})`, 'i');
 
-function parseLine(line: string, dateOrder: DateOrder, zone: Intl.DateTimeFormat): ParsedMessage | null {
-  const [, stamp = '', name = '', text = ''] = bracketFrame.exec(line) ?? dashFrame.exec(line) ?? [];
+/** Whether some of its lines begin as messages do. */
+export function looksLikeChat(text: string): boolean {
+  return text.split('\n').some((line) => messageStart.test(plainLine(line)));
+}
+
+function parseMessage(
+  stamp: string,
+  rest: string,
+  dateOrder: DateOrder,
+  zone: Intl.DateTimeFormat,
+): ParsedMessage | null {
+  const [, name = '', text = ''] = /^([^:]+):\s?(.*)$/s.exec(rest) ?? [];
   const sender = name.trim();
   const wallTime = parseStamp(stamp, dateOrder);
   if (wallTime === null || !sender) return null;
@@ -137,7 +184,9 @@ function parseStamp(stamp: string, dateOrder: DateOrder): WallTime | null {
   const [minute, second] = [Number(minutes), Number(seconds)];
   if (hour > 23 || minute > 59 || second > 59) return null;
 
-  const [year, month, day] = date;
+  const [writtenYear, month, day] = date;
+  // Thai phones count from the death of the Buddha.
+  const year = writtenYear > 2400 ? writtenYear - 543 : writtenYear;
   const wallTime = new Date(Date.UTC(year, month - 1, day, hour, minute, second));
   const exists =
     wallTime.getUTCFullYear() === year &&
@@ -154,16 +203,18 @@ function hourOfDay(hour: number, stamp: string): number {
   return isMorning.test(stamp) && hour === 12 ? 0 : hour;
 }
 
-/** What stands before the names in a file; messages may hold dates, too. */
-const stamps = new RegExp(String.raw`^\W{0,2}(?:\[[^\]\n]{9,40}\]|${dashStamp}\s*[-–]\s)`, 'gim');
-
-/** Whether day or month stands first in a whole file, as a single date after the twelfth tells. */
-function orderShown(content: string): DateOrder | undefined {
-  const shown = content.match(stamps)?.join('\n') ?? '';
-  const isDayFirst = /^\W{0,3}(?:\d+:[\d:]+\D+)?(?:1[3-9]|[23]\d)[/.-]\d{1,2}[/.-]\d{2}/m.test(shown);
-  const isMonthFirst = /^\W{0,3}(?:\d+:[\d:]+\D+)?\d{1,2}[/.-](?:1[3-9]|[23]\d)[/.-]\d{2}/m.test(shown);
-  if (isDayFirst === isMonthFirst) return undefined;
-  return isDayFirst ? 'dmy' : 'mdy';
+/**
+ * Whether day or month stands first: as a single date after the twelfth shows for the whole file, else as the user says. But
+ * nobody has written tomorrow: where only the other order keeps the last message out of the future, that one holds.
+ */
+function orderOf(shown: ReadonlySet<string>, chosen: DateOrder, last: string, tomorrow: WallTime): DateOrder {
+  const dates = [...shown];
+  const isDayFirst = dates.some((date) => /^(?:1[3-9]|[23]\d)\D/.test(date));
+  const isMonthFirst = dates.some((date) => /^\d{1,2}\D(?:1[3-9]|[23]\d)\D/.test(date));
+  if (isDayFirst !== isMonthFirst) return isDayFirst ? 'dmy' : 'mdy';
+  const isAhead = (order: DateOrder) => Number(parseStamp(last, order)) > tomorrow;
+  const other = chosen === 'dmy' ? 'mdy' : 'dmy';
+  return isAhead(chosen) && !isAhead(other) ? other : chosen;
 }
 
 /** Year, month and day. Only where the numbers leave the order open does `dateOrder` count. */
@@ -208,12 +259,6 @@ function isSystemNotice(line: string): boolean {
     const start = text.indexOf(first);
     return start >= 0 && text.includes(second, start + first.length);
   });
-}
-
-/** Whether the line begins as messages do, so that it can't continue the one before it. */
-function isDated(line: string): boolean {
-  if (/^\[[^\]]+\][^:]+:\s/.test(line) || dashStart.test(line)) return true;
-  return /^\d{1,4}[/.]\d{1,2}[/.]\d{1,4}/.test(line) && /(?<=[-–][^:]+):\s/.test(line);
 }
 
 /** What the user sees of a chat before anything is stored. */

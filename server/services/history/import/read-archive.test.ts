@@ -38,7 +38,7 @@ test('gives the text of a chat, and the files that came with it', async () => {
     [Buffer.from(`\ufeff${chat}`), 'chat.txt'],
     [Buffer.from(`\ufeff${chat}`, 'utf16le'), 'chat.TXT'],
     [await buildZip({ 'only.txt': 'no stamp' }), 'chat.zip'],
-    [await buildZip({ 'notes.txt': 'no chat', 'chat.txt': dashed }), 'chat.zip'],
+    [await buildZip({ 'notes.txt': '2026-10-20 14:00-15:00 call', 'chat.txt': dashed }), 'chat.zip'],
   ];
   const read = texts.map(async ([upload, name]) => (await historyArchive(upload, name)).text);
   expect(await Promise.all(read)).toEqual([chat, chat, 'no stamp', dashed]);

@@ -3,6 +3,7 @@ import { inflateRaw } from 'node:zlib';
 import { type Entry, fromBufferPromise, type ZipFile } from 'yauzl';
 import { DomainError } from '../../../../shared/domain-error.ts';
 import { phoneHistoryMaxBytes } from '../../../../shared/history/history-records.ts';
+import { looksLikeChat } from './parse-export.ts';
 
 // Reads what a phone exports: the text of a chat, alone or in a ZIP with the files that were sent in it. Everything stays
 // in memory, so an archive has to say beforehand how much it will need, and gets no more.
@@ -127,7 +128,7 @@ function unsafe(message: string): DomainError {
 /** The one text that looks like a chat, or else the only text. */
 function findChatText(files: ReadonlyMap<string, Buffer>): [path: string, bytes: Buffer] {
   const texts = [...files].filter(([path]) => /\.txt$/i.test(path) && !path.startsWith('__MACOSX/'));
-  const chats = texts.filter(([, bytes]) => looksLikeChat(bytes));
+  const chats = texts.filter(([, bytes]) => looksLikeChat(bytes.subarray(0, 8192).toString()));
   const [text, ...others] = chats.length === 1 ? chats : texts;
   if (text && others.length === 0) return text;
   throw new DomainError(
@@ -137,9 +138,4 @@ function findChatText(files: ReadonlyMap<string, Buffer>): [path: string, bytes:
       ? 'ZIP 中有多个 TXT，请单独导入对应聊天导出包，避免把不同客户合并'
       : 'ZIP 中没有可识别的 TXT 聊天文件',
   );
-}
-
-function looksLikeChat(bytes: Buffer): boolean {
-  const start = bytes.subarray(0, 8192).toString();
-  return /^(?:\[[^\]\n]*\d{1,2}:\d{2}[^\]\n]*\]|\d{1,4}[/.-]\d{1,2}[/.-]\d{1,4}.*\d{1,2}:\d{2})/m.test(start);
 }
