@@ -27,6 +27,7 @@ test.each([
 test.each([
   ['Здравствуйте, сколько стоит 12V锂电池电钻套装 с доставкой?', 'ru'],
   ['Price? 蓝牙耳机', 'en'],
+  ['¿Tienen 蓝牙耳机?', 'en'],
   ['আমার 蓝牙耳机 লাগবে, দাম কত?', 'en'],
   ['型号ABC-1234567 DDP HAMBURG CFS 多少钱', 'zh'],
   ['请看 https://quorvel.example/item/blue-bottle 👍👍👍', 'zh'],

@@ -44,7 +44,7 @@ export function detectLanguage(text: string): string {
  * Words of other languages, as buyers write them around Chinese that they copy. Links, models, names and terms such as "FOB"
  * are none, since the Chinese write them too; only the first letter of a text may be a capital.
  */
-export const otherWords = /(?<!\S)(?:^[A-Z])?[^\P{Alpha}A-Z\u4e00-\u9fff]+\p{P}*(?!\S)/gu;
+export const otherWords = /(?<!\S)(?:^[¿¡]?[A-Z])?[^\P{Alpha}A-Z\u4e00-\u9fff]+\p{P}*(?!\S)/gu;
 
 /** What a text is translated from. For who reads Chinese, one that has more of other words than of Chinese isn't Chinese. */
 export function sourceLanguageFor(targetLanguage: string, text: string): string {

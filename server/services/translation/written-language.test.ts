@@ -47,6 +47,7 @@ test.each([
   [['义乌市后宅街道 88 号 唛头 K77', 'Сколько стоит доставка?'], 'ru'],
   [['有现货吗', '广州市白云区石井街道 3 栋', 'thanks'], 'zh-CN'],
   [['明天付款', 'ok', 'FOB价格', 'HX-1000'], 'zh-CN'],
+  [['thanks', '单号发下', '发货了没'], 'zh-CN'],
   [['请问这个 power bank with my logo 多少钱'], 'zh-CN'],
   [['我要100个水泵, thanks my friend'], 'zh-CN'],
   [['Hello my friend 请问这个水泵最低多少钱 thank you very much'], 'zh-CN'],

@@ -50,18 +50,20 @@ export async function writtenLanguage(texts: readonly string[]): Promise<AnswerL
 }
 
 function newestWords(texts: readonly string[]): string {
-  // The Chinese write "ok", too.
-  const isChineseCopied =
-    texts.some((text) => text.match(otherWords)?.some((word) => lettersIn(word) > 2)) &&
-    !texts.some((text) => spokenChinese.test(text));
+  const read = texts.map((text) => cutText(text, MOST_READ).normalize('NFC'));
+  const others = read.filter((text) => text.match(otherWords)?.some((word) => lettersIn(word) > 2));
+  const chinese = read.filter((text) => !others.includes(text) && /\p{Script=Han}/u.test(tellingWords(text)));
+  // The Chinese write "thanks", too, but not in most of their messages.
+  const isCopied = others.length >= chinese.length && !read.some((text) => spokenChinese.test(text));
   let words = '';
-  for (const text of texts) {
+  for (const text of read) {
     if (lettersIn(words) >= ENOUGH_LETTERS) break;
-    const read = cutText(text, MOST_READ).normalize('NFC').replace(everybodysWords, ' ');
-    words += `${isChineseCopied ? read.replace(/\p{Script=Han}/gu, ' ') : read}\n`;
+    words += `${tellingWords(isCopied ? text.replace(/\p{Script=Han}/gu, ' ') : text)}\n`;
   }
   return words;
 }
+
+const tellingWords = (text: string) => text.replace(everybodysWords, ' ');
 
 const lettersIn = (text: string) => text.match(/\p{L}/gu)?.length ?? 0;
 
