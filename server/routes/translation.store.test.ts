@@ -128,6 +128,13 @@ test.each([
   },
 );
 
+test('words around Chinese that a buyer has copied are translated', async () => {
+  const { ask, chat } = await startTranslating();
+  const { id } = await buildMessage(database, chat, { body: 'How much 蓝牙耳机?', sourceLanguage: 'zh' });
+  const { body } = await ask('POST', `/messages/${id}/translations`);
+  expect(body).toMatchObject({ sourceLanguage: 'en', translatedText: '[译] How much 蓝牙耳机?' });
+});
+
 test('nothing is asked of the model for what needs no translation', async () => {
   const { ask, chat, calls, repository } = await startTranslating();
   for (const [body, targetLanguage, sourceLanguage] of [

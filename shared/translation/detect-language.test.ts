@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { detectLanguage } from './detect-language.ts';
+import { detectLanguage, sourceLanguageFor } from './detect-language.ts';
 
 test.each([
   ['見積もりをお願いします', 'ja'],
@@ -22,4 +22,17 @@ test.each([
   ['', 'en'],
 ])('%s: %s', (text, language) => {
   expect(detectLanguage(text)).toBe(language);
+});
+
+test.each([
+  ['Здравствуйте, сколько стоит 12V锂电池电钻套装 с доставкой?', 'ru'],
+  ['Price? 蓝牙耳机', 'en'],
+  ['¿Tienen 蓝牙耳机?', 'en'],
+  ['আমার 蓝牙耳机 লাগবে, দাম কত?', 'en'],
+  ['型号ABC-1234567 DDP HAMBURG CFS 多少钱', 'zh'],
+  ['请看 https://quorvel.example/item/blue-bottle 👍👍👍', 'zh'],
+  ['公司 Wong Kee Hardware Sdn Bhd', 'zh'],
+])('who reads Chinese needs a translation unless most words are Chinese: %s', (text, language) => {
+  expect(sourceLanguageFor('zh-CN', text)).toBe(language);
+  expect(sourceLanguageFor('en', text)).toBe('zh');
 });

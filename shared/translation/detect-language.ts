@@ -23,23 +23,34 @@ const tradeWords: [language: string, words: string[]][] = [
   ['fr', ['bonjour', 'merci', 'prix', 'commande', 'échantillon']],
 ];
 
-/** What the letters alone tell. */
+/** What the letters alone tell of a normalized text. */
 export function languageOfScript(text: string): string | undefined {
-  const normalized = text.normalize('NFC');
-  return scripts.find(([, letters]) => letters.test(normalized))?.[0];
+  return scripts.find(([, letters]) => letters.test(text))?.[0];
 }
 
-/** What a few words of the trade tell. */
+/** What a few words of the trade tell of a normalized text. */
 export function languageOfWords(text: string): string | undefined {
-  const normalized = text.normalize('NFC');
-  if (/olá/iu.test(normalized)) return 'pt';
-  return tradeWords.find(([, words]) => words.some((word) => wholeWord(normalized, word)))?.[0];
+  if (/olá/iu.test(text)) return 'pt';
+  return tradeWords.find(([, words]) => words.some((word) => wholeWord(text, word)))?.[0];
 }
 
 /** A quick guess; "en" when nothing speaks against it. The server asks more before it says how to answer a customer. */
 export function detectLanguage(text: string): string {
-  const told = languageOfScript(text) ?? languageOfWords(text);
-  return told ?? (sharedLetters.test(text.normalize('NFC')) ? 'vi' : 'en');
+  const read = text.normalize('NFC');
+  return languageOfScript(read) ?? languageOfWords(read) ?? (sharedLetters.test(read) ? 'vi' : 'en');
+}
+
+/**
+ * Words of other languages, as buyers write them around Chinese that they copy. Links, models, names and terms such as "FOB"
+ * are none, since the Chinese write them too; only the first letter of a text may be a capital.
+ */
+export const otherWords = /(?<!\S)(?:^[¿¡]?[A-Z])?[^\P{Alpha}A-Z\u4e00-\u9fff]+\p{P}*(?!\S)/gu;
+
+/** What a text is translated from. For who reads Chinese, one that has more of other words than of Chinese isn't Chinese. */
+export function sourceLanguageFor(targetLanguage: string, text: string): string {
+  const others = text.replace(/[\u4e00-\u9fff]/g, '');
+  const isOther = targetLanguage.startsWith('zh') && text.replace(otherWords, '').length < others.length;
+  return detectLanguage(isOther ? others : text);
 }
 
 /** What is stored with a message. */

@@ -5,7 +5,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { isWritten } from '../../../shared/messages/own-words.ts';
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import type { RefusalCode } from '../../../shared/refusal-code.ts';
-import { detectLanguage } from '../../../shared/translation/detect-language.ts';
+import { detectLanguage, sourceLanguageFor } from '../../../shared/translation/detect-language.ts';
 import type {
   DraftTranslation,
   DraftTranslationInput,
@@ -106,7 +106,7 @@ export class TranslationService {
     { targetLanguage, providerId }: Target,
     trigger: Translation['trigger'],
   ): Promise<Translation | null> {
-    const sourceLanguage = sourceLanguageOf(message);
+    const sourceLanguage = sourceLanguageOf(message, targetLanguage);
     if (!isTranslatable(message.body) || sameLanguage(sourceLanguage, targetLanguage)) return null;
     const profile = await this.#profile(owner, providerId);
     if (!profile && trigger === 'automatic') return null;
@@ -180,9 +180,8 @@ export class TranslationService {
 }
 
 /** The guess falls back to English, so there what the channel knew is worth more. */
-function sourceLanguageOf({ body, sourceLanguage }: Message): string {
-  const detected = detectLanguage(body);
-  return detected === 'en' ? (sourceLanguage ?? detected) : detected;
+function sourceLanguageOf({ body, sourceLanguage }: Message, targetLanguage: string): string {
+  return (detectLanguage(body) === 'en' && sourceLanguage) || sourceLanguageFor(targetLanguage, body);
 }
 
 /** A Chinese text that names the customer in their own letters would pass for one in their language. */

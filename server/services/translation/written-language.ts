@@ -1,5 +1,9 @@
 import { cutText } from '../../../shared/text.ts';
-import { languageOfScript, languageOfWords } from '../../../shared/translation/detect-language.ts';
+import {
+  languageOfScript,
+  languageOfWords,
+  otherWords,
+} from '../../../shared/translation/detect-language.ts';
 import { type AnswerLanguage, answerLanguage } from '../../../shared/translation/languages.ts';
 
 /** Persians, Ukrainians, Serbs and Mongolians write with the letters of Arabic or Russian, but for these. */
@@ -15,8 +19,11 @@ const everybodysWords =
 /** Names and towns: lines of nothing but words with a capital, and such words within a line. */
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
 
-/** Goods and addresses that are copied into a sentence. The Chinese themselves begin with fewer words of another language. */
-const copied = /(?<=^\P{Script=Han}*\p{L}(?: +\p{Ll}+){2} *(?: |:\s*))\p{Script=Han}(?:.*\p{Script=Han})?/gmu;
+/**
+ * Whoever speaks Chinese says one of these. Others copy "你好", and the names of goods and addresses: "迷你" is mini, and the
+ * notes of a warehouse say "请" without asking.
+ */
+const spokenChinese = /[我吗嗎]|(?<!迷)你(?!好)|[请請][问問]|多少/u;
 
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */
@@ -43,14 +50,20 @@ export async function writtenLanguage(texts: readonly string[]): Promise<AnswerL
 }
 
 function newestWords(texts: readonly string[]): string {
+  const read = texts.map((text) => cutText(text, MOST_READ).normalize('NFC'));
+  const others = read.filter((text) => text.match(otherWords)?.some((word) => lettersIn(word) > 2));
+  const chinese = read.filter((text) => !others.includes(text) && /\p{Script=Han}/u.test(tellingWords(text)));
+  // The Chinese write "thanks", too, but not in most of their messages.
+  const isCopied = others.length >= chinese.length && !read.some((text) => spokenChinese.test(text));
   let words = '';
-  for (const text of texts) {
+  for (const text of read) {
     if (lettersIn(words) >= ENOUGH_LETTERS) break;
-    const read = cutText(text, MOST_READ).normalize('NFC');
-    words += `${read.replace(everybodysWords, ' ').replace(copied, ' ')}\n`;
+    words += `${tellingWords(isCopied ? text.replace(/\p{Script=Han}/gu, ' ') : text)}\n`;
   }
   return words;
 }
+
+const tellingWords = (text: string) => text.replace(everybodysWords, ' ');
 
 const lettersIn = (text: string) => text.match(/\p{L}/gu)?.length ?? 0;
 

@@ -1,5 +1,5 @@
 import { isWritten } from '../../../shared/messages/own-words.ts';
-import { detectLanguage } from '../../../shared/translation/detect-language.ts';
+import { sourceLanguageFor } from '../../../shared/translation/detect-language.ts';
 import type { Message, Translation } from '../../../shared/types.ts';
 
 /** What the user reads messages in, and who translates them. */
@@ -13,7 +13,7 @@ export interface TranslationTarget {
 export function needsTranslation(message: Message, targetLanguage: string): boolean {
   const { revokedAt, body } = message;
   const isText = !revokedAt && isWritten(message) && /\p{Letter}/u.test(body);
-  return isText && detectLanguage(body) !== targetLanguage.split('-')[0]?.toLowerCase();
+  return isText && !targetLanguage.toLowerCase().startsWith(sourceLanguageFor(targetLanguage, body));
 }
 
 /**

@@ -121,6 +121,7 @@ test('only text in another language needs a translation', () => {
   const needing = (given: Partial<Message>, language = 'zh-CN') => needsTranslation(message(given), language);
   expect(needing({})).toBe(true);
   expect(needing({}, 'en-US')).toBe(false);
+  expect(needing({ body: 'How much 蓝牙耳机?' })).toBe(true);
   expect(needing({ messageType: 'file', body: '5000 pieces, not 500' })).toBe(true);
   for (const given of [
     { body: '你好' },
