@@ -56,11 +56,12 @@ test('lines break between words, but never inside a code or a number', async () 
   expect(linesOf('✅ 304\tsteel', 60)).toEqual(['304 steel']);
   expect(linesOf('cold steel, (red)', setter.width('cold steel'))).toEqual(['cold', 'steel,', '(red)']);
   expect(linesOf('⌀20 ✖ 5', 60)).toEqual(['Ø20 × 5']);
-  expect(linesOf('➢ 2000➜3000 ml\n\uF0D8\tsteel\n❌ lead\n2️⃣ ✓', 90)).toEqual([
+  expect(linesOf('➢ 2000➜3000 ml\n\uF0D8\tsteel\n❌ lead\n2️⃣ ✓ 5\uF0B0\n☐ sea', 90)).toEqual([
     '2000 3000 ml',
     'steel',
     '× lead',
-    '2 ✓',
+    '2 ✓ 5\uF0B0',
+    '☐ sea',
   ]);
   expect(Array.from('A杯，！≤₽가', (grapheme) => setter.font(grapheme)).join(' ')).toBe(
     'latin chinese chinese chinese chinese latin korean',

@@ -36,8 +36,10 @@ const lineBreak = /[\n\r\u2028\u2029]/;
 const control = /(?![\n\r])\p{Cc}/gu;
 /** Say how the sign before them looks, or draw a key around it. */
 const variation = /[\uFE00-\uFE0F\u20E3]/g;
-/** What Word puts before the lines of a list are private characters. */
-const pictograph = /[\p{Extended_Pictographic}\p{So}\p{Co}]/u;
+/** What Word puts before the lines of a list. Within a line they are signs of its own, such as "±". */
+const bullet = /(?<=^[^\S\n]*)\p{Co}/gmu;
+/** Not a box to tick: an empty box will do for that. */
+const pictograph = /(?![☐☒])[\p{Extended_Pictographic}\p{So}]/u;
 /** Neither begins a line without what it closes, nor ends one without what it opens. */
 const closing = /^[\p{Pe}\p{Pf}\p{Terminal_Punctuation}]$/u;
 const opening = /^[\p{Ps}\p{Pi}]$/u;
@@ -243,8 +245,9 @@ const displayed = (text: string) =>
       .replaceAll('i\u0307', 'i')
       // Usual in specifications, and in none of the faces.
       .replaceAll('⌀', 'Ø')
-      // The last two are Word's own.
-      .replace(/[✕✖✗✘❌☒\uF0FB\uF0FD]/g, '×'),
+      // The last one is Word's own.
+      .replace(/[✕✖✗✘❌\uF0FB]/g, '×')
+      .replace(bullet, ' '),
   );
 
 const lineWidth = (line: TextLine) => line.reduce((sum, run) => sum + run.width, 0);
