@@ -53,6 +53,14 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   const { id, number, payload } = await quote(page, 'S-1');
   expect(payload.lines).toMatchObject([{ unitPrice: 60, quantity: 100, incoterm: 'EXW' }]);
 
+  // Safari opens it only for a link with an opener. No page that the paper links to may reach this one by that.
+  const pdf = page.getByRole('link', { name: 'PDF', exact: true });
+  expect(await pdf.getAttribute('rel')).toBe('opener');
+  const [paper] = await Promise.all([page.waitForEvent('popup'), pdf.click()]);
+  await paper.waitForURL(/pdf$/);
+  expect(await paper.evaluate('opener')).toBe(null);
+  await paper.close();
+
   // A new price is asked about, a new quantity has to be worked out.
   await page.getByLabel('单价', { exact: true }).fill('61');
   await press(page, '保存修改');

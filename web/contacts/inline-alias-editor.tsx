@@ -66,7 +66,6 @@ function AliasField({ contact, onDone }: { contact: Contact; onDone: () => void 
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Enter') leave(true);
     if (event.key === 'Escape') leave(false);
   }

@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react';
+import { webBasePath } from '../../shared/web-paths.ts';
 import styles from './button.module.css';
 import spinner from './spinner.module.css';
 
@@ -71,7 +72,11 @@ export function Link({ form = 'text', kind, size, ...rest }: LinkProps) {
   );
 }
 
-/** Leads out of the program, into a window of its own that does not learn where it was opened. */
+/**
+ * Leads out of the program, into a window of its own that does not learn where it was opened. The program's own files need
+ * an opener: Safari would ask for them as a foreign page does, and be refused. Their headers then part the two windows.
+ */
 export function ExternalLink(props: LinkProps) {
-  return <Link {...props} target="_blank" rel="noreferrer" />;
+  const isOwn = props.href.startsWith(webBasePath);
+  return <Link {...props} target="_blank" rel={isOwn ? 'opener' : 'noreferrer'} />;
 }

@@ -18,6 +18,10 @@ class ModalStack {
   readonly #layers: Layer[] = [];
   readonly #held = new Map<() => void, number>();
 
+  constructor() {
+    document.addEventListener('keydown', (event) => this.#onKeyDown(event), true);
+  }
+
   get topmost(): Layer | undefined {
     return this.#layers.at(-1);
   }
@@ -36,7 +40,6 @@ class ModalStack {
   }
 
   enter(layer: Layer): void {
-    if (this.#layers.length === 0) document.addEventListener('keydown', this.#onKeyDown, true);
     // When both open at once, the inner one reports first and still belongs above.
     const inner = this.#layers.findIndex((other) => isInside(other, layer));
     this.#layers.splice(inner === -1 ? this.#layers.length : inner, 0, layer);
@@ -44,7 +47,6 @@ class ModalStack {
 
   leave(layer: Layer): void {
     this.#layers.splice(this.#layers.indexOf(layer), 1);
-    if (this.#layers.length === 0) document.removeEventListener('keydown', this.#onKeyDown, true);
     // Another window may take the place of this one.
     queueMicrotask(() => {
       for (const [change, allowed] of [...this.#held]) {
@@ -55,10 +57,14 @@ class ModalStack {
     });
   }
 
-  readonly #onKeyDown = (event: KeyboardEvent): void => {
+  #onKeyDown(event: KeyboardEvent): void {
+    // What chooses a Chinese character is for no handler. Safari has ended the choice by then, and tells by the number only.
+    if (event.isComposing || event.keyCode === 229) {
+      event.stopPropagation();
+      return;
+    }
     const { topmost } = this;
-    // Escape first ends the choice of a Chinese character.
-    if (!topmost || event.isComposing) return;
+    if (!topmost) return;
     if (event.key === 'Escape') {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -72,7 +78,7 @@ class ModalStack {
     (control ?? panel).focus();
     // What stands where the last control was is the next one.
     if (control && control !== place?.control) event.preventDefault();
-  };
+  }
 }
 
 export const modalStack = new ModalStack();

@@ -230,3 +230,23 @@ test('a window on a hidden page is closed but keeps what was typed', async () =>
   await expect.element(page.getByLabelText('公司名')).toHaveValue('Nordkante');
   await expect.element(dialogs).toBeVisible();
 });
+
+test('a key that chooses a Chinese character does nothing else, in a window or outside', async () => {
+  const heard: string[] = [];
+  const field = <Input aria-label="姓名" onKeyDown={({ key }) => heard.push(key)} />;
+  const window = (
+    <Modal title="客户" onClose={() => heard.push('closed')}>
+      {field}
+    </Modal>
+  );
+  for (const place of [field, window]) {
+    const { unmount } = await render(place);
+    // Safari tells of it by the number alone.
+    for (const sign of [{ isComposing: true }, { keyCode: 229 }]) {
+      const press = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, ...sign });
+      page.getByLabelText('姓名').element().dispatchEvent(press);
+    }
+    await unmount();
+  }
+  expect(heard).toEqual([]);
+});

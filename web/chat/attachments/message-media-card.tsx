@@ -40,9 +40,9 @@ export function MessageMediaCard({ message }: { message: Message }) {
   const address = apiClient.mediaUrl(id);
   if (available && messageType === 'image') {
     return (
-      <a className={styles.picture} href={address} target="_blank" rel="noreferrer">
-        <img src={address} alt={fileName} loading="lazy" />
-      </a>
+      <ExternalLink href={address}>
+        <img className={styles.picture} src={address} alt={fileName} loading="lazy" />
+      </ExternalLink>
     );
   }
   if (available && messageType === 'video') {

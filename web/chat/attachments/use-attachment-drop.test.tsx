@@ -4,13 +4,13 @@ import { render } from 'vitest-browser-react';
 import { useAttachmentDrop } from './use-attachment-drop.ts';
 
 function Zone({ name, hidden }: { name: string; hidden?: boolean }) {
-  const { zone, isDragging } = useAttachmentDrop<HTMLParagraphElement>({
+  const { zone, isDragging, handlers } = useAttachmentDrop<HTMLParagraphElement>({
     enabled: true,
     onFiles() {},
     onError() {},
   });
   return (
-    <p ref={zone} hidden={hidden} data-testid={name}>
+    <p ref={zone} hidden={hidden} data-testid={name} onPaste={handlers.onPaste}>
       {isDragging ? '松开即可添加' : name}
     </p>
   );
@@ -39,4 +39,25 @@ test('each zone takes files whatever other zones there are, and nothing beside t
     await expect.element(page.getByTestId(name)).toHaveTextContent('松开即可添加');
   }
   expect(dragOver(document.body)).toBe('none');
+});
+
+const address = 'https://shop.example/a.jpg';
+
+test.each([
+  ['a cell', 'text', 'LP123CN\r\n', '<td>LP123CN</td>'],
+  ['a cell that holds an address', 'text', address, `<td>${address}</td>`],
+  ['cells beside each other', 'file', 'A\tB\r\n', '<td>A</td><td>B</td>'],
+  ['a screenshot', 'file', '', ''],
+  ['a picture of a page', 'file', address, `<img src="${address}">`],
+  ['a file that comes with its name', 'file', 'a.png', ''],
+])('%s with its picture is pasted as %s', async (_copied, form, text, html) => {
+  await render(<Zone name="zone" />);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  clipboardData.setData('text/html', html);
+  clipboardData.items.add(new File(['picture'], 'a.png', { type: 'image/png' }));
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  page.getByTestId('zone').element().dispatchEvent(paste);
+  // What nobody takes, the browser puts into the field.
+  expect(paste.defaultPrevented).toBe(form === 'file');
 });

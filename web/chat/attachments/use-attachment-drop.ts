@@ -75,11 +75,10 @@ export function useAttachmentDrop<Zone extends HTMLElement>({
     isDragging: isDragging && enabled,
     handlers: {
       onPaste(event: ClipboardEvent) {
-        if (!holdsFiles(event.clipboardData)) return;
-        const pasted = filesOf(event.clipboardData);
-        if (pasted.files.length === 0 && pasted.errors.length === 0) return;
+        const { files, errors } = filesOf(event.clipboardData);
+        if (files.length + errors.length === 0 || isText(event.clipboardData)) return;
         event.preventDefault();
-        add(pasted);
+        add({ files, errors });
       },
       async onKeyDownCapture(event: KeyboardEvent) {
         const isPaste = event.key.toLowerCase() === 'v' && (event.ctrlKey || event.metaKey) && !event.altKey;
@@ -97,6 +96,11 @@ function isInside(zone: HTMLElement | null, target: EventTarget | null): boolean
 
 function holdsFiles({ types, items, files }: DataTransfer): boolean {
   return types.includes('Files') || files.length > 0 || Array.from(items).some(({ kind }) => kind === 'file');
+}
+
+/** A spreadsheet puts a picture of the cell beside its text. A copied picture stands in the HTML, and files bring none. */
+function isText(data: DataTransfer): boolean {
+  return !data.getData('text').includes('\t') && !/<img|^$/i.test(data.getData('text/html'));
 }
 
 function filesOf({ items, files }: DataTransfer): { files: File[]; errors: string[] } {

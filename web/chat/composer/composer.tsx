@@ -88,9 +88,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   }
 
   function sendOnEnter(event: KeyboardEvent) {
-    // Enter also ends the choice of a Chinese character; some input methods tell that by the number only.
-    const isComposing = event.nativeEvent.isComposing || event.keyCode === 229;
-    if (event.key !== 'Enter' || event.shiftKey || isComposing) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     submit();
   }

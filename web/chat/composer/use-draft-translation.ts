@@ -55,8 +55,8 @@ export function useDraftTranslation(
 
   function close(): void {
     outbox.wantTranslation(undefined);
-    // A browser has few connections.
-    if (request) running.get(request)?.abort();
+    // A browser has few connections. An abort without a reason makes an error that keeps the whole chat in memory.
+    if (request) running.get(request)?.abort('closed');
   }
 
   // The customer may write in another language meanwhile: without the translation, Enter would send the original.

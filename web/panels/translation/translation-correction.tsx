@@ -21,14 +21,15 @@ interface TranslationCorrectionProps {
 
 /** A translation under its message; a click lets the user correct it. */
 export function TranslationCorrection({ translation, showSource, onSaved }: TranslationCorrectionProps) {
-  const { id, messageId, translatedText, editedByUser } = translation;
+  const { id, messageId, editedByUser } = translation;
+  const translatedText = translation.translatedText ?? '';
   const [typed, setTyped] = useState(() => unsavedTexts.get(id));
   const [wasOpen, setWasOpen] = useState(false);
   const save = useMutation({
     async mutationFn({ text, before }: TypedText) {
-      const latest = { translatedText: translatedText ?? '' };
+      const latest = { translatedText };
       // Who saves again after that was told of the change, and means it.
-      type({ text, before: latest.translatedText });
+      type({ text, before: translatedText });
       const { whole } = overLatest({ translatedText: text.trim() }, { translatedText: before }, latest);
       return apiClient.editTranslation(messageId, id, whole);
     },
@@ -58,10 +59,10 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
         title={`${editedByUser ? '人工校对过' : '机器翻译'}，点击校对译文`}
         onClick={() => {
           save.reset();
-          type({ text: translatedText ?? '', before: translatedText ?? '' });
+          type({ text: translatedText, before: translatedText });
         }}
       >
-        <LatinText text={translatedText ?? ''} />
+        <LatinText text={translatedText} />
         {showSource && <span className="note"> {editedByUser ? '人工校对' : '机器翻译'}</span>}
       </button>
     );
@@ -69,7 +70,7 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
 
   const { before } = typed;
   // Until the user types, it is as others have corrected it.
-  const text = typed.text === before ? (translatedText ?? '') : typed.text;
+  const text = typed.text === before ? translatedText : typed.text;
   const isSavable = text.trim() !== '' && !save.isPending;
 
   function submit(event: SubmitEvent) {
@@ -78,7 +79,7 @@ export function TranslationCorrection({ translation, showSource, onSaved }: Tran
   }
 
   function closeOnEscape(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Escape') return;
     event.stopPropagation();
     if (!save.isPending) close();
   }
