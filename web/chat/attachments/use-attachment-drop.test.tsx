@@ -46,6 +46,8 @@ const address = 'https://shop.example/a.jpg';
 test.each([
   ['a cell', 'text', 'LP123CN\r\n', '<td>LP123CN</td>'],
   ['a cell that holds an address', 'text', address, `<td>${address}</td>`],
+  ['a merged cell', 'text', 'LP123CN\t\t\r\n', '<td colspan=3>LP123CN</td>'],
+  ['a cell without text', 'file', '\r\n', '<td></td>'],
   ['cells beside each other', 'file', 'A\tB\r\n', '<td>A</td><td>B</td>'],
   ['a screenshot', 'file', '', ''],
   ['a picture of a page', 'file', address, `<img src="${address}">`],

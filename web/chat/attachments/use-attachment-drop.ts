@@ -98,9 +98,13 @@ function holdsFiles({ types, items, files }: DataTransfer): boolean {
   return types.includes('Files') || files.length > 0 || Array.from(items).some(({ kind }) => kind === 'file');
 }
 
-/** A spreadsheet puts a picture of the cell beside its text. A copied picture stands in the HTML, and files bring none. */
+/**
+ * A spreadsheet puts a picture of the cell beside its text, and tabs behind that of a merged one. A copied picture stands in the
+ * HTML, and files bring none.
+ */
 function isText(data: DataTransfer): boolean {
-  return !data.getData('text').includes('\t') && !/<img|^$/i.test(data.getData('text/html'));
+  const text = data.getData('text').trim();
+  return text !== '' && !text.includes('\t') && !/<img|^$/i.test(data.getData('text/html'));
 }
 
 function filesOf({ items, files }: DataTransfer): { files: File[]; errors: string[] } {
