@@ -36,13 +36,14 @@ export function createMainWindow(
 ): MainWindow {
   const stateFile = join(needs.dataRoot, '.data/desktop/window.json');
   const state = readWindowState(stateFile);
+  const workAreas = platform.workAreas();
   let hasPageRefused = false;
 
   const window = platform.createWindow({
     title: 'Quorvel',
     icon: programFiles().icon,
-    bounds: visibleWindowBounds(state.bounds, platform.workAreas()),
-    minimumSize: minimumWindowSize,
+    bounds: visibleWindowBounds(state.bounds, workAreas),
+    minimumSize: minimumWindowSize(workAreas),
     backgroundColor: '#F7F8FA',
     onCloseRequest() {
       if (needs.isQuitting()) return 'close';

@@ -124,6 +124,11 @@ export async function generateQuantityTiers(
     const { floor } = quote.tiers;
     const unitPrice = priceFromMargin(costPerUnit, marginPercent + commissionRate);
     const lacksFreight = !freight.included && deliveryPlace !== 'factory';
+    const { inland, ocean } = freight.coverage;
+    // Shared among more units than it was typed for, it makes each look cheaper than it is.
+    const typedForLess =
+      qty > request.qty &&
+      ((inland.included && request.inlandPerOrder) || (ocean.included && request.ocean?.manualAmount));
     rows.push({
       qty,
       marginPercent,
@@ -132,7 +137,11 @@ export async function generateQuantityTiers(
       actualMargin: marginAfterCommission(quote, unitPrice),
       belowFloor: marginPercent < floor.marginPercent || unitPrice < floor.unitPrice,
       lacksCosts: missingCostsOf(quote).length > 0,
-      warnings: [...quote.warnings, ...(lacksFreight ? ['当前阶梯不含运费'] : [])],
+      warnings: [
+        ...quote.warnings,
+        ...(lacksFreight ? ['当前阶梯不含运费'] : []),
+        ...(typedForLess ? [`手填运费按 ${request.qty} 件填写，数量更大的档位成本可能偏低`] : []),
+      ],
     });
   }
   return rows;

@@ -4,6 +4,7 @@ import type { Page } from 'playwright';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
 import { buildZip } from '../builders/chat-export.ts';
+import { ask } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 import { WhatsAppServer } from '../stand-ins/whatsapp/whatsapp-server.ts';
 
@@ -73,6 +74,17 @@ test('a chat begins with the number that its contact has now, and each shows whe
   const earlier = page.getByRole('listitem').filter({ hasText: 'Thank you, Carmen' });
   await earlier.getByRole('button', { name, exact: true }).click();
   await head.getByText(contact?.phone ?? '').waitFor();
+
+  // Nothing covers it in the smallest window, however long the name is.
+  await page.setViewportSize({ width: 1024, height: 700 });
+  const alias = '浙江省永康市华丰五金机电进出口有限公司采购部王经理先生';
+  await ask(page, 'PATCH', `contacts/${contact?.id}/alias`, { alias });
+  const named = page.getByRole('region', { name: `${alias} 的聊天` }).locator('header');
+  const isWhole = await named.getByText(contact?.phone ?? '').evaluate((number) => {
+    const { right, bottom } = number.getBoundingClientRect();
+    return number.contains(number.ownerDocument.elementFromPoint(right - 2, bottom - 2));
+  });
+  expect(isWhole).toBe(true);
 });
 
 test('a chat that a phone exported is imported once, however often its file is chosen', async () => {

@@ -75,7 +75,7 @@ export function controlNear({ control, around }: FocusPlace): HTMLElement | unde
 }
 
 /** From where the windows that are closed by now were opened. */
-export const openers = new WeakMap<Element, FocusPlace>();
+export const openers = new WeakMap<Element, FocusPlace | undefined>();
 
 /** What a window was opened from may be closed as well: then to where that was opened. */
 export function wayBackTo(place: FocusPlace | undefined): HTMLElement | undefined {

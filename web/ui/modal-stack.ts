@@ -108,13 +108,12 @@ export function useLayer(open: boolean, close: () => void): Layer {
 export function useReturnFocus(open: boolean, layer: Layer): void {
   useLayoutEffect(() => {
     if (!open) return;
-    const place = lastFocusPlace();
     const window = layer.panel.current;
-    // One that shows again with its page was opened from where it was the first time.
-    const opener = window && place?.window === window ? openers.get(window) : place;
+    // One that shows again was opened from where it was the first time: the window that hid it meanwhile leads back to it.
+    const opener = window && openers.has(window) ? openers.get(window) : lastFocusPlace();
     return () => {
       const panel = layer.panel.current;
-      if (panel && opener) openers.set(panel, opener);
+      if (panel) openers.set(panel, opener);
       // Only after the whole change is on the page is it known what is hidden and what lies on top.
       queueMicrotask(() => {
         if (modalStack.has(layer) || !(isFocusLost() || panel?.contains(document.activeElement))) return;

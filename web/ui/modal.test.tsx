@@ -151,6 +151,37 @@ test('the focus goes on where what was pressed has gone, and back through window
   }
 });
 
+test('a window that gave way to one opened from it gives the focus back to where it was opened itself', async () => {
+  function Paper() {
+    const [shown, setShown] = useState<'paper' | 'price'>();
+    return (
+      <>
+        <Button onClick={() => setShown('paper')}>查看详情</Button>
+        {shown && (
+          <Modal title="报价单" active={shown === 'paper'} onClose={() => setShown(undefined)}>
+            <Button onClick={() => setShown('price')}>重新报价</Button>
+          </Modal>
+        )}
+        {shown === 'price' && (
+          <Modal title="核价" onClose={() => setShown('paper')}>
+            <Button>确认此价格</Button>
+          </Modal>
+        )}
+      </>
+    );
+  }
+  await render(<Paper />);
+  const open = page.getByRole('button', { name: '查看详情' });
+  await open.click();
+  const priceAgain = page.getByRole('button', { name: '重新报价' });
+  await priceAgain.click();
+  await expect.element(page.getByRole('button', { name: '确认此价格' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(priceAgain).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(open).toHaveFocus();
+});
+
 test('what is switched off while it works has the focus afterwards, and a window begins with what arrives late', async () => {
   const answer = Promise.withResolvers<void>();
   const arrival = Promise.withResolvers<void>();

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { quoteSafeFields } from '../../../shared/pricing/safe-quote.ts';
 import { shipmentFeeKeys } from '../../../shared/pricing/shipment-fees.ts';
 import { emptyProduct, type ProductInput } from '../../../shared/products/product.ts';
+import type { QuantityTierRow } from '../../../shared/quotation/quantity-tiers.ts';
 import { freightRates } from '../../../test/builders/freight.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
@@ -124,6 +125,29 @@ test('customers see seven fields, and the prices that they pay are never read as
   expect(await ask('POST', `${path}/quantity-tiers/save`, { request, bands: low })).toMatchObject({
     body: { code: 'TIER_BELOW_FLOOR' },
   });
+});
+
+test('freight that was typed for one load is doubted for larger ones, where it is paid at all', async () => {
+  const { ask, path, setFees } = await openPricing();
+  await setFees({ portCharges: 0, exportCustoms: 0 });
+  const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
+  const byShip = (manualAmount: number) => ({
+    incoterm: 'CIF',
+    ocean: { originPort: 'Ningbo', destinationPort: 'Santos', manualAmount },
+  });
+  const doubt = '手填运费按 500 件填写，数量更大的档位成本可能偏低';
+  for (const [typed, doubted] of [
+    [{ incoterm: 'FOB', inlandPerOrder: 800 }, [1000]],
+    [{ ...byShip(900), inlandPerOrder: 0 }, [1000]],
+    [{ ...byShip(0), inlandPerOrder: 800 }, [1000]],
+    [{ ...byShip(0), inlandPerOrder: 0 }, []],
+    [{ incoterm: 'EXW', inlandPerOrder: 800 }, []],
+  ] as const) {
+    const request = { qty: 500, ...typed };
+    const { body } = await ask('POST', `${path}/quantity-tiers`, { request, bands });
+    const rows: QuantityTierRow[] = body.rows;
+    expect(rows.filter(({ warnings }) => warnings.includes(doubt)).map(({ qty }) => qty)).toEqual(doubted);
+  }
 });
 
 test('however many quantities a negotiation tries, it asks outside no more than one quote', async () => {
