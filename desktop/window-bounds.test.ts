@@ -15,6 +15,11 @@ test.for([
     { x: -1500, y: 9, width: 1100, height: 800 },
     { x: -1500, y: 9, width: 1100, height: 800 },
   ],
+  [
+    'over both displays',
+    { x: -1500, y: 9, width: 3300, height: 1000 },
+    { x: -1500, y: 9, width: 3300, height: 1000 },
+  ],
   ['almost out on the right', { x: 1870, y: 40, width: 1100, height: 800 }, usual],
   ['almost out at the bottom', { x: 30, y: 960, width: 1100, height: 800 }, usual],
   ['almost out at the top', { x: 30, y: -720, width: 1100, height: 800 }, usual],
@@ -30,6 +35,7 @@ const beside = { x: 1093, y: -300, width: 1920, height: 1040 };
 
 test.for([
   ['for the first time', [laptop], undefined, { width: 1093, height: 566 }],
+  ['for the first time on a larger display beside it', [beside, laptop], undefined, usual],
   ['as a larger display left it', [laptop], { x: -93, y: -147, width: 1280, height: 860 }, laptop],
   [
     'as it was, with only its height too much',

@@ -81,7 +81,11 @@ export const electronPlatform: DesktopPlatform = {
       process.platform === 'win32' && clipboard.has('electron application/osclipboard;format="FileNameW"'),
     paths: windowsClipboardPaths,
   },
-  workAreas: () => screen.getAllDisplays().map((display) => display.workArea),
+  workAreas() {
+    const main = screen.getPrimaryDisplay();
+    const others = screen.getAllDisplays().filter(({ id }) => id !== main.id);
+    return [main, ...others].map((display) => display.workArea);
+  },
   resolveProxy: (url) => session.defaultSession.resolveProxy(url),
   openExternal: (url) => shell.openExternal(url),
   async openFolder(path) {

@@ -6,7 +6,7 @@ export interface DesktopPlatform {
   readonly app: DesktopApp;
   readonly dialogs: DesktopDialogs;
   readonly clipboard: CopiedFiles;
-  /** Work areas of all displays (screens without task bars). */
+  /** Work areas of all displays (screens without task bars), that of the main one first. */
   workAreas(): Rect[];
   /** The system's proxy rule for an address, such as "PROXY 127.0.0.1:7890; DIRECT". */
   resolveProxy(url: string): Promise<string>;

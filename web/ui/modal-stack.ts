@@ -108,9 +108,10 @@ export function useLayer(open: boolean, close: () => void): Layer {
 export function useReturnFocus(open: boolean, layer: Layer): void {
   useLayoutEffect(() => {
     if (!open) return;
+    const place = lastFocusPlace();
     const window = layer.panel.current;
     // One that shows again was opened from where it was the first time: the window that hid it meanwhile leads back to it.
-    const opener = window && openers.has(window) ? openers.get(window) : lastFocusPlace();
+    const opener = window && place?.window && openers.has(window) ? openers.get(window) : place;
     return () => {
       const panel = layer.panel.current;
       if (panel) openers.set(panel, opener);
