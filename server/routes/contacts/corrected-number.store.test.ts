@@ -4,6 +4,7 @@ import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { randomPhone } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -196,6 +197,27 @@ test.each([
   expect(readOnlyNote(closed as Conversation)).toContain('这个号码现在属于另一位联系人');
   expect(closed).toMatchObject({ contactId: contact.id, lastMessage: 'Maria?' });
   expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
+});
+
+test.each([
+  // when the channel tells whose number is behind the hidden address, and what becomes of the chat there
+  ['before somebody else is added with it', 'closed'],
+  ['only later', 'refused'],
+  ['before, and then of another one', 'open'],
+])('the old number is behind the hidden address of a second chat: told %s', async (told, outcome) => {
+  const { add, accountId, contact, old } = await start();
+  const { id } = await buildConversation(database, { ...contact, providerContactId: '1@lid' });
+  const tell = (address: string) => repository.noteNumberBehind(accountId, address, old);
+  if (told !== 'only later') await tell('1@lid');
+  if (outcome === 'open') await tell('2@lid');
+  await add('Ben', old);
+  if (told === 'only later') await tell('1@lid');
+
+  const chat = await repository.conversationOfAnyOwner(id);
+  expect(Boolean(readOnlyNote(chat as Conversation))).toBe(outcome === 'closed');
+  const send = { accountId, clientMessageId: 'hidden', conversationId: id, body: 'Maria?' };
+  const answer = await core.channels.sendMessage(send).catch(({ code }) => ({ status: code }));
+  expect(answer.status).toBe(outcome === 'open' ? 'delivered' : 'WHATSAPP_ADDRESS_MISSING');
 });
 
 test('a chat from before its number became another contact’s is closed, too', async () => {
