@@ -60,7 +60,11 @@ export async function findNumberAt(
  */
 export async function isAddressOfAnother(
   handle: DatabaseTransaction,
-  { accountId, contactId, providerConversationId }: Conversation,
+  {
+    accountId,
+    contactId,
+    providerConversationId,
+  }: Pick<Conversation, 'accountId' | 'contactId' | 'providerConversationId'>,
 ): Promise<boolean> {
   const phone = await findNumberAt(handle, accountId, providerConversationId);
   if (!phone) return false;
@@ -110,13 +114,7 @@ export async function takeNumber(
   contactId: string,
   phone: string,
 ): Promise<void> {
-  const forms = phoneForms(phone);
-  // A chat there reaches the same person.
-  const { rows: hidden } = await transaction.query<{ address: string }>(
-    `SELECT address FROM hidden_addresses WHERE account_id = $1 AND phone IN (${parameterList(forms, 2)})`,
-    [accountId, ...forms],
-  );
-  const addresses = [...addressesOf(phone), ...hidden.map(({ address }) => address)];
+  const addresses = addressesOf(phone);
   for (const [table, column, holder] of addressed) {
     const { rows } = await transaction.query<{ id: string }>(
       `SELECT id FROM ${table}
