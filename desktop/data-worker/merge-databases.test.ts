@@ -452,6 +452,24 @@ test('the conversations of an account that was linked again come to the new one'
   await validateRequirementHistory(live);
 });
 
+test('what came to an account that was linked again hinders no later backup, and comes from none of them', async () => {
+  const { account } = chat;
+  await live.transaction((transaction) => deleteAccountRecords(transaction, 'owner', account.id));
+  await buildAccount(live, { ownerUserId: 'owner', phone: account.phone });
+  await mergeBackup();
+  const merged = await readTables(live);
+  await writeTables(backup, merged);
+  expect(await mergeBackup()).toEqual({ importedConversations: 0, newAccounts: 0, omitted: none });
+  expect(await readTables(live)).toEqual(merged);
+
+  // Where it is missing, nothing proves a history whose requests name another account.
+  for (const missing of [removeSale, removeRequirement]) {
+    await writeTables(live, merged);
+    await live.exec(missing);
+    await expect(mergeBackup()).rejects.toThrow('request_json 与原始关联');
+  }
+});
+
 test('a chat that was removed from the new account comes back with the messages of both', async () => {
   const { contact, account, message } = chat;
   await live.transaction((transaction) => deleteAccountRecords(transaction, 'owner', account.id));

@@ -1,4 +1,3 @@
-import { phoneOfAddress } from '../../shared/contacts/chat-address.ts';
 import { formerAddress, readOnlyNote } from '../../shared/conversations/read-only-chat.ts';
 import { DomainError } from '../../shared/domain-error.ts';
 import type { Conversation, Message } from '../../shared/types.ts';
@@ -13,7 +12,7 @@ export function notConnected(): DomainError {
 }
 
 export async function targetConversation(
-  repository: Pick<Repository, 'conversationOfAnyOwner' | 'isNumberOfAnother'>,
+  repository: Pick<Repository, 'conversationOfAnyOwner' | 'isAddressOfAnother'>,
   { accountId, conversationId }: SendCommand,
 ): Promise<Conversation> {
   const conversation = await repository.conversationOfAnyOwner(conversationId);
@@ -27,11 +26,11 @@ export async function targetConversation(
 
 /** Asked before anything is done at a chat's address: nothing may reach whoever has the contact's earlier number now. */
 export async function requireAddress(
-  repository: Pick<Repository, 'isNumberOfAnother'>,
-  { contactId, providerConversationId }: Conversation,
+  repository: Pick<Repository, 'isAddressOfAnother'>,
+  conversation: Conversation,
 ): Promise<void> {
-  const isOthers = await repository.isNumberOfAnother(contactId, phoneOfAddress(providerConversationId));
-  const note = readOnlyNote({ providerConversationId: isOthers ? formerAddress : providerConversationId });
+  const isOthers = await repository.isAddressOfAnother(conversation);
+  const note = readOnlyNote(isOthers ? { providerConversationId: formerAddress } : conversation);
   if (note) throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, note);
 }
 

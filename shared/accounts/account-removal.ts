@@ -43,7 +43,7 @@ export interface AccountRemovalResult {
 /** Whether the user typed the account's phone, written in any usual way, or else its exact name. */
 export function accountRemovalConfirmation(expected: string, typed: string, isPhone: boolean): boolean {
   if (!isPhone) return typed.trim() === expected.trim();
-  return /^[\d+\s()-]*$/.test(typed) && digitsOf(typed) === digitsOf(expected);
+  return /^[\d+\s\p{Cf}()-]*$/u.test(typed) && digitsOf(typed) === digitsOf(expected);
 }
 
 function digitsOf(text: string): string {

@@ -55,10 +55,11 @@ export function normalizeCustomerPhone(raw: unknown): string | null {
 
 /**
  * The same for a number as somebody types it off a card into a page. "+49 (0)171 …" tells what is dialled at home; only Italy
- * dials its 0 from abroad, too. A stroke may follow the area code; behind a whole number begins another: "1234567/8".
+ * dials its 0 from abroad, too. A stroke may follow the area code; behind a whole number begins another: "1234567/8". Address books
+ * put invisible signs around a number that is copied.
  */
 export function typedPhone(text: string): string | null {
-  const phone = text.trim().replace(/[.·]/g, '');
+  const phone = text.replace(/[.·\p{Cf}]/gu, '').trim();
   const dialled = phone.startsWith('+39') ? phone : phone.replace(/[(（]0[)）]/, '');
   return normalizeCustomerPhone(dialled.replace(/(?<!(?:\d\D*){8})\/(?=(?:\D*\d){5})/g, ''));
 }

@@ -60,7 +60,7 @@ test('by keyboard a chat is found and answered; an unread mark is taken back by 
   await page.getByRole('button', { name: '新建聊天' }).click();
   await page.getByRole('button', { name: '添加新联系人' }).click();
   await page.getByLabel('新增客户名称').fill('Nora Lind');
-  await page.getByLabel('新增客户号码').fill('+46 (0)10 / 138 00 00');
+  await page.getByLabel('新增客户号码').fill('\u202A+46 (0)10 / 138 00 00\u202C');
   await page.keyboard.press('Enter');
   await page.getByRole('region', { name: 'Nora Lind 的聊天' }).waitFor();
   const row = page.locator('li', { hasText: 'Nora Lind' });

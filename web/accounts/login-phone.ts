@@ -27,7 +27,8 @@ export function loginPhonePlaceholder(countryCode: string): string {
  * others belong to the chosen country and keep a leading 0.
  */
 export function normalizeLoginPhone(countryCode: string, typed: string): string | undefined {
-  const text = typed.trim();
+  // Address books put invisible signs around a number that is copied.
+  const text = typed.replace(/\p{Cf}/gu, '').trim();
   const isWhole = text.startsWith('+');
   const national = isWhole ? text.slice(1) : text;
   if (!/^[\d\s().-]*$/.test(national)) return undefined;

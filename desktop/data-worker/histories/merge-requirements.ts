@@ -26,10 +26,10 @@ export async function mergeRequirements(merge: Merge): Promise<number> {
   let omitted = 0;
   for (const [record, history] of requirementHistories(records, revisions)) {
     const refuse = (detail: string) => requirementConflict(record.id, detail);
-    const evidence = checkRequirementHistory(record, history, { mayBeMerged: false });
     const moved = moveRow(record, ids);
-    // Where nothing is added, messages may have been revoked since.
+    // Where nothing is added, messages may have been revoked since, and the record may have come there by a merge.
     if (await holdsHistory(target, tables, moved, history)) continue;
+    const evidence = checkRequirementHistory(record, history, { mayBeMerged: false });
 
     const inTarget = () => refuse('目标 owner 或客户会话映射无效');
     const hasPlace = await hasConversation(merge, record, moved, {

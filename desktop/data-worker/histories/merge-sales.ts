@@ -31,10 +31,10 @@ export async function mergeSales(merge: Merge): Promise<number> {
     if (owners.get(record.account_id) !== record.owner_user_id) {
       throw refuse('来源账号已删除或 owner 已改变');
     }
-    checkSalesHistory(record, history);
     const moved = moveRow(record, ids);
-    // Where nothing is added, the quotation may have changed since.
+    // Where nothing is added, the quotation may have changed since, and the record may have come there by a merge.
     if (await holdsHistory(target, tables, moved, history)) continue;
+    checkSalesHistory(record, history);
 
     const hasPlace = await hasConversation(merge, record, moved, {
       inSource: () => refuse('来源 owner、客户或联系人会话关联无效（含已删除来源历史）'),

@@ -21,7 +21,7 @@ import { findCrmEntries, moveCrmEntry } from './crm-entries.ts';
 import {
   findAddressHolder,
   findNumberHolder,
-  isNumberOfAnother,
+  isAddressOfAnother,
   type NumberHolder,
   takeNumber,
 } from './number-holder.ts';
@@ -34,7 +34,7 @@ export const contacts = {
   contactOfAnyOwner,
   getContactByAccountPhone,
   getContactByAddress,
-  isNumberOfAnother,
+  isAddressOfAnother,
   upsertContact,
   updateContactAlias,
   updateContactDetails,

@@ -7,7 +7,7 @@ import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now } from '../records.ts';
-import { addressed, findAddressHolder, findNumberHolder } from './number-holder.ts';
+import { addressed, findAddressHolder, findNumberAt, findNumberHolder } from './number-holder.ts';
 
 /*
  * Who hides their number is named by an address of the channel's own, and is found and answered by it. Where the channel tells the
@@ -28,20 +28,8 @@ async function findOpenAddress(
   accountId: string,
   hidden: string,
 ): Promise<string> {
-  const phone = await findNumberBehind(handle, accountId, hidden);
+  const phone = await findNumberAt(handle, accountId, hidden);
   return phone ? openAddress(hidden, phone) : hidden;
-}
-
-async function findNumberBehind(
-  handle: DatabaseTransaction,
-  accountId: string,
-  hidden: string,
-): Promise<string | undefined> {
-  const { rows } = await handle.query<{ phone: string }>(
-    'SELECT phone FROM hidden_addresses WHERE account_id = $1 AND address = $2',
-    [accountId, hidden],
-  );
-  return rows[0]?.phone;
 }
 
 /** Of whoever has the number now, if the channel has told both. */
@@ -76,7 +64,7 @@ async function noteNumberBehind(
   phone: string,
 ): Promise<boolean> {
   // Every message tells it again. Somebody may have got a chat there while it was told.
-  const isNoted = (await findNumberBehind(database, accountId, hidden)) === phone;
+  const isNoted = (await findNumberAt(database, accountId, hidden)) === phone;
   if (isNoted && !(await findAddressHolder(database, accountId, hidden))) return false;
   return retryTransaction(database, async (transaction) => {
     if (!(await lockShared(transaction, 'channel_accounts', accountId))) return false;

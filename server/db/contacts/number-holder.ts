@@ -1,5 +1,11 @@
-import { addressesOf, addressForms, phoneForms } from '../../../shared/contacts/chat-address.ts';
+import {
+  addressesOf,
+  addressForms,
+  phoneForms,
+  phoneOfAddress,
+} from '../../../shared/contacts/chat-address.ts';
 import { formerAddress } from '../../../shared/conversations/read-only-chat.ts';
+import type { Conversation } from '../../../shared/types.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
@@ -33,21 +39,39 @@ export async function findNumberHolder(
   return rows.sort((a, b) => forms.indexOf(a.phone) - forms.indexOf(b.phone))[0];
 }
 
-/**
- * Whether somebody else on the contact's account has the number. Who was stored twice in earlier times, once in each form, has it
- * as both.
- */
-export async function isNumberOfAnother(
+/** The number at the address; where that hides it, the one that the channel has told. */
+export async function findNumberAt(
   handle: DatabaseTransaction,
-  contactId: string,
-  phone: string,
+  accountId: string,
+  address: string,
+): Promise<string | undefined> {
+  const phone = phoneOfAddress(address);
+  if (phone) return phone;
+  const { rows } = await handle.query<{ phone: string }>(
+    'SELECT phone FROM hidden_addresses WHERE account_id = $1 AND address = $2',
+    [accountId, address],
+  );
+  return rows[0]?.phone;
+}
+
+/**
+ * Whether what is written in the chat would reach somebody else on its account. Who was stored twice in earlier times, once in each
+ * form of the number, has it as both.
+ */
+export async function isAddressOfAnother(
+  handle: DatabaseTransaction,
+  {
+    accountId,
+    contactId,
+    providerConversationId,
+  }: Pick<Conversation, 'accountId' | 'contactId' | 'providerConversationId'>,
 ): Promise<boolean> {
+  const phone = await findNumberAt(handle, accountId, providerConversationId);
   if (!phone) return false;
   const forms = phoneForms(phone);
   const { rows } = await handle.query<{ id: string }>(
-    `SELECT holder.id FROM contacts JOIN contacts holder ON holder.account_id = contacts.account_id
-     WHERE contacts.id = $1 AND holder.phone IN (${parameterList(forms, 2)})`,
-    [contactId, ...forms],
+    `SELECT id FROM contacts WHERE account_id = $1 AND phone IN (${parameterList(forms, 2)})`,
+    [accountId, ...forms],
   );
   return rows.length > 0 && !rows.some(({ id }) => id === contactId);
 }

@@ -16,7 +16,7 @@ import type {
   MessageDirection,
 } from '../../../shared/types.ts';
 import { contacts, phoneTaken } from '../contacts/contacts.ts';
-import { findNumberHolder } from '../contacts/number-holder.ts';
+import { findNumberHolder, isAddressOfAnother } from '../contacts/number-holder.ts';
 import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
@@ -314,8 +314,10 @@ async function findChatAddress(
     );
     if (rows[0]) return rows[0].address;
   }
-  const isFirst =
-    isHiddenAddress(providerContactId) || (origin !== 'manual' && isAddressOf(providerContactId, phone));
+  const first = { accountId, contactId: id, providerConversationId: providerContactId };
+  const isFirst = isHiddenAddress(providerContactId)
+    ? !(await isAddressOfAnother(handle, first))
+    : origin !== 'manual' && isAddressOf(providerContactId, phone);
   return isFirst ? providerContactId : undefined;
 }
 

@@ -3,7 +3,8 @@ import { expect, test } from 'vitest';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
-import { randomPhone } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -196,6 +197,35 @@ test.each([
   expect(readOnlyNote(closed as Conversation)).toContain('这个号码现在属于另一位联系人');
   expect(closed).toMatchObject({ contactId: contact.id, lastMessage: 'Maria?' });
   expect(await recorded()).toEqual(['1200.00', '500', 'Likes blue', true]);
+});
+
+test.each([
+  // when the channel tells whose number is behind the hidden address, and what becomes of a message there
+  ['before somebody else is added with it', 'WHATSAPP_ADDRESS_MISSING'],
+  ['only later', 'WHATSAPP_ADDRESS_MISSING'],
+  ['before, and then of another one', 'delivered'],
+])('the old number is behind the hidden address of a second chat: told %s', async (told, outcome) => {
+  const { add, accountId, contact, old } = await start();
+  const { id } = await buildConversation(database, { ...contact, providerContactId: '1@lid' });
+  const tell = (address: string) => repository.noteNumberBehind(accountId, address, old);
+  if (told !== 'only later') await tell('1@lid');
+  if (outcome === 'delivered') await tell('2@lid');
+  await add('Ben', old);
+  if (told === 'only later') await tell('1@lid');
+
+  const send = { accountId, clientMessageId: 'hidden', conversationId: id, body: 'Maria?' };
+  const answer = await core.channels.sendMessage(send).catch(({ code }) => ({ status: code }));
+  expect(answer.status).toBe(outcome);
+});
+
+test('a new chat begins at no hidden address whose number somebody else has', async () => {
+  const { ask, add, accountId, old } = await start();
+  const phone = randomPhone();
+  const ana = await buildContact(database, { accountId, phone, providerContactId: '3@lid' });
+  await add('Ben', old);
+  await repository.noteNumberBehind(accountId, '3@lid', old);
+  const opened = await ask('POST', `/contacts/${ana.id}/conversation`);
+  expect(opened.providerConversationId).toBe(`${phone.slice(1)}@s.whatsapp.net`);
 });
 
 test('a chat from before its number became another contact’s is closed, too', async () => {

@@ -21,7 +21,7 @@ export interface DocumentSendingNeeds {
   documents: DocumentRepository;
   repository: Pick<
     Repository,
-    'getConversation' | 'getAccount' | 'findMessageByIdempotency' | 'isNumberOfAnother'
+    'getConversation' | 'getAccount' | 'findMessageByIdempotency' | 'isAddressOfAnother'
   >;
   channels: Pick<ProviderManager, 'sendMedia' | 'requireFreeWords'>;
   queue: Pick<SendProtection, 'releaseVerifiedNotSent'>;

@@ -22,7 +22,7 @@ export interface OutdatedFactsNeeds extends CostNeeds {
     DocumentRepository,
     'raw' | 'get' | 'listed' | 'settings' | 'correctedBuyer' | 'formerNames'
   >;
-  repository: Pick<Repository, 'getConversation' | 'getContact' | 'isNumberOfAnother'>;
+  repository: Pick<Repository, 'getConversation' | 'getContact' | 'isAddressOfAnother'>;
 }
 
 /**
@@ -74,7 +74,7 @@ async function presentPhone(
   if (!chat || !contact?.phone) return contact?.phone || null;
   if (isAddressOf(chat.providerConversationId, contact.phone)) return null;
   const former = phoneOfAddress(chat.providerConversationId);
-  const isClosed = readOnlyNote(chat) || (await repository.isNumberOfAnother(contact.id, former));
+  const isClosed = readOnlyNote(chat) || (await repository.isAddressOfAnother(chat));
   return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
 }
 
