@@ -38,3 +38,33 @@ test.each([
   await page.getByLabelText('单价').fill(pasted);
   await expect.element(page.getByLabelText('单价')).toHaveValue(value);
 });
+
+test('an amount that changes by itself gives way to the next key, and waits for whoever has emptied the field', async () => {
+  function Form({ sum }: { sum: number }) {
+    const [amount, setAmount] = useState<number | null>(null);
+    // Nobody pays nothing.
+    return (
+      <AmountInput
+        aria-label="单价"
+        value={amount}
+        usual={sum}
+        onChange={(next) => setAmount(next || null)}
+      />
+    );
+  }
+  const screen = await render(<Form sum={17.5} />);
+  const field = page.getByLabelText('单价');
+  await field.click();
+  await screen.rerender(<Form sum={3.6} />);
+  await expect.element(field).toHaveValue('3.6');
+  await userEvent.keyboard('9');
+  await expect.element(field).toHaveValue('9');
+
+  await userEvent.clear(field);
+  await screen.rerender(<Form sum={4.1} />);
+  await expect.element(field).toHaveValue('');
+  await userEvent.keyboard('0');
+  await expect.element(field).toHaveValue('0');
+  await userEvent.keyboard('{Tab}');
+  await expect.element(field).toHaveValue('4.1');
+});

@@ -46,3 +46,47 @@ test('a field that keeps a form from being sent says so itself, until it is fill
   await userEvent.type(key, 'k');
   await expect.element(key).toHaveAccessibleDescription('只存在本机。');
 });
+
+function Terms() {
+  const [currency, setCurrency] = useState('EUR');
+  const [place, setPlace] = useState('');
+  const take = (text: string) => setCurrency(text.toUpperCase() || 'USD');
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        setCurrency('CNY');
+      }}
+    >
+      <Input aria-label="币种" value={currency} onChange={({ target }) => take(target.value)} />
+      <Input
+        aria-label="地点"
+        value={place}
+        usual="Ningbo"
+        onChange={({ target }) => setPlace(target.value)}
+      />
+      <button type="submit">保存</button>
+    </form>
+  );
+}
+
+test('what is typed stands as it is until the field is left, or the form fills it anew', async () => {
+  const screen = await render(<Terms />);
+  const currency = screen.getByLabelText('币种');
+  const place = screen.getByLabelText('地点');
+
+  await userEvent.clear(currency);
+  await expect.element(currency).toHaveValue('');
+  await userEvent.type(currency, 'gbp');
+  await expect.element(currency).toHaveValue('gbp');
+  await place.click();
+  await expect.element(currency).toHaveValue('GBP');
+  await userEvent.clear(currency);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(currency).toHaveValue('CNY');
+
+  await userEvent.clear(place);
+  await expect.element(place).toHaveValue('');
+  await currency.click();
+  await expect.element(place).toHaveValue('Ningbo');
+});
