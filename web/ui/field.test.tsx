@@ -1,6 +1,7 @@
+import type {} from '@vitest/browser-playwright';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { cdp, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Field, Input } from './field.tsx';
 
@@ -77,7 +78,15 @@ test('what is typed stands as it is until the field is left, or the form fills i
 
   await userEvent.clear(currency);
   await expect.element(currency).toHaveValue('');
-  await userEvent.type(currency, 'gbp');
+  // A Chinese input method writes all letters again at each key.
+  for (const text of ['g', 'gb', 'gbp']) {
+    await cdp().send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  }
+  await cdp().send('Input.insertText', { text: 'gbp' });
   await expect.element(currency).toHaveValue('gbp');
   await place.click();
   await expect.element(currency).toHaveValue('GBP');
