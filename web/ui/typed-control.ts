@@ -1,4 +1,12 @@
-import { type ChangeEvent, type FocusEvent, useMemo, useState } from 'react';
+import {
+  type ChangeEvent,
+  type FocusEvent,
+  type RefObject,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 
 /**
  * What somebody types stands in the field as it is, whatever the form makes of it: the next key belongs behind what they
@@ -12,6 +20,7 @@ export function useTyped(value: unknown) {
 }
 
 export interface Typed<Control> {
+  ref?: RefObject<Control | null>;
   value?: string | undefined;
   /** Counts while the field is empty, and stands there once nobody types. */
   usual?: string;
@@ -22,6 +31,7 @@ export interface Typed<Control> {
 
 /** The properties of a control that somebody types in. */
 export function useTypedControl<Control extends HTMLInputElement, Others>({
+  ref,
   value,
   usual,
   placeholder,
@@ -29,10 +39,20 @@ export function useTypedControl<Control extends HTMLInputElement, Others>({
   onBlur,
   ...others
 }: Typed<Control> & Others) {
+  const own = useRef<Control>(null);
+  const control = ref ?? own;
   const [typed, setTyped] = useTyped(value);
+  const text = value === undefined ? value : (typed ?? (value || usual || ''));
+
+  // React would write it into the attribute, too, at which Firefox forgets the parts of a half-typed date.
+  useLayoutEffect(() => {
+    const { current } = control;
+    if (current && text !== undefined && current.value !== text) current.value = text;
+  });
+
   return {
     ...others,
-    value: value === undefined ? value : (typed ?? (value || usual || '')),
+    ref: control,
     placeholder: usual || placeholder,
     onChange(event: ChangeEvent<Control>) {
       setTyped({ text: event.target.value });
