@@ -11,6 +11,8 @@ interface AmountInputProps
   onChange: (value: number | null) => void;
   /** Counts while the field is empty, and stands there once nobody types. */
   usual?: number | null;
+  /** Pieces or days: no part of one fits. */
+  whole?: boolean;
   unit?: ReactNode;
 }
 
@@ -18,6 +20,7 @@ interface AmountInputProps
 export function AmountInput({
   value,
   usual = null,
+  whole,
   onChange,
   onBlur,
   unit,
@@ -36,7 +39,7 @@ export function AmountInput({
   }, [text]);
 
   function type(next: string) {
-    const plain = withoutGroups(next.trim().replace('。', '.'));
+    const plain = withoutGroups(next.trim().replace('。', '.'), whole);
     if (!/^\d*\.?\d*$/.test(plain)) return;
     setTyped({ text: plain });
     onChange(parseAmount(plain));

@@ -83,6 +83,7 @@ export function OceanLanePanel({ value, onChange, quote, children }: OceanLanePa
         {containerType !== 'LCL' && (
           <Field label="柜数">
             <AmountInput
+              whole
               placeholder="1"
               value={containerCount}
               onChange={(count) => onChange({ ...value, containerCount: Math.trunc(count ?? 1) || 1 })}
