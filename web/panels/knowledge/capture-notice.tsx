@@ -1,13 +1,13 @@
 import { useMutation } from '@tanstack/react-query';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import type { KnowledgeCapture } from '../../../shared/knowledge/knowledge.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
-import { Button, TextButton } from '../../ui/button.tsx';
-import { Field, Input } from '../../ui/field.tsx';
-import { Modal } from '../../ui/modal.tsx';
-import { AlertLine, StatusLine } from '../../ui/notes.tsx';
-import { parseTags } from './parse-tags.ts';
+import { TextButton } from '../../ui/button.tsx';
+import { StatusLine } from '../../ui/notes.tsx';
+import { onDemand } from '../../ui/on-demand.tsx';
+
+const CaptureTagsDialog = onDemand(async () => (await import('./capture-tags-dialog.tsx')).CaptureTagsDialog);
 
 const SHOWN_MS = 5000;
 
@@ -45,11 +45,13 @@ export function KnowledgeCaptureNotice({ notice, onClear }: KnowledgeCaptureNoti
       )}
       {areTagsSaved && <StatusLine tone="good">标签已补充，条目仍在待整理</StatusLine>}
       {taggedId && (
-        <TagsDialog
-          entryId={taggedId}
-          onSaved={() => setTagsSaved(true)}
-          onClose={() => setTaggedId(undefined)}
-        />
+        <Suspense>
+          <CaptureTagsDialog
+            entryId={taggedId}
+            onSaved={() => setTagsSaved(true)}
+            onClose={() => setTaggedId(undefined)}
+          />
+        </Suspense>
       )}
     </>
   );
@@ -79,51 +81,5 @@ function CaptureLine({ capture, onTag, onUndone }: CaptureLineProps) {
       </TextButton>
       {undo.error && ` ${undo.error.message}`}
     </StatusLine>
-  );
-}
-
-interface TagsDialogProps {
-  entryId: string;
-  onSaved: () => void;
-  onClose: () => void;
-}
-
-/** Stays open when the notice is gone. */
-function TagsDialog({ entryId, onSaved, onClose }: TagsDialogProps) {
-  const [tags, setTags] = useState('');
-  const save = useMutation({
-    mutationFn: () => apiClient.batchKnowledge({ ids: [entryId], action: 'tags', tags: parseTags(tags) }),
-    async onSuccess() {
-      onSaved();
-      onClose();
-      await refreshKnowledge();
-    },
-  });
-  return (
-    <Modal
-      title="补充知识标签"
-      locked={save.isPending}
-      onClose={onClose}
-      onSubmit={save.mutate}
-      actions={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button type="submit" kind="primary" busy={save.isPending} disabled={!tags.trim()}>
-            保存标签
-          </Button>
-        </>
-      }
-    >
-      <Field label="标签（用逗号分隔）" hint="补充标签后仍需在知识库的待整理队列确认。">
-        <Input
-          autoFocus
-          aria-label="收录知识标签"
-          maxLength={800}
-          value={tags}
-          onChange={({ target }) => setTags(target.value)}
-        />
-      </Field>
-      {save.error && <AlertLine>{save.error.message}</AlertLine>}
-    </Modal>
   );
 }
