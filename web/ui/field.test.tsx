@@ -1,9 +1,9 @@
 import type {} from '@vitest/browser-playwright';
 import { useState } from 'react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { Field, Input } from './field.tsx';
+import { Field, Input, TextArea } from './field.tsx';
 
 function Model() {
   const [address, setAddress] = useState('');
@@ -98,4 +98,38 @@ test('what is typed stands as it is until the field is left, or the form fills i
   await expect.element(place).toHaveValue('');
   await currency.click();
   await expect.element(place).toHaveValue('Ningbo');
+});
+
+test('what is too long for a field stays there whole, and keeps the form from being sent until it fits', async () => {
+  const send = vi.fn((event) => event.preventDefault());
+  function Clauses() {
+    const [clauses, setClauses] = useState('');
+    return (
+      <form onSubmit={send}>
+        <Field label="条款">
+          <TextArea maxLength={5} value={clauses} onChange={({ target }) => setClauses(target.value)} />
+        </Field>
+        <button type="button" onClick={() => setClauses('FOB')}>
+          常用条款
+        </button>
+        <button type="submit">保存</button>
+      </form>
+    );
+  }
+  const screen = await render(<Clauses />);
+  const clauses = screen.getByLabelText('条款');
+  const save = screen.getByRole('button', { name: '保存' });
+
+  await clauses.fill('FOB Ningbo');
+  await expect.element(clauses).toHaveAccessibleDescription('最多 5 个字');
+  await save.click();
+  await expect.element(clauses).toHaveValue('FOB Ningbo');
+  expect(send).not.toHaveBeenCalled();
+
+  await screen.getByRole('button', { name: '常用条款' }).click();
+  await expect.element(clauses).not.toHaveAccessibleDescription();
+  // Nobody sees the blank that was copied along.
+  await clauses.fill('FOB 1 ');
+  await save.click();
+  await expect.poll(() => send.mock.calls.length).toBe(1);
 });

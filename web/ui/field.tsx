@@ -72,15 +72,17 @@ export function FieldGroup({ label, children }: { label: ReactNode; children: Re
   );
 }
 
-type TypedProps<Tag extends 'input', Control> = Typed<Control> &
+type TypedProps<Tag extends 'input' | 'textarea', Control> = Typed<Control> &
   Omit<ComponentProps<Tag>, 'className' | keyof Typed<Control>>;
 
 export function Input(props: TypedProps<'input', HTMLInputElement>) {
-  return <input {...useFieldControl()} {...useTypedControl(props)} className={styles.input} />;
+  const control = useTypedControl(props);
+  // React would write the value into the attribute, too, at which Firefox forgets the parts of a half-typed date.
+  return <input {...useFieldControl()} {...control} value={undefined} className={styles.input} />;
 }
 
-export function TextArea(props: Omit<ComponentProps<'textarea'>, 'className'>) {
-  return <textarea {...useFieldControl()} {...props} className={styles.input} />;
+export function TextArea(props: TypedProps<'textarea', HTMLTextAreaElement>) {
+  return <textarea {...useFieldControl()} {...useTypedControl(props)} className={styles.input} />;
 }
 
 interface SearchFieldProps {

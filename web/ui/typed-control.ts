@@ -25,16 +25,18 @@ export interface Typed<Control> {
   /** Counts while the field is empty, and stands there once nobody types. */
   usual?: string;
   placeholder?: string | undefined;
+  maxLength?: number | undefined;
   onChange?: (event: ChangeEvent<Control>) => void;
   onBlur?: (event: FocusEvent<Control>) => void;
 }
 
 /** The properties of a control that somebody types in. */
-export function useTypedControl<Control extends HTMLInputElement, Others>({
+export function useTypedControl<Control extends HTMLInputElement | HTMLTextAreaElement, Others>({
   ref,
   value,
   usual,
   placeholder,
+  maxLength = Infinity,
   onChange,
   onBlur,
   ...others
@@ -43,20 +45,27 @@ export function useTypedControl<Control extends HTMLInputElement, Others>({
   const control = ref ?? own;
   const [typed, setTyped] = useTyped(value);
   const text = value === undefined ? value : (typed ?? (value || usual || ''));
+  const isTooLong = (field: Control) => field.value.trim().length > maxLength;
 
-  // React would write it into the attribute, too, at which Firefox forgets the parts of a half-typed date.
   useLayoutEffect(() => {
     const { current } = control;
-    if (current && text !== undefined && current.value !== text) current.value = text;
+    if (!current) return;
+    if (text !== undefined && current.value !== text) current.value = text;
+    if (!isTooLong(current)) current.setCustomValidity('');
   });
 
   return {
     ...others,
     ref: control,
+    value: text,
     placeholder: usual || placeholder,
     onChange(event: ChangeEvent<Control>) {
       setTyped({ text: event.target.value });
       onChange?.(event);
+      // By itself a browser cuts it, and says nothing.
+      if (!isTooLong(event.target)) return;
+      event.target.setCustomValidity(`最多 ${maxLength} 个字`);
+      event.target.reportValidity();
     },
     onBlur(event: FocusEvent<Control>) {
       setTyped(undefined);
