@@ -30,7 +30,7 @@ export function AmountInput({
 }: AmountInputProps) {
   const control = useFieldControl();
   const field = useRef<HTMLInputElement>(null);
-  const [typed, setTyped] = useTyped(value);
+  const { typed, keep, leave } = useTyped(value);
   const text = typed ?? formatAmount(value ?? usual);
 
   // An amount that comes by itself while the former one is selected would be typed behind.
@@ -41,7 +41,7 @@ export function AmountInput({
   function type(next: string) {
     const plain = withoutGroups(next.trim().replace('。', '.'), whole);
     if (!/^\d*\.?\d*$/.test(plain)) return;
-    setTyped({ text: plain });
+    keep(plain);
     onChange(parseAmount(plain));
   }
 
@@ -60,7 +60,7 @@ export function AmountInput({
         onChange={(event) => type(event.target.value)}
         onBlur={(event) => {
           // "4.30" stays: it is the amount.
-          if (value === null || parseAmount(text) !== value) setTyped(undefined);
+          if (value === null || parseAmount(text) !== value) leave(event);
           onBlur?.(event);
         }}
       />

@@ -95,6 +95,8 @@ test('what is typed stands as it is until the field is left, or the form fills i
   await expect.element(currency).toHaveValue('CNY');
 
   await userEvent.clear(place);
+  // As another window gets the focus, where the place is to be copied.
+  place.element().dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
   await expect.element(place).toHaveValue('');
   await currency.click();
   await expect.element(place).toHaveValue('Ningbo');

@@ -16,7 +16,14 @@ export function useTyped(value: unknown) {
   const [typed, setTyped] = useState<{ text: string }>();
   // What the form made of the last key.
   const made = useMemo(() => value, [typed]);
-  return [made === value ? typed?.text : undefined, setTyped] as const;
+  return {
+    typed: made === value ? typed?.text : undefined,
+    keep: (text: string) => setTyped({ text }),
+    leave({ target }: FocusEvent) {
+      // Who copies something in another window comes back to the field.
+      if (document.activeElement !== target) setTyped(undefined);
+    },
+  };
 }
 
 export interface Typed<Control> {
@@ -43,7 +50,7 @@ export function useTypedControl<Control extends HTMLInputElement | HTMLTextAreaE
 }: Typed<Control> & Others) {
   const own = useRef<Control>(null);
   const control = ref ?? own;
-  const [typed, setTyped] = useTyped(value);
+  const { typed, keep, leave } = useTyped(value);
   const text = value === undefined ? value : (typed ?? (value || usual || ''));
   const isTooLong = (field: Control) => field.value.trim().length > maxLength;
 
@@ -60,7 +67,7 @@ export function useTypedControl<Control extends HTMLInputElement | HTMLTextAreaE
     value: text,
     placeholder: usual || placeholder,
     onChange(event: ChangeEvent<Control>) {
-      setTyped({ text: event.target.value });
+      keep(event.target.value);
       onChange?.(event);
       // By itself a browser cuts it, and says nothing.
       if (!isTooLong(event.target)) return;
@@ -68,7 +75,7 @@ export function useTypedControl<Control extends HTMLInputElement | HTMLTextAreaE
       event.target.reportValidity();
     },
     onBlur(event: FocusEvent<Control>) {
-      setTyped(undefined);
+      leave(event);
       onBlur?.(event);
     },
   };
