@@ -70,12 +70,12 @@ export function DocumentEditor(props: DocumentEditorProps) {
     if (confirm(`作废 ${stored.number}？已发送的消息不会撤回。`)) editing.cancel.mutate();
   }
 
-  /** Unless a field holds what the document can't: a text that is too long, or half a date. */
+  /** Unless a text is too long, which its field says. */
   function startSaving() {
-    const wrong = fields.current?.querySelector<HTMLInputElement>('input:invalid, textarea:invalid');
-    if (!wrong) return editing.startSaving();
-    leadTo(wrong);
-    wrong.reportValidity();
+    const long = fields.current?.querySelector<HTMLInputElement>(':is(input:not([type]), textarea):invalid');
+    if (!long) return editing.startSaving();
+    leadTo(long);
+    long.reportValidity();
   }
 
   /** The question goes on with the new version. */
