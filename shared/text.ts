@@ -40,9 +40,13 @@ function alone(pattern: string, neighbour: string): string {
   return `(?<!${neighbour})(?:${pattern})(?!${neighbour})`;
 }
 
-/** Takes "12,480.50" from a message, but not "4,38": read as 438 it would be a hundred times the price. */
-export function withoutGroups(text: string): string {
-  return /^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
+/**
+ * Takes "12,480.50" from a message, but not "4,38": read as 438 it would be a hundred times the price. "2.000" are two
+ * thousand where only whole numbers fit.
+ */
+export function withoutGroups(text: string, isWhole = false): string {
+  if (isWhole && /^[1-9]\d{0,2}(\.\d{3})+$/.test(text)) return text.replaceAll('.', '');
+  return /^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
 }
 
 /** "zeta.example" for any address of that site. */

@@ -61,6 +61,14 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   expect(await paper.evaluate('opener')).toBe(null);
   await paper.close();
 
+  // A contract that ends in the middle of a sentence is none.
+  const clauses = page.getByLabel('补充交易条款 / 装运条款');
+  await clauses.fill('Clause. '.repeat(710));
+  await press(page, '保存修改');
+  await page.getByText('最多 4000 个字').waitFor();
+  expect(await clauses.inputValue()).toHaveLength(5680);
+  await clauses.fill('');
+
   // A new price is asked about, a new quantity has to be worked out.
   await page.getByLabel('单价', { exact: true }).fill('61');
   await press(page, '保存修改');

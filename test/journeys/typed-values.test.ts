@@ -191,6 +191,34 @@ test('freight that was typed before its port belongs to that port as soon as ano
   await expect.poll(sea).toEqual(['Santos', undefined]);
 });
 
+test('an emptied field stays so while somebody types there, and then shows what counts instead', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  const { product, lastAsked } = await openDoorQuotation(page);
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  await openFolds(page);
+  await field(page, '起运港').fill('Ningbo');
+  await field(page, '手填海运费 / 本票').fill('1200');
+  const origin = field(page, '工厂 / 发货地址');
+  await expect.poll(() => origin.inputValue()).toBe(product.default_origin);
+
+  for (const [name, typed, usual, counted] of [
+    ['工厂 / 发货地址', 'Yiwu', product.default_origin, () => lastAsked()?.freight?.origin],
+    ['柜数', '2', '1', () => `${lastAsked()?.ocean?.containerCount}`],
+  ] as const) {
+    const control = field(page, name);
+    await control.fill('');
+    await page.keyboard.type(typed);
+    await expect.poll(counted).toBe(typed);
+    await control.fill('');
+    await expect.poll(counted).not.toBe(typed);
+    await page.getByText('正在核算…').first().waitFor({ state: 'detached' });
+    expect(await control.inputValue()).toBe('');
+    await page.keyboard.press('Tab');
+    expect(await control.inputValue()).toBe(usual);
+  }
+});
+
 test('a rebate that one customer was promised is promised to no other', async () => {
   const { open, runtime } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');

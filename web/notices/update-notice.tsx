@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Download } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
@@ -8,13 +8,15 @@ import { queries } from '../api/query-table.ts';
 import { Button, TextButton } from '../ui/button.tsx';
 import { AlertLine } from '../ui/notes.tsx';
 import { Notice } from '../ui/notice.tsx';
+import { onDemand } from '../ui/on-demand.tsx';
 import {
   scheduleUpdateChecks,
   shouldShowUpdate,
   skippedUpdateVersion,
   skipUpdateVersion,
 } from './update-checks.ts';
-import { UpdateNotesDialog } from './update-notes-dialog.tsx';
+
+const UpdateNotesDialog = onDemand(async () => (await import('./update-notes-dialog.tsx')).UpdateNotesDialog);
 
 /** Tells of a new version until the user skips it. */
 export function UpdateNotice() {
@@ -63,7 +65,13 @@ export function UpdateNotice() {
       <TextButton onClick={() => setIsReading(true)}>有新版本 {version}，查看更新内容</TextButton>
       {isRefused && <AlertLine>无法保存跳过记录，请检查本机存储是否可用</AlertLine>}
       {isReading && (
-        <UpdateNotesDialog result={status} onClose={() => setIsReading(false)} onSkip={() => skip(status)} />
+        <Suspense>
+          <UpdateNotesDialog
+            result={status}
+            onClose={() => setIsReading(false)}
+            onSkip={() => skip(status)}
+          />
+        </Suspense>
       )}
     </Notice>
   );

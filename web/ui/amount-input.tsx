@@ -1,27 +1,47 @@
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { withoutGroups } from '../../shared/text.ts';
 import styles from './amount-input.module.css';
 import { useFieldControl } from './field.tsx';
+import { useTyped } from './typed-control.ts';
 
 interface AmountInputProps
   extends Omit<ComponentProps<'input'>, 'className' | 'type' | 'inputMode' | 'value' | 'onChange'> {
   /** `null` is a field left empty: not known, which is something else than 0. */
   value: number | null;
   onChange: (value: number | null) => void;
+  /** Counts while the field is empty, and stands there once nobody types. */
+  usual?: number | null;
+  /** Pieces or days: no part of one fits. */
+  whole?: boolean;
   unit?: ReactNode;
 }
 
 /** A number of 0 or more, digits right and the unit behind them. Other characters are not taken. */
-export function AmountInput({ value, onChange, unit, disabled, ...rest }: AmountInputProps) {
+export function AmountInput({
+  value,
+  usual = null,
+  whole,
+  onChange,
+  onBlur,
+  unit,
+  disabled,
+  placeholder,
+  ...rest
+}: AmountInputProps) {
   const control = useFieldControl();
-  // What was typed stays as it is ("4.", "4.30") for as long as it means the value.
-  const [typed, setTyped] = useState('');
-  const text = parseAmount(typed) === value ? typed : formatAmount(value);
+  const field = useRef<HTMLInputElement>(null);
+  const { typed, keep, leave } = useTyped(value);
+  const text = typed ?? formatAmount(value ?? usual);
+
+  // An amount that comes by itself while the former one is selected would be typed behind.
+  useLayoutEffect(() => {
+    if (typed === undefined && document.activeElement === field.current) field.current?.select();
+  }, [text]);
 
   function type(next: string) {
-    const plain = withoutGroups(next.trim().replace('。', '.'));
+    const plain = withoutGroups(next.trim().replace('。', '.'), whole);
     if (!/^\d*\.?\d*$/.test(plain)) return;
-    setTyped(plain);
+    keep(plain);
     onChange(parseAmount(plain));
   }
 
@@ -30,12 +50,19 @@ export function AmountInput({ value, onChange, unit, disabled, ...rest }: Amount
       <input
         {...control}
         {...rest}
+        ref={field}
         className={styles.input}
         inputMode="decimal"
         autoComplete="off"
         disabled={disabled}
+        placeholder={formatAmount(usual) || placeholder}
         value={text}
         onChange={(event) => type(event.target.value)}
+        onBlur={(event) => {
+          // "4.30" stays: it is the amount.
+          if (value === null || parseAmount(text) !== value) leave(event);
+          onBlur?.(event);
+        }}
       />
       {unit && <span className={styles.unit}>{unit}</span>}
     </span>

@@ -3,6 +3,7 @@ import { type ComponentProps, createContext, type ReactNode, useContext, useId }
 import { IconButton } from './button.tsx';
 import styles from './field.module.css';
 import { useRefusal } from './refused-control.ts';
+import { type Typed, useTypedControl } from './typed-control.ts';
 
 /** What a `Field` tells the control inside it, so that label, hint and error belong to it. */
 interface FieldControl {
@@ -71,12 +72,17 @@ export function FieldGroup({ label, children }: { label: ReactNode; children: Re
   );
 }
 
-export function Input(props: Omit<ComponentProps<'input'>, 'className'>) {
-  return <input {...useFieldControl()} {...props} className={styles.input} />;
+type TypedProps<Tag extends 'input' | 'textarea', Control> = Typed<Control> &
+  Omit<ComponentProps<Tag>, 'className' | keyof Typed<Control>>;
+
+export function Input(props: TypedProps<'input', HTMLInputElement>) {
+  const control = useTypedControl(props);
+  // React would write the value into the attribute, too, at which Firefox forgets the parts of a half-typed date.
+  return <input {...useFieldControl()} {...control} value={undefined} className={styles.input} />;
 }
 
-export function TextArea(props: Omit<ComponentProps<'textarea'>, 'className'>) {
-  return <textarea {...useFieldControl()} {...props} className={styles.input} />;
+export function TextArea(props: TypedProps<'textarea', HTMLTextAreaElement>) {
+  return <textarea {...useFieldControl()} {...useTypedControl(props)} className={styles.input} />;
 }
 
 interface SearchFieldProps {

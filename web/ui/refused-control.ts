@@ -36,7 +36,7 @@ function firstRefused(form: HTMLFormElement | null): Element | null | undefined 
 /** A control that wants a certain form says so in its title. */
 function wordsFor({ validity, title, type, validationMessage }: Control): string {
   if (validity.valueMissing) return type.startsWith('select') ? '请选择一项' : '请填写此项';
-  if (title) return title;
+  if (title && !validity.customError) return title;
   return validity.typeMismatch && type === 'url'
     ? '请填写完整地址，例如 https://example.com'
     : validationMessage;

@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from 'react';
+import type { ComponentProps } from 'react';
 import {
   fromLocalDateTime,
   fromShanghaiDateTime,
@@ -19,17 +19,12 @@ interface TimeInputProps extends Omit<ComponentProps<typeof Input>, 'type' | 'va
 export function TimeInput({ value, onChange, inShanghai = false, ...rest }: TimeInputProps) {
   const read = inShanghai ? fromShanghaiDateTime : fromLocalDateTime;
   const write = inShanghai ? toShanghaiDateTime : toLocalDateTime;
-  // What was typed stays as it is for as long as it means the value: a year is typed digit by digit.
-  const [typed, setTyped] = useState('');
   return (
     <Input
       {...rest}
       type="datetime-local"
-      value={read(typed) === value ? typed : value ? write(value) : ''}
-      onChange={({ target }) => {
-        setTyped(target.value);
-        onChange(read(target.value));
-      }}
+      value={value ? write(value) : ''}
+      onChange={({ target }) => onChange(read(target.value))}
     />
   );
 }

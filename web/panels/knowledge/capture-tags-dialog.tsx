@@ -14,7 +14,7 @@ interface CaptureTagsDialogProps {
   onClose: () => void;
 }
 
-/** Tags what was kept of an adopted draft. Stays open when the notice is gone. */
+/** Tags for what was kept of an adopted draft. It stays open when the notice is gone. */
 export function CaptureTagsDialog({ entryId, onSaved, onClose }: CaptureTagsDialogProps) {
   const [tags, setTags] = useState('');
   const save = useMutation({

@@ -115,6 +115,7 @@ function Commitment({ data, edit, errorOf, products, accounts, commitment, index
   const amount = (field: Amounts, label: string, unit?: string) => (
     <Field label={label} error={errorOf(nameOf(field))}>
       <AmountInput
+        whole={field !== 'unitPrice' && field !== 'discountPercent'}
         name={nameOf(field)}
         unit={unit}
         value={commitment[field]}

@@ -64,7 +64,12 @@ export function ReplyRulesForm({ data, edit, errorOf }: ReceptionFields) {
         <Fields size="wide">
           {(Object.keys(numbers) as (keyof typeof numbers)[]).map((name) => (
             <Field key={name} label={numbers[name]} hint={hints[name]} error={errorOf(name)}>
-              <AmountInput name={name} value={data[name]} onChange={(value) => edit({ [name]: value })} />
+              <AmountInput
+                whole
+                name={name}
+                value={data[name]}
+                onChange={(value) => edit({ [name]: value })}
+              />
             </Field>
           ))}
         </Fields>

@@ -81,6 +81,7 @@ export function AttachmentRetention({ onSaved, onFailed }: AttachmentRetentionPr
         <span className={styles.days}>
           <AmountInput
             aria-label="保留天数"
+            whole
             unit="天"
             value={data.days}
             onChange={(days) => edit({ days })}

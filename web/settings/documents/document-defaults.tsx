@@ -84,6 +84,7 @@ function DefaultsForm({ settings }: { settings: DocumentSettings }) {
         </Field>
         <Field label="默认有效期（天）" error={errorOf('validityDays')}>
           <AmountInput
+            whole
             name="validityDays"
             value={data.validityDays}
             onChange={(validityDays) => edit({ validityDays })}

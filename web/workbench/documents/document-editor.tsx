@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
@@ -6,6 +6,7 @@ import { apiClient } from '../../api/api-client.ts';
 import { useAccounts } from '../../api/queries.ts';
 import { ActionBar } from '../../ui/action-bar.tsx';
 import { Button, ExternalLink, Link } from '../../ui/button.tsx';
+import { leadTo } from '../../ui/lead-to.ts';
 import { AlertLine, Remark } from '../../ui/notes.tsx';
 import { useUnsavedChangesGuard } from '../../ui/use-unsaved-changes-guard.ts';
 import { DocumentCompletenessDialog } from './completeness-dialog.tsx';
@@ -51,6 +52,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
   );
   useUnsavedChangesGuard(isDirty, isBusy, '单据', onDeleted);
   const { data: accounts } = useAccounts();
+  const fields = useRef<HTMLFieldSetElement>(null);
 
   const isVoid = stored.status === 'void';
   const isDeleted = stored.deletedAt !== null;
@@ -66,6 +68,14 @@ export function DocumentEditor(props: DocumentEditorProps) {
 
   function cancel() {
     if (confirm(`作废 ${stored.number}？已发送的消息不会撤回。`)) editing.cancel.mutate();
+  }
+
+  /** Unless a text is too long, which its field says. */
+  function startSaving() {
+    const long = fields.current?.querySelector<HTMLInputElement>(':is(input:not([type]), textarea):invalid');
+    if (!long) return editing.startSaving();
+    leadTo(long);
+    long.reportValidity();
   }
 
   /** The question goes on with the new version. */
@@ -140,7 +150,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         {isUncertain && !isNew && (
           <UnconfirmedSendPanel key={stored.id} document={stored} verify={editing.verify} onLeave={onClose} />
         )}
-        <fieldset className={styles.fields} disabled={isLocked} aria-label="单据内容">
+        <fieldset ref={fields} className={styles.fields} disabled={isLocked} aria-label="单据内容">
           <DocumentHead payload={payload} edit={editing.edit} />
           <DocumentLines editing={editing} />
           <DocumentTerms type={type} payload={payload} edit={editing.edit} />
@@ -241,7 +251,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
           kind={isDirty && !question ? 'primary' : undefined}
           busy={save.isPending}
           disabled={isLocked || !isDirty}
-          onClick={editing.startSaving}
+          onClick={startSaving}
         >
           {save.isPending ? '保存中…' : isNew ? '生成草稿' : '保存修改'}
         </Button>

@@ -145,6 +145,7 @@ function Line({ editing, line, index }: LineProps) {
       </td>
       <td>
         <NumberInput
+          whole
           aria-label="数量"
           unit={<span title="单位换算请在产品维护核对每箱件数与价格后重新报价">{line.unit}</span>}
           value={line.quantity}
@@ -182,7 +183,12 @@ interface CellsProps {
 
 function PackingCells({ line, change }: CellsProps) {
   const number = (field: PackingNumber, label: string) => (
-    <NumberInput aria-label={label} value={line[field]} onChange={(value) => change({ [field]: value })} />
+    <NumberInput
+      whole={field === 'cartonQty' || field === 'cartons'}
+      aria-label={label}
+      value={line[field]}
+      onChange={(value) => change({ [field]: value })}
+    />
   );
   return (
     <>

@@ -58,13 +58,26 @@ export function LongTextField({
 interface NumberFieldProps extends Look {
   name: FieldOf<number | null>;
   unit?: ReactNode;
+  whole?: boolean;
 }
 
-export function NumberField({ name, unit, label = productFieldLabels[name], ...look }: NumberFieldProps) {
+export function NumberField({
+  name,
+  unit,
+  whole = false,
+  label = productFieldLabels[name],
+  ...look
+}: NumberFieldProps) {
   const { form, edit, problemOf } = useProductFields();
   return (
     <Field {...look} label={label} error={problemOf(name)}>
-      <AmountInput name={name} unit={unit} value={form[name]} onChange={(value) => edit({ [name]: value })} />
+      <AmountInput
+        whole={whole}
+        name={name}
+        unit={unit}
+        value={form[name]}
+        onChange={(value) => edit({ [name]: value })}
+      />
     </Field>
   );
 }

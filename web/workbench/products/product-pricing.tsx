@@ -114,7 +114,7 @@ export function ProductQuotePreview(props: ProductQuotePreviewProps) {
       <Fields>
         <DeliveryPlaceSelect value={deliveryPlace} onChange={(place) => edit({ deliveryPlace: place })} />
         <Field label="数量">
-          <AmountInput value={qty} unit={input?.unit} onChange={(next) => edit({ qty: next })} />
+          <AmountInput whole value={qty} unit={input?.unit} onChange={(next) => edit({ qty: next })} />
         </Field>
         <Field label="报价币种">
           <CurrencySelect value={currency} onChange={(next) => edit({ currency: next })} />

@@ -173,12 +173,12 @@ function Packing() {
       fields={['cartonQty', 'cartonSize', 'cartonWeight', 'cbm', 'unitsPer20GP', 'unitsPer40HQ', 'packaging']}
     >
       <Fields>
-        <NumberField name="cartonQty" unit={unit} />
+        <NumberField whole name="cartonQty" unit={unit} />
         <TextField name="cartonSize" />
         <NumberField name="cartonWeight" unit="kg" />
         <NumberField name="cbm" unit="m³" />
-        <NumberField name="unitsPer20GP" unit={unit} />
-        <NumberField name="unitsPer40HQ" unit={unit} />
+        <NumberField whole name="unitsPer20GP" unit={unit} />
+        <NumberField whole name="unitsPer40HQ" unit={unit} />
         <LongTextField name="packaging" />
       </Fields>
     </ProductFold>

@@ -63,6 +63,7 @@ interface TierProps {
 function Tier({ place, tier, onChange, onRemove }: TierProps) {
   const amount = (field: keyof TypedTier, label: string) => (
     <AmountInput
+      whole={field !== 'basePrice'}
       aria-label={`${label}，第 ${place} 档`}
       value={tier[field]}
       onChange={(value) => onChange({ ...tier, [field]: value })}

@@ -1,4 +1,4 @@
-import { type Ref, useState } from 'react';
+import { type RefObject, useState } from 'react';
 import { salesStages } from '../../../../shared/conversations/sales-stage.ts';
 import type { ClientOpportunity } from '../../../../shared/crm/client-panel-inputs.ts';
 import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
@@ -30,7 +30,7 @@ interface NextStepFormProps {
   stage: string | undefined;
   onStage: (stage: string | undefined) => void;
   /** The field of the next step, for buttons that lead to it. */
-  nextStepRef: Ref<HTMLInputElement>;
+  nextStepRef: RefObject<HTMLInputElement | null>;
 }
 
 /** What the sale to a customer is stuck at, and what comes next. It is saved with the chat of one contact. */

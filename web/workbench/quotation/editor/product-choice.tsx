@@ -146,6 +146,7 @@ function ProductRows({ products, chosen, change }: Omit<ProductChoiceProps, 'err
             </label>
             {line && (
               <AmountInput
+                whole
                 aria-label={`${model} 报价数量`}
                 unit={unit}
                 value={line.qty}

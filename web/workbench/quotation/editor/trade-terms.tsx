@@ -143,8 +143,8 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
       <Field label="有效期">
         <Input
           type="date"
-          value={terms.validUntil ?? usualDay}
-          // An empty day is none to save: the usual one shows again.
+          value={terms.validUntil ?? ''}
+          usual={usualDay}
           onChange={({ target }) => setTerms({ validUntil: target.value || undefined })}
         />
       </Field>

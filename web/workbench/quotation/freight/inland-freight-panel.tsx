@@ -87,7 +87,8 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
           <Field label="工厂 / 发货地址">
             <Input
               maxLength={1000}
-              value={origin}
+              value={value.origin}
+              usual={props.originFallback}
               onChange={({ target }) => move({ origin: target.value })}
             />
           </Field>

@@ -82,14 +82,11 @@ export function OceanLanePanel({ value, onChange, quote, children }: OceanLanePa
         </Field>
         {containerType !== 'LCL' && (
           <Field label="柜数">
-            <Input
-              type="number"
-              min={1}
-              step={1}
+            <AmountInput
+              whole
+              placeholder="1"
               value={containerCount}
-              onChange={({ target }) =>
-                onChange({ ...value, containerCount: Math.max(1, Math.trunc(target.valueAsNumber || 1)) })
-              }
+              onChange={(count) => onChange({ ...value, containerCount: Math.trunc(count ?? 1) || 1 })}
             />
           </Field>
         )}

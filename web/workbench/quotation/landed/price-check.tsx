@@ -64,7 +64,9 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
         <Field label="本次报价单价">
           <AmountInput
             unit={`${currency} / 件`}
-            value={quotedPrice}
+            // One that was worked out goes on changing by itself.
+            value={pricing.state.priceLevel ? null : quotedPrice}
+            usual={quotedPrice}
             onChange={(price) => edit({ quotedPrice: amountText(price) })}
           />
         </Field>

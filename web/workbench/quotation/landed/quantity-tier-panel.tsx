@@ -86,6 +86,7 @@ export function QuantityTierPanel(props: QuantityTierPanelProps) {
               <tr key={index}>
                 <td>
                   <AmountInput
+                    whole
                     aria-label={`第 ${index + 1} 档数量`}
                     value={row.qty}
                     onChange={(qty) => change({ qty })}
