@@ -45,7 +45,7 @@ function alone(pattern: string, neighbour: string): string {
  * thousand where only whole numbers fit.
  */
 export function withoutGroups(text: string, isWhole = false): string {
-  if (isWhole && /^[1-9]\d{0,2}(\.\d{3})+$/.test(text)) return text.replaceAll('.', '');
+  if (isWhole && /^[1-9]\d*(\.\d{3})+$/.test(text)) return text.replaceAll('.', '');
   return /^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(',', '') : text;
 }
 

@@ -219,6 +219,18 @@ test('an emptied field stays so while somebody types there, and then shows what 
   }
 });
 
+test('a place whose name was refused keeps no quotation from being saved once another is chosen', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await openDoorQuotation(page);
+  await field(page, '报价目的地').fill('Warehouse 7, '.repeat(20));
+  await page.getByText('最多 200 个字').waitFor();
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  await field(page, '报价目的地').fill('Hamburg');
+  await rest(page);
+  await expect.poll(() => field(page, '报价目的地').inputValue()).toBe('Hamburg');
+});
+
 test('a rebate that one customer was promised is promised to no other', async () => {
   const { open, runtime } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');

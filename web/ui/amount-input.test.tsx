@@ -32,6 +32,8 @@ test.each([
   { pasted: '0,051', price: '', pieces: '' },
   { pasted: '2.000', price: '2.000', pieces: '2000' },
   { pasted: '1.250.000', price: '', pieces: '1250000' },
+  // What is left while somebody types that.
+  { pasted: '1250.000', price: '1250.000', pieces: '1250000' },
   { pasted: '0.125', price: '0.125', pieces: '0.125' },
 ])('"$pasted" is a price of "$price", and "$pieces" pieces', async ({ pasted, price, pieces }) => {
   function Form({ whole }: { whole: boolean }) {

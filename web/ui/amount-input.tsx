@@ -33,9 +33,10 @@ export function AmountInput({
   const { typed, keep, leave } = useTyped(value);
   const text = typed ?? formatAmount(value ?? usual);
 
-  // An amount that comes by itself while the former one is selected would be typed behind.
+  // A usual amount that comes by itself while the former one is selected would be typed behind.
   useLayoutEffect(() => {
-    if (typed === undefined && document.activeElement === field.current) field.current?.select();
+    if (value === null && typed === undefined && document.activeElement === field.current)
+      field.current?.select();
   }, [text]);
 
   function type(next: string) {

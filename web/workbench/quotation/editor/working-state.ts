@@ -130,6 +130,8 @@ export function draftInputOf(work: Work, deal: Deal): QuotationDraftInput {
   const { conversationId, deliveryPlace, addressSource, terms, showQuantityPrices } = work;
   const { currency, language, destination, lines } = deal;
   const models = lines.flatMap(({ product }) => product?.model ?? []).join(' / ');
+  // One that its field refused for its length must not keep the whole draft from being saved once another place is chosen.
+  const fitting = Object.entries(work.deliveryLocations).filter(([, text]) => text.trim().length <= 200);
   return {
     title: work.title.trim() || models.slice(0, 140) || unnamed,
     conversationId,
@@ -139,7 +141,7 @@ export function draftInputOf(work: Work, deal: Deal): QuotationDraftInput {
     destination,
     ...(Object.keys(terms).length > 0 && { documentTerms: terms }),
     showQuantityPrices,
-    deliveryLocations: { ...work.deliveryLocations, [deliveryPlace]: destination },
+    deliveryLocations: { ...Object.fromEntries(fitting), [deliveryPlace]: destination },
     ...(addressSource && { addressSource }),
     lines: work.lines.map(({ productId, qty, pricing }) => ({
       productId,
