@@ -97,7 +97,8 @@ export const ipcMain = Object.assign(new EventEmitter(), {
 });
 export const Menu = { setApplicationMenu() {}, buildFromTemplate() {} };
 export const dialog = { showErrorBox: (...texts: string[]) => console.log(...texts) };
-export const screen = { getAllDisplays: () => [] };
+const display = { id: 1, workArea: { x: 0, y: 0, width: 1600, height: 1000 } };
+export const screen = { getPrimaryDisplay: () => display, getAllDisplays: () => [display] };
 export const session = { defaultSession: { resolveProxy: async () => 'DIRECT' } };
 export const shell = {};
 export const clipboard = {};

@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { compareCodeUnits } from '../../../shared/text.ts';
 import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
 import { startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
@@ -58,7 +59,9 @@ async function buildSending(at?: NonNullable<Parameters<typeof startSendQueue>[1
 test('two clicks send one message, which carries the file and says what it is', async () => {
   const { create, send, messages, quotesTold } = await buildSending();
   const { id, number } = await create();
-  const [first, second] = await Promise.allSettled([send(id), send(id)]);
+  const answers = await Promise.allSettled([send(id), send(id)]);
+  // Either may be the faster one.
+  const [first, second] = answers.sort((a, b) => compareCodeUnits(a.status, b.status));
   expect(second).toMatchObject({ status: 'rejected', reason: { code: 'DOCUMENT_SENDING' } });
   const sent = await messages();
   expect(sent).toMatchObject([
