@@ -8,13 +8,6 @@ import { naturalDraftGreeting } from './recovery-copy.ts';
 const emoji =
   /\p{RI}\p{RI}|\p{Extended_Pictographic}(?:\p{EMod}|\p{VS}|\u20e3|[\u{e0020}-\u{e007f}]|\u200d\p{Extended_Pictographic})*/gu;
 
-/** Arabic, Thai and wide digits as plain ones: what reads numbers knows only those, and a price must not slip past it. */
-function withPlainDigits(text: string): string {
-  return text
-    .replace(/[٠-٩۰-۹๐-๙０-９]/g, (digit) => String(digit.charCodeAt(0) % 16))
-    .replace(/(?<=\d)٫(?=\d)/g, '.');
-}
-
 /** The model's answer without private lines, names, symbols and sources that it was never given. */
 export function cleanDraftAnswer(
   answer: unknown,
@@ -24,12 +17,7 @@ export function cleanDraftAnswer(
   const safe = (text: string) => safeText(text, redact);
   const cleaned = <Draft extends ReplyDraft>(draft: Draft): Draft => ({
     ...draft,
-    text: naturalDraftGreeting(
-      redact(draftSafeText(withPlainDigits(draft.text)))
-        .replace(emoji, '')
-        .trim(),
-      language,
-    ),
+    text: naturalDraftGreeting(redact(draftSafeText(draft.text)).replace(emoji, '').trim(), language),
     note: safe(draft.note),
   });
   const [steady, push] = result.drafts;

@@ -5,6 +5,7 @@ import {
   draftLanguageParts,
   normalizedDraftLanguage,
 } from '../../../shared/ai-drafts/draft-language.ts';
+import { saying } from '../commercial-claims/trade-words/patterns.ts';
 import { isConfirmation, sentencesOf, withoutThanks, wordCount } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
 import { type DraftEvidence, type DraftReview, isReadable, recoveryText } from './review.ts';
@@ -18,8 +19,10 @@ const recoveryNotes = {
   push: '自检未合格，改为提议核对规格书与样品要求，再准备报价。',
 };
 
-const actionWord =
-  /样品|认证|规格(?:书|表|资料)|阶梯|优惠|折扣|可申请|明天|今天|下周|\b(?:samples?|spec(?:ification)? sheets?|certificates?|certifications?|discount|tiers?|tomorrow|today|schedule|(?:updated|revised) quotation)\b/i;
+/** A push draft names what comes next. */
+const steps = (['sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment'] as const).map(
+  saying,
+);
 
 /** Makes sure that both drafts can be used, say different things and have the layout that the user wants. */
 export function finishDraftPair(
@@ -68,7 +71,7 @@ function passesGate({ tone, text }: ReplyDraft, preference: DraftPreference): bo
     hasSubstance(text) &&
     wordCount(text) <= WORD_LIMIT &&
     !/^[^\S\n]*(?:[-*•]|\d+[.)])\s/m.test(text) &&
-    (tone !== 'push' || actionWord.test(text)) &&
+    (tone !== 'push' || steps.some((words) => words.test(text))) &&
     customer !== '' &&
     (!needsChinese || chinese !== '')
   );

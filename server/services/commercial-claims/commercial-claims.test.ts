@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest';
 import { moneyClaims } from './amounts.ts';
 import { commercialAssertionText } from './clauses.ts';
-import {
-  type CommercialEvidence,
-  type EvidenceProduct,
-  ungroundedCommercialClaim,
-} from './evidence-check.ts';
+import type { CommercialEvidence, EvidenceProduct } from './evidence.ts';
+import { ungroundedCommercialClaim } from './evidence-check.ts';
 import { ungroundedTextClaim } from './text-source-check.ts';
 
 const today = '2024-05-01';
@@ -54,7 +51,7 @@ test.each([
   ['1200 美元', [{ currency: 'USD', amount: 1200 }]],
   ['12.50元一件', [{ currency: 'CNY', amount: 12.5 }]],
   ['¥100', [{ currency: '¥', amount: 100 }]],
-  ['100 euros', []],
+  ['100 euros', [{ currency: 'EUR', amount: 100 }]],
   ['A100 USD 5, XK-200 $4', [5, 4].map((amount) => ({ currency: 'USD', amount }))],
 ])('money in %s', (text, claims) => {
   expect(moneyClaims(text)).toEqual(claims);

@@ -1,0 +1,117 @@
+import { withoutModels } from '../../../shared/text.ts';
+import { type Amount, amountsIn } from './amounts.ts';
+import { type Clause, disclaims, sentencesOf } from './clauses.ts';
+import { type Topic, topicsOf } from './topics.ts';
+import { saying, unitsOf } from './trade-words/patterns.ts';
+import type { WordColumn } from './trade-words/trade-words.ts';
+
+/** What a clause speaks of, and what of it needs a fact. */
+export interface Claims {
+  text: string;
+  topics: ReadonlySet<Topic>;
+  amounts: readonly Amount[];
+  /** Those that assert something. */
+  claimed: { topics: readonly Topic[]; amounts: readonly Amount[] };
+}
+
+/** These promise something. The others only tell what an amount is about. */
+const promises: ReadonlySet<Topic> = new Set<Topic>([
+  'stock',
+  'free',
+  'refund',
+  'warranty',
+  'certificate',
+  'discount',
+  'bankAccount',
+  'orderConfirmed',
+  'moneyArrived',
+  'shipsSoon',
+]);
+/** Nobody asks "would you like a free sample?" who hasn't one to give. */
+const gifts: ReadonlySet<Topic> = new Set<Topic>(['free', 'refund', 'discount']);
+
+/** Noted or not, either the money has arrived or it hasn't. */
+const done: ReadonlySet<Topic> = new Set<Topic>(['moneyArrived', 'orderConfirmed']);
+
+const notes = saying('notes');
+const grants = saying('grants');
+const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
+const before = (...columns: WordColumn[]) =>
+  new RegExp(
+    `(?:${columns.map((column) => saying(column).source).join('|')})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`,
+    'iu',
+  );
+const callsPrice = before('price');
+const pieces = unitsOf('quantities').find(([unit]) => unit === 'piece')?.[1];
+const besideQuantity = new RegExp(`\\d\\s*(?:${pieces})\\s+\\p{L}{1,3}\\s+$`, 'iu');
+const callsTerm = before('minimum', 'discount', 'delivery');
+
+/** What a reply says, sentence by sentence. It may repeat what the customer has `asked` where it promises nothing. */
+export function claimsIn(text: string, asked = '', names: readonly string[] = []): Claims[][] {
+  const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(asked) };
+  return sentencesOf(text).map((clauses) =>
+    clauses
+      .filter((clause) => !disclaims(clause))
+      .map((clause) => ({
+        ...claimsOf({ ...clause, text: withoutModels(clause.text, names) }, own),
+        text: clause.text,
+      })),
+  );
+}
+
+function claimsOf(
+  { text, asks, isCondition, leavesOpen }: Clause,
+  own: Pick<Claims, 'amounts' | 'topics'>,
+): Omit<Claims, 'text'> {
+  const topics = topicsOf(text);
+  // "1 piece" only says what a price is for.
+  const named = amountsIn(text).filter(
+    ({ kind, readings: [range] }) => kind !== 'quantity' || range?.[1] !== 1,
+  );
+  const amounts = named.map((amount) =>
+    isPrice(amount, text) ? { ...amount, kind: 'money' as const } : amount,
+  );
+  const isGranted = grants.test(text);
+  const isLeftOpen = !isGranted && (asks || leavesOpen || notes.test(text));
+  const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
+  const isClaimed = (amount: Amount) => {
+    switch (amount.kind) {
+      case 'measure':
+        return false;
+      case 'number':
+        return !isOwn(amount) && callsTerm.test(text.slice(0, amount.start));
+      case 'quantity':
+        // "Your 300 pcs are above our minimum of 100 pcs" is true if the minimum is.
+        if (topics.has('minimum')) return !isOwn(amount) || amounts.every(isOwn);
+        return isGranted || !(isOwn(amount) || asks || isCondition);
+      default:
+        return !(isLeftOpen && isOwn(amount));
+    }
+  };
+  const isPromised = (topic: Topic) => {
+    if (!promises.has(topic)) return false;
+    if (isGranted || done.has(topic)) return !isCondition;
+    return !(own.topics.has(topic) ? isLeftOpen : leavesOpen && !gifts.has(topic));
+  };
+  const claimedTopics = [...topics].filter(isPromised);
+  return { topics, amounts, claimed: { topics: claimedTopics, amounts: amounts.filter(isClaimed) } };
+}
+
+/** A price without its currency: "4.5 each", "price: 4", "3.40", "500 pcs at 4". */
+function isPrice({ kind, digits, start, end }: Amount, text: string): boolean {
+  if (kind !== 'number') return false;
+  const [lead, rest] = [text.slice(0, start), text.slice(end)];
+  const isAlone = besideQuantity.test(lead) && /^\s*(?:[.,;!]|$)/.test(rest);
+  return isAlone || /^\d+[.,]\d\d$/.test(digits) || each.test(rest) || callsPrice.test(lead);
+}
+
+/** Whether one says what the other does. Customers leave units away: "600 of the lamps". */
+export function isSame(amount: Amount, other: Amount): boolean {
+  const isUnit = amount.unit === other.unit || other.kind === 'number' || amount.unit === '';
+  return (
+    isUnit &&
+    amount.readings.some(([least, most]) =>
+      other.readings.some((known) => known[0] <= least && known[1] === most),
+    )
+  );
+}

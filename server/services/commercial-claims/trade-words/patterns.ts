@@ -1,0 +1,52 @@
+import { type TradeWords, tradeWords, type WordColumn } from './trade-words.ts';
+
+const rows: readonly TradeWords[] = Object.values(tradeWords);
+
+const parted = '\\p{Script=Latin}\\p{Script=Cyrillic}';
+const begins = `(?<![${parted}\\p{Script=Hangul}_])`;
+
+/** An English word ends at Latin letters and digits. Chinese runs on without a blank: "报FOB价". */
+export const englishWord = (words: string) =>
+  `(?<![\\p{Script=Latin}\\p{Nd}_])(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
+
+/** What the entries of a column say, as a pattern. Words end where they end: "200 dial gauges" are no days. */
+export function patternOf(column: string, start: string): string {
+  return column
+    .split(', ')
+    .map((entry) => {
+      const letters = entry.match(/\p{L}/gu) ?? [];
+      const isParted = (letter = '') => new RegExp(`[${parted}]`, 'u').test(letter);
+      // Korean parts its words, but has the small ones right behind the noun.
+      const isWord = isParted(letters[0]) || /\p{Script=Hangul}/u.test(letters[0] ?? '');
+      const words = entry
+        .replaceAll(/\((?!\?)/g, '(?:')
+        .replaceAll('*', '\\p{L}*')
+        .replaceAll("'", "['’]")
+        .replaceAll(' … ', '(?: [^,;，；]{0,40})? ')
+        .replaceAll('…', '[^,;，；]{0,40}')
+        .replaceAll(' ', '\\s+');
+      return `${isWord ? start : ''}(?:${words})${isParted(letters.at(-1)) ? `(?![${parted}\\p{Nd}_])` : ''}`;
+    })
+    .join('|');
+}
+
+/** A column of all languages: answers mix them, and nobody always knows which one a text is in. */
+export const saying = (column: WordColumn) =>
+  new RegExp(rows.map((row) => patternOf(row[column], begins)).join('|'), 'iu');
+
+/** The same for what follows a number, with or without a blank: "500pcs", "2-jährige". */
+export const unitWords = (column: WordColumn) => rows.map((row) => patternOf(row[column], '')).join('|');
+
+/** Each unit or currency with its words in all languages. */
+export function unitsOf(column: 'money' | 'quantities' | 'times'): [unit: string, words: string][] {
+  const words = new Map<string, string[]>();
+  for (const [unit, entries] of rows.flatMap((row) => Object.entries(row[column]))) {
+    words.set(unit, [...(words.get(unit) ?? []), patternOf(entries, '')]);
+  }
+  return [...words].map(([unit, patterns]) => [unit, patterns.join('|')]);
+}
+
+/** From one to ten. German writes them and their unit in one word: "zweijährige". */
+export const numberWords = Array.from({ length: 10 }, (_, index) => {
+  return `${begins}(?:${rows.map(({ numbers }) => numbers.split(', ')[index]).join('|')})`;
+});

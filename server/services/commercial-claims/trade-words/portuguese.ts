@@ -1,0 +1,63 @@
+import type { TradeWords } from './trade-words.ts';
+
+export const portuguese: TradeWords = {
+  money: { USD: 'dólar(es)?', EUR: 'euros?', BRL: 'reais' },
+  quantities: {
+    piece: 'peças?, unidades?, pçs?',
+    set: 'conjuntos?, jogos?, kits?',
+    kg: 'kg, quilos?',
+    m: 'metros?',
+    box: 'caixas?',
+  },
+  times: {
+    hour: 'horas?',
+    workday: 'dias? úte?is',
+    day: 'dias?',
+    week: 'semanas?',
+    month: 'mês, meses',
+    year: 'anos?',
+  },
+  percent: 'por cento',
+  each: '(por|a|cada) (peça|unidade), cada',
+  numbers: 'uma?, (dois|duas), três, quatro, cinco, seis, sete, oito, nove, dez',
+  to: '(a|até)',
+  is: 'é( de)?',
+
+  stock: '(em|no) (estoque|stock), pronta entrega, disponíve(l|is) (já|imediat*)',
+  free: 'grátis, gratuit*, de graça, sem (custo|cobrar|cobrança)*, cortesia, por nossa conta, brinde',
+  refund: 'reembols*, devol(vemos|vido|vida|ução), estorn*, ressarc*',
+  warranty: 'garanti*',
+  certificate: 'certific*, homologad*',
+  discount: 'descontos?, preço especial, promoção',
+  bankAccount: 'conta bancária, dados bancários',
+  orderConfirmed: 'pedido … confirmado, produção … (começou|iniciada|em andamento)',
+  payment: 'pagamentos?, sinal, depósito, transferência, dinheiro, valor',
+  arrived: 'recebemos, recebid[oa], chegou, caiu, creditad*, entrou, na nossa conta',
+  delivery:
+    'prazos?, entreg*, envi*, embarc*, despach*, sai, saem, produção, produz*, fabrica*, demora, pront[oa]s',
+  soon: 'hoje, amanhã, (esta|nesta|essa) semana, (próxima semana|semana que vem), imediatamente, agora mesmo, na (segunda|terça|quarta|quinta|sexta)',
+  price: 'preços?, custam?, sai por',
+  minimum: 'mínim*',
+  sample: 'amostras?',
+  papers: 'fichas? técnicas?, cotaç*, orçamento, propostas?, tabela, faixa*, proforma, fatura',
+
+  but: 'mas, porém, no entanto',
+  and: 'e',
+  we: 'nós, nossa?s?, podemos, temos',
+  restarts: 'o (preço|prazo|pagamento), a entrega',
+  disclaims: '(ainda )?não (podemos|posso) (confirmar|prometer|garantir)',
+  asks: 'por favor, (poderia|pode)m?, informe, me diga, nos diga',
+  notes: 'anot*, obrigad[oa], entend*, registr*',
+  conditions: 'quando, assim que, uma vez, até que, após, se (o|a|há|você|vocês|nos|me)',
+  leavesOpen:
+    'verific(o|ar)*, confer(ir|e|indo), consult(o|ar)*, confirmar*, (equipe|colegas?|setor|departamento|vendedor*|financeiro), encaminh*',
+  asksFactory: '(confirm|verific|consult)* … fábrica',
+  grants:
+    'podemos, sem problemas?, fazemos, oferecemos, aceitamos, damos, pront[oa]s, disponíveis, tudo bem, garantimos',
+
+  whichProduct: 'qual (modelo|produto)',
+  howMany: 'qual( a)? quantidade, quant[oa]s',
+  whichCountry: 'destino, qual país',
+  whichPackaging: 'embalagem',
+  finer: 'porto, cidade, CEP, rua, cor(es)?, logo*',
+};
