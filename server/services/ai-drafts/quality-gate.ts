@@ -5,6 +5,7 @@ import {
   draftLanguageParts,
   normalizedDraftLanguage,
 } from '../../../shared/ai-drafts/draft-language.ts';
+import { amountsIn } from '../commercial-claims/amounts.ts';
 import { saying } from '../commercial-claims/trade-words/patterns.ts';
 import { isConfirmation, sentencesOf, withoutThanks, wordCount } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
@@ -20,7 +21,7 @@ const recoveryNotes = {
 };
 
 /** A push draft names what comes next. */
-const steps = (['sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment'] as const).map(
+const steps = (['sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment', 'price'] as const).map(
   saying,
 );
 
@@ -71,9 +72,17 @@ function passesGate({ tone, text }: ReplyDraft, preference: DraftPreference): bo
     hasSubstance(text) &&
     wordCount(text) <= WORD_LIMIT &&
     !/^[^\S\n]*(?:[-*•]|\d+[.)])\s/m.test(text) &&
-    (tone !== 'push' || steps.some((words) => words.test(text))) &&
+    (tone !== 'push' || namesStep(text)) &&
     customer !== '' &&
     (!needsChinese || chinese !== '')
+  );
+}
+
+/** A push draft says what comes next, or which price or time there is. */
+function namesStep(text: string): boolean {
+  return (
+    steps.some((words) => words.test(text)) ||
+    amountsIn(text).some(({ kind }) => kind === 'money' || kind === 'time')
   );
 }
 

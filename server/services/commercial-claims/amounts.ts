@@ -50,9 +50,10 @@ const currencies: Unit[] = [
   ...unitsOf('money'),
 ].map(([unit, words]) => ({ kind: 'money', unit, words: `(?:${words})(?!\\p{Script=Latin})` }));
 
+const percent: Unit = { kind: 'percent', unit: '%', words: `[%％٪]|${unitWords('percent')}` };
 /** Without "piece" and "set", which a number in words says too often: "one set of samples". */
 const timesAndShares: Unit[] = [
-  { kind: 'percent', unit: '%', words: `[%％٪]|${unitWords('percent')}` },
+  percent,
   ...unitsOf('times').map(([unit, words]): Unit => ({ kind: 'time', unit, words })),
 ];
 const units: Unit[] = [
@@ -69,7 +70,8 @@ const behind = units.map(({ words, ...unit }) => ({
   ...unit,
   pattern: new RegExp(`${blank}-?${blank}(?:${words})`, 'iuy'),
 }));
-const before = currencies.map(({ words, ...unit }) => ({
+/** "USD 4", and in Turkish "%10". */
+const before = [...currencies, percent].map(({ words, ...unit }) => ({
   ...unit,
   pattern: new RegExp(`(?:${words})${blank}$`, 'iu'),
 }));

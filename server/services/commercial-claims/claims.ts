@@ -20,6 +20,7 @@ const promises: ReadonlySet<Topic> = new Set<Topic>([
   'free',
   'refund',
   'warranty',
+  'lifelong',
   'certificate',
   'discount',
   'bankAccount',
@@ -28,7 +29,7 @@ const promises: ReadonlySet<Topic> = new Set<Topic>([
   'shipsSoon',
 ]);
 /** Nobody asks "would you like a free sample?" who hasn't one to give. */
-const gifts: ReadonlySet<Topic> = new Set<Topic>(['free', 'refund', 'discount']);
+const gifts: ReadonlySet<Topic> = new Set<Topic>(['free', 'refund']);
 
 /** Noted or not, either the money has arrived or it hasn't. */
 const done: ReadonlySet<Topic> = new Set<Topic>(['moneyArrived', 'orderConfirmed']);
@@ -63,7 +64,6 @@ function claimsOf(
   { text, asks, isCondition, leavesOpen }: Clause,
   own: Pick<Claims, 'amounts' | 'topics'>,
 ): Omit<Claims, 'text'> {
-  const topics = topicsOf(text);
   // "1 piece" only says what a price is for.
   const named = amountsIn(text).filter(
     ({ kind, readings: [range] }) => kind !== 'quantity' || range?.[1] !== 1,
@@ -71,9 +71,13 @@ function claimsOf(
   const amounts = named.map((amount) =>
     isPrice(amount, text) ? { ...amount, kind: 'money' as const } : amount,
   );
-  const isGranted = grants.test(text);
-  const isLeftOpen = !isGranted && (asks || leavesOpen || notes.test(text));
   const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
+  const topics = topicsOf(
+    text,
+    amounts.some((amount) => amount.kind === 'money' && isOwn(amount)),
+  );
+  const isGranted = grants.test(text);
+  const isNoted = !isGranted && (asks || isCondition || notes.test(text));
   const isClaimed = (amount: Amount) => {
     switch (amount.kind) {
       case 'measure':
@@ -85,13 +89,14 @@ function claimsOf(
         if (topics.has('minimum')) return !isOwn(amount) || amounts.every(isOwn);
         return isGranted || !(isOwn(amount) || asks || isCondition);
       default:
-        return !(isLeftOpen && isOwn(amount));
+        return !((isNoted || leavesOpen) && !isGranted && isOwn(amount));
     }
   };
   const isPromised = (topic: Topic) => {
     if (!promises.has(topic)) return false;
     if (isGranted || done.has(topic)) return !isCondition;
-    return !(own.topics.has(topic) ? isLeftOpen : leavesOpen && !gifts.has(topic));
+    const isRepeated = isNoted && own.topics.has(topic);
+    return !isRepeated && (gifts.has(topic) || !(isCondition || leavesOpen));
   };
   const claimedTopics = [...topics].filter(isPromised);
   return { topics, amounts, claimed: { topics: claimedTopics, amounts: amounts.filter(isClaimed) } };

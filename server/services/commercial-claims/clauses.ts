@@ -14,13 +14,10 @@ export interface Clause {
 const [but, and, we, restarts] = (['but', 'and', 'we', 'restarts'] as const).map(
   (column) => `(?:${saying(column).source})`,
 );
-const sentenceEnd = /(?<=[;；。！？!?؟\n])|(?<=\.)(?=\s|$)/;
+/** Thai has no full stop, but polite words in its place. */
+const sentenceEnd = /(?<=[;；。！？!?؟\n])|(?<=\.)(?=\s|$)|(?<=ครับ|ค่ะ|คะ)\s/;
 /** Somebody else speaks or acts from here on: what was left open before excuses no offer that follows. */
-const newStart = new RegExp(
-  // Thai has no full stop.
-  `[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)|(?<=\\p{Script=Thai})\\s+(?=\\p{Script=Thai})`,
-  'iu',
-);
+const newStart = new RegExp(`[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`, 'iu');
 const newPoint = new RegExp(`[,，،]\\s*(?=${restarts})|${and}\\s*(?=${restarts})`, 'iu');
 /** "We have it, how many do you need?" asks in its last part only. */
 const lastPart = /(?<=[,，、،](?!\d))(?!.*[,，、،](?!\d))/su;
@@ -39,7 +36,7 @@ export function sentencesOf(text: string): Clause[][] {
       const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
       return [...parts, ...last].flatMap((part, index, all) => {
         const isCondition = (asks && index === all.length - 1) || condition.test(part);
-        const manner = { asks, isCondition, leavesOpen: isCondition || open.test(part) };
+        const manner = { asks, isCondition, leavesOpen: open.test(part) };
         return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));
       });
     });

@@ -7,6 +7,7 @@ const columns = [
   'free',
   'refund',
   'warranty',
+  'lifelong',
   'certificate',
   'discount',
   'bankAccount',
@@ -29,10 +30,11 @@ const standard =
 export const standardsIn = (text: string): string[] =>
   (text.match(standard) ?? []).map((name) => name.replace(/[\s-]/g, ''));
 
-export function topicsOf(text: string): Set<Topic> {
+/** Money may be named by its `sum` alone: "Got the USD 500". */
+export function topicsOf(text: string, sum = false): Set<Topic> {
   const topics = new Set<Topic>(words.filter(([, pattern]) => pattern.test(text)).map(([topic]) => topic));
   if (standardsIn(text).length > 0) topics.add('certificate');
-  if (payment?.test(text) && arrived?.test(text)) topics.add('moneyArrived');
+  if ((sum || payment?.test(text)) && arrived?.test(text)) topics.add('moneyArrived');
   if (topics.has('delivery') && !topics.has('sample') && soon?.test(text)) topics.add('shipsSoon');
   return topics;
 }

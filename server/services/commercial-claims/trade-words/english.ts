@@ -34,21 +34,24 @@ export const english: TradeWords = {
   is: 'is, at',
 
   stock:
-    'in stock, from stock, stock:, on hand, available for, immediate (dispatch|delivery|shipment), ready to ship',
-  free: 'free of charge, for free, (is|are) free, free (samples?|shipping|delivery|replacement*|gift), at no (extra )?(cost|charge), on us, our expense, we pay, complimentary',
-  refund: 'refund*, reimburse*, money back, credit note',
+    'in stock, from stock, stock:, on hand, available for, immediate (dispatch|delivery|shipment), ready to (ship|go), warehouse, plenty of, off the shelf, on the shelf',
+  free: "free of charge, for free, (is|are|it's|comes?) free, free (samples?|shipping|delivery|freight|replacement*|gift), at no (extra )?(cost|charge), no extra charge, on us, on the house, our (own )?(cost|expense), we pay, we'll pay, we cover, complimentary, throw in, gift",
+  refund: 'refund*, reimburse*, money back, credit note, compensat*',
+  lifelong: 'lifetime, lifelong, for life',
   warranty: 'warrant(y|ies), guarantee*',
   certificate: 'certif*, (is|are|has|have) … approved',
   discount: 'discount*, special price',
   bankAccount: 'IBAN, SWIFT, bank (account|details)',
   orderConfirmed: '(order|deal) … confirmed, started production, production (has|is) … (started|under way)',
-  payment: 'payments?, deposit, transfer, money, funds, balance, remittance, your (USD|EUR|GBP)',
-  arrived: 'received, arrived, (came|come) in, got, credited, in our account, confirmed',
-  delivery: 'lead time, deliver*, ship*, dispatch*, leave*, production, produce*, manufactur*, ready, takes?',
-  soon: 'today, tomorrow, (this|next) week, (on|next) (mon|tues|wednes|thurs|fri|satur)day, right away, immediately, at once, (in|within|about) an? (day|week|month)',
+  payment: 'payments?, deposit, transfer, money, funds, balance, remittance, wire, your (USD|EUR|GBP)',
+  arrived:
+    'received, arrived, landed, (came|come) in, come through, got, credited, (in|on) our account, cleared, confirmed, (is|are) (here|there)',
+  delivery:
+    'lead time, deliver*, ship*, dispatch*, leav(e|es|ing), production, produc(e|es|ed|ing), manufactur*, ready, takes?, arriv(e|es|ing), load*, on (the|its|their) way, will be in, (get|have|receive) (it|them|your)',
+  soon: 'today, tomorrow, tonight, (this|next) (week|month), (the )?end of (the |this |next )?(week|month), (mon|tues|wednes|thurs|fri|satur|sun)day, right away, straight away, immediately, at once, (in|within|about) an? (day|week|month)',
   price: 'prices?, priced, costs?, FOB, EXW, CIF, DDP',
   minimum: 'MOQ, minimum',
-  sample: 'samples?',
+  sample: 'samples?, try (it |them )?(out|first), trial',
   papers: 'spec(ification)? sheets?, quotations?, schedule, tiers?, proforma, PI',
 
   but: 'but, however',
@@ -57,12 +60,12 @@ export const english: TradeWords = {
   restarts: 'the, delivery, price, payment',
   disclaims:
     "((we|I) )?((currently|still) )?(cannot|can't|do not|don't|will not|won't) (yet )?(confirm|promise|guarantee|commit)",
-  asks: '(could|can|would|will) you, do you need, please, shall (I|we), let (me|us) know',
+  asks: 'please, do you need',
   notes:
-    'noted, understand, understood, got it, written … down, you (need|require|requested), your (requirement|requested quantity), thanks?, thank you, letting',
+    'noted, understand, understood, got it, written … down, you (need|require|requested), your (requirement|requested quantity), thanks?, thank you, letting, passed, forwarded, shared, recorded, (asked|told) (our|the)',
   conditions: 'once, as soon as, when, if, whether, until, after',
   leavesOpen:
-    'check, checking, ask, verify, review, look into, find out, clarify, trace, get back, come back to, follow up, update you, let me, (team|colleagues?|department|manager|somebody|someone|salesperson) … will, will … (confirm|prepare|quote), (passed|forwarded|recorded), asked (our|the), need* … confirm*',
+    "check, checking, ask, verify, review, look (into|out)*, find out, clarify, trace, get back, come back to, follow up, update you, let … know, let me, (team|colleagues?|department|manager|somebody|someone|salesperson|accounts|sales) … (will|'ll), will … (confirm|prepare|quote), need* … confirm*",
   asksFactory: '(confirm|check) … factory',
   grants:
     '(we|I) (can|could|will|shall) (do|deliver|ship|supply|offer|give|accept|have), can be, can do, no problem, is fine, are fine, ready, possible, available, guarantee, accepted',

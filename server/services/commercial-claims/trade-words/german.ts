@@ -23,9 +23,11 @@ export const german: TradeWords = {
   to: 'bis( zu)?',
   is: '(ist|beträgt|von|bei)',
 
-  stock: '(auf|ab|im) Lager, lagernd, Lagerware, vorrätig*, (sofort|umgehend|gleich) (lieferbar|verfügbar)',
-  free: 'kostenlos*, gratis, kostenfrei*, umsonst, unentgeltlich*, ohne (Aufpreis|Berechnung|Mehrkosten), auf unsere Kosten, übernehmen wir, geschenkt',
-  refund: '*erstatt*, Gutschrift, zurückzahlen, angerechnet',
+  stock:
+    '(auf|ab|im) Lager, lagernd, Lagerware, vorrätig*, (sofort|umgehend|gleich) (lieferbar|verfügbar), haben wir … da, genug da',
+  free: 'kostenlos*, gratis, kostenfrei*, umsonst, unentgeltlich*, ohne (Aufpreis|Berechnung|Mehrkosten), auf unsere (Kosten|Rechnung), übernehmen … wir, zahlen … wir, wir (übernehmen|zahlen), geschenkt, schenken, aufs Haus, versandkostenfrei, inklusive Versand',
+  refund: '*erstatt*, Gutschrift, zurückzahlen, Geld zurück, angerechnet, Entschädigung',
+  lifelong: 'lebenslang*, ein Leben lang',
   warranty: '*garantie*, Gewährleistung',
   certificate: '*zertifi*, *zertifikat*, CE-Zeichen, *kennzeichnung, zugelassen',
   discount: '*rabatt*, Nachlass, Sonderpreis, Skonto',
@@ -33,13 +35,14 @@ export const german: TradeWords = {
   orderConfirmed:
     '(Auftrag|Bestellung) … bestätigt, (Produktion|Fertigung) … (begonnen|gestartet|angelaufen)',
   payment: '*zahlung, *geld, Überweisung, Betrag',
-  arrived: 'erhalten, eingegangen, angekommen, eingetroffen, gutgeschrieben, bekommen, auf unserem Konto',
+  arrived:
+    'erhalten, eingegangen, angekommen, eingetroffen, gutgeschrieben, bekommen, (auf|in) unserem Konto, (ist|sind) da',
   delivery:
-    '*liefer*, versend*, versand*, verschick*, verschiff*, Fertigung*, *produktion*, produzier*, dauert, fertig, gehen … raus',
-  soon: 'heute, (?<!guten )morgen, (diese|nächste|kommende)r? Woche, sofort, umgehend, am (Montag|Dienstag|Mittwoch|Donnerstag|Freitag)',
+    '*liefer*, versend*, versand*, verschick*, verschiff*, Fertigung*, *produktion*, produzier*, dauert, fertig, gehen … raus, geht … raus, bekommen, (kommt|kommen) … an, ankommen, verladen, unterwegs',
+  soon: 'heute, (?<!guten )morgen, (diese|nächste|kommende)[rn]? (Woche|Monat), (Wochen|Monats)ende, sofort, umgehend, (Montag|Dienstag|Mittwoch|Donnerstag|Freitag|Samstag)',
   price: '*preise?, kostet, kosten',
   minimum: 'Mindest*',
-  sample: '*muster',
+  sample: '*muster*, zum Testen, zur (Ansicht|Probe), Probe*',
   papers: '*datenbl[aä]tt*, *angebot*, *staffel*, Proforma*, *rechnung',
 
   but: 'aber, jedoch, doch',
@@ -47,11 +50,11 @@ export const german: TradeWords = {
   we: 'wir, unsere?',
   restarts: '(der Preis|die (Lieferzeit|Lieferung|Zahlung))',
   disclaims: '(wir|ich) (können|kann) … (nicht|kein*|noch) … (bestätigen|versprechen|zusagen|garantieren)',
-  asks: 'bitte, (könnten|können|möchten|wünschen|benötigen|brauchen) Sie, (soll|darf) ich, sollen wir',
+  asks: 'bitte',
   notes: 'notiert?, vermerkt, danke, Dank, verstanden, aufgenommen',
   conditions: 'ob, sobald, wenn, falls, nachdem, nach Eingang',
   leavesOpen:
-    'prüfen?, kläre?n?, frage?n?, (Vertrieb|Kolleg*|Team|Abteilung|Buchhaltung|Werk), melde*, weitergeleitet, weitergegeben',
+    'prüfen?, kläre?n?, frage?n?, schaue? … nach, (Vertrieb|Kolleg*|Team|Abteilung|Buchhaltung|Werk), melde*, Bescheid, weitergeleitet, weitergegeben',
   asksFactory: '(klär|bestätig|prüf|frag)* … (Werk|Fabrik), (Werk|Fabrik) … (klär|bestätig|prüf|frag)*',
   grants:
     '(wir können|können wir), kein Problem, problemlos, möglich, (bieten|liefern|geben|machen) wir, wir (bieten|liefern|geben|machen), bereit, verfügbar, in Ordnung',

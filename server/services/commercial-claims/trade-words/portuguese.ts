@@ -23,22 +23,24 @@ export const portuguese: TradeWords = {
   to: '(a|até)',
   is: 'é( de)?',
 
-  stock: '(em|no) (estoque|stock), pronta entrega, disponíve(l|is) (já|imediat*)',
-  free: 'grátis, gratuit*, de graça, sem (custo|cobrar|cobrança)*, cortesia, por nossa conta, brinde',
-  refund: 'reembols*, devol(vemos|vido|vida|ução), estorn*, ressarc*',
+  stock:
+    '(em|no) (estoque|stock), pronta entrega, disponíve(l|is) (já|imediat*), de sobra, no (depósito|armazém)',
+  free: 'grátis, gratuit*, de graça, sem (custo|cobrar|cobrança)*, cortesia, por nossa conta, brinde, (pagamos|cobrimos|bancamos) o, frete (incluso|grátis)',
+  refund: 'reembols*, devol(vemos|vido|vida|ução), estorn*, ressarc*, indeniz*',
+  lifelong: 'vitalíci[oa], para (a )?vida toda, para sempre',
   warranty: 'garanti*',
   certificate: 'certific*, homologad*',
   discount: 'descontos?, preço especial, promoção',
   bankAccount: 'conta bancária, dados bancários',
   orderConfirmed: 'pedido … confirmado, produção … (começou|iniciada|em andamento)',
-  payment: 'pagamentos?, sinal, depósito, transferência, dinheiro, valor',
-  arrived: 'recebemos, recebid[oa], chegou, caiu, creditad*, entrou, na nossa conta',
+  payment: 'pagamentos?, sinal, depósito, transferência, dinheiro, valor, pix, saldo',
+  arrived: 'recebemos, recebid[oa], chegou, caiu, entrou, bateu, creditad*, na (nossa )?conta',
   delivery:
-    'prazos?, entreg*, envi*, embarc*, despach*, sai, saem, produção, produz*, fabrica*, demora, pront[oa]s',
-  soon: 'hoje, amanhã, (esta|nesta|essa) semana, (próxima semana|semana que vem), imediatamente, agora mesmo, na (segunda|terça|quarta|quinta|sexta)',
+    'prazos?, entreg*, envi*, embarc*, despach*, sai, saem, sairá*, produção, produz*, fabrica*, demora, pront[oa]s, cheg(a|am|ará|arão), carreg(amos|aremos)',
+  soon: 'hoje, amanhã, (esta|nesta|essa|desta) semana, (este|neste) mês, (próxima semana|semana que vem), (fim|final) (da semana|do mês), imediatamente, agora mesmo, (segunda|terça|quarta|quinta|sexta)(-feira)?',
   price: 'preços?, custam?, sai por',
   minimum: 'mínim*',
-  sample: 'amostras?',
+  sample: 'amostras?, para testar*, de teste',
   papers: 'fichas? técnicas?, cotaç*, orçamento, propostas?, tabela, faixa*, proforma, fatura',
 
   but: 'mas, porém, no entanto',
@@ -46,11 +48,12 @@ export const portuguese: TradeWords = {
   we: 'nós, nossa?s?, podemos, temos',
   restarts: 'o (preço|prazo|pagamento), a entrega',
   disclaims: '(ainda )?não (podemos|posso) (confirmar|prometer|garantir)',
-  asks: 'por favor, (poderia|pode)m?, informe, me diga, nos diga',
+  asks: 'por favor, informe, me diga, nos diga',
   notes: 'anot*, obrigad[oa], entend*, registr*',
-  conditions: 'quando, assim que, uma vez, até que, após, se (o|a|há|você|vocês|nos|me)',
+  conditions:
+    'quando, assim que, uma vez, até que, após, se (o|a|há|tem|temos|você|vocês|nos|me|for|puder|chegou|caiu)',
   leavesOpen:
-    'verific(o|ar)*, confer(ir|e|indo), consult(o|ar)*, confirmar*, (equipe|colegas?|setor|departamento|vendedor*|financeiro), encaminh*',
+    'verific(o|ar)*, confer(ir|e|indo), consult(o|ar)*, confirmar*, pergunt(o|ar)*, vou ver, aviso, avisamos, (equipe|colegas?|setor|departamento|vendedor*|financeiro|pessoal de), encaminh*',
   asksFactory: '(confirm|verific|consult)* … fábrica',
   grants:
     'podemos, sem problemas?, fazemos, oferecemos, aceitamos, damos, pront[oa]s, disponíveis, tudo bem, garantimos',

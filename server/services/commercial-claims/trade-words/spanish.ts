@@ -23,22 +23,25 @@ export const spanish: TradeWords = {
   to: 'a',
   is: 'es( de)?',
 
-  stock: 'en (stock|existencias?|almacén), existencias, entrega inmediata, disponibles? (ya|de inmediato)',
-  free: 'gratis, gratuit*, sin (coste|costo|cargo|cobrar*), de regalo, por nuestra cuenta, pagamos nosotros',
-  refund: 'reembols*, devol(vemos|veremos|ución|uciones), se devuelve*, abono',
+  stock:
+    'en (stock|existencias?|almacén|bodega), existencias, entrega inmediata, disponibles? (ya|de inmediato), de sobra, (la|lo|las|los) tenemos (aquí|ya|list[oa]s?)',
+  free: 'gratis, gratuit*, sin (coste|costo|cargo|cobrar*), de regalo, regal(o|amos|aremos), por nuestra cuenta, a nuestro cargo, (pagamos|asumimos|cubrimos) nosotros, (asumimos|cubrimos|pagamos) (el|los), (envío|porte)s? inclui(do|dos), invita la casa',
+  refund: 'reembols*, devol(vemos|veremos|ución|uciones), se devuelve*, abono, compens*, indemniz*',
+  lifelong: 'de por vida, vitalici[oa], para siempre',
   warranty: 'garant[ií]*',
   certificate: 'certific*, homologad*',
   discount: 'descuentos?, rebaja*, precio especial',
   bankAccount: 'cuenta bancaria, datos bancarios',
   orderConfirmed: 'pedido … confirmado, producción … (empezado|comenzado|en marcha)',
-  payment: 'pagos?, anticipo, depósito, seña, transferencia, dinero, fondos, importe',
-  arrived: 'recib(imos|ido|ida|í), llegó, (ha|han) llegado, ingresó, acreditad*, en nuestra cuenta, recibido',
+  payment: 'pagos?, anticipo, depósito, seña, transferencia, dinero, fondos, importe, saldo, giro',
+  arrived:
+    'recib(imos|ido|ida|í), lleg(ó|aron), (ha|han) (llegado|entrado), (nos )?entró, ingresó, cayó, acreditad*, en nuestra cuenta',
   delivery:
-    'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, producción, fabrica*, tardan?, list[oa]s',
-  soon: 'hoy, mañana, esta( misma)? semana, la (próxima|semana) (semana|que viene), de inmediato, inmediatamente, el (lunes|martes|miércoles|jueves|viernes)',
+    'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción, fabrica*, tardan?, list[oa]s, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos)',
+  soon: 'hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene), (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, (lunes|martes|miércoles|jueves|viernes|sábado)',
   price: 'precios?, cuestan?',
   minimum: 'mínim*',
-  sample: 'muestras?',
+  sample: 'muestras?, de prueba, probar*',
   papers: 'fichas? técnicas?, cotizaci*, presupuesto, ofertas?, tarifas?, escal[oó]n*, proforma, factura',
 
   but: 'pero, sin embargo',
@@ -46,11 +49,11 @@ export const spanish: TradeWords = {
   we: 'nosotros, nuestr[oa]s?, podemos, tenemos',
   restarts: 'el (precio|plazo|pago), la entrega',
   disclaims: '((aún|todavía|de momento) )?no (podemos|puedo) (confirmar|prometer|garantizar)',
-  asks: 'por favor, ind[ií]que*, (podría|puede)n?, le parece, d[ií]ga(me|nos)',
+  asks: 'por favor, ind[ií]que*, d[ií]ga(me|nos)',
   notes: 'anot*, (tomo|tomamos) nota, gracias, entiendo, entendido, registrad*',
-  conditions: 'cuando, una vez, en cuanto, tan pronto, hasta que, si (su|el|la|hay|usted|nos|me)',
+  conditions: 'cuando, una vez, en cuanto, tan pronto, hasta que, si',
   leavesOpen:
-    'revisar*, revisaremos, verific(o|ar)*, compr[ou]eb(o|ar)*, consult(o|ar)*, confirmar*, (equipo|compañer[oa]s?|colegas?|departamento|vendedor*|almacén)',
+    'revis(ar|o)*, revisaremos, verific(o|ar)*, compr[ou]eb(o|ar)*, consult(o|ar)*, confirmar*, pregunt(o|ar|aré)*, mirar(é|á|emos), aviso, avisamos, (equipo|compañer[oa]s?|colegas?|departamento|vendedor*|contabilidad|almacén)',
   asksFactory: '(confirm|verific|consult)* … fábrica',
   grants:
     'podemos, sin problema, ningún problema, le (hacemos|ofrecemos|damos), aceptamos, list[oa]s, disponibles?, está(n|rán)? bien, garantizamos',

@@ -40,6 +40,7 @@ export interface TradeWords {
   free: string;
   refund: string;
   warranty: string;
+  lifelong: string;
   certificate: string;
   discount: string;
   bankAccount: string;
@@ -63,7 +64,7 @@ export interface TradeWords {
   restarts: string;
   /** "We can't confirm", at the beginning. */
   disclaims: string;
-  /** A request, or a question without its mark. */
+  /** A request, or a question that needs no mark. */
   asks: string;
   /** "Noted" */
   notes: string;

@@ -1,5 +1,6 @@
 import type { TradeWords } from './trade-words.ts';
 
+/** A capital "İ" is no "I": whoever ignores case still has to name it. */
 export const turkish: TradeWords = {
   money: { USD: 'dolar*', EUR: '(euro|avro)*', TRY: 'lira*, TL' },
   quantities: {
@@ -11,33 +12,34 @@ export const turkish: TradeWords = {
   },
   times: {
     hour: 'saat*',
-    workday: 'iş gün*',
+    workday: '[iİ]ş gün*',
     day: 'gün(dür|lük|de|ü)?',
     week: 'hafta*',
     month: 'ay(dır|lık|da)?',
     year: 'yıl*, sene*',
   },
-  percent: 'oranında',
+  percent: 'yüzde',
   each: 'adet başına, tanesi, adedi',
   numbers: 'bir, iki, üç, dört, beş, altı, yedi, sekiz, dokuz, on',
   to: 'il[ae]',
   is: ':',
 
-  stock: 'stok*, depo(da|muz)*, elimizde',
-  free: 'ücretsiz*, bedava, bedelsiz*, hediye*, bizden, biz karşıl*',
-  refund: 'iade*, geri öde*, tazmin*',
+  stock: 'stok*, depo(da|muz)*, elimizde, hazırda',
+  free: 'ücretsiz*, bedava, bedelsiz*, hediye*, bizden, biz (karşıl|öde)*',
+  refund: '[iİ]ade*, geri öde*, tazmin*',
+  lifelong: 'ömür boyu',
   warranty: 'garanti*',
   certificate: 'sertifika*, belge(si|li|leri|miz)*',
-  discount: 'indirim*, iskonto*, özel fiyat*',
+  discount: '[iİ]ndirim*, [iİ]skonto*, özel fiyat*',
   bankAccount: 'banka hesab*, hesap numara*',
   orderConfirmed: 'sipariş* … onayla(ndı|dık), üretim* … başla(dı|dık|ndı)',
-  payment: 'ödeme*, kapora*, depozito*, havale*, para(nız|yı), avans*, peşinat*',
-  arrived: 'aldık, alındı, ulaştı, geldi, geçti, hesabımız*',
-  delivery: 'teslim*, sevk*, gönder*, kargo*, üret*, hazır*',
-  soon: 'bugün, yarın, bu hafta, (gelecek|önümüzdeki) hafta, haftaya, hemen, derhal',
+  payment: 'ödeme*, kapora*, depozito*, havale*, para(nız|yı)*, avans*, peşinat*, bakiye*',
+  arrived: 'aldık, alındı, ulaştı, geldi, geçti, yattı, hesabımız*',
+  delivery: 'teslim*, sevk*, gönder*, kargo*, üret*, hazır*, ulaş(ır|acak)*, elinizde, yüklü*, yola çık*',
+  soon: 'bugün, yarın, bu (hafta|ay), (gelecek|önümüzdeki) (hafta|ay), haftaya, (hafta|ay) sonu*, hemen, derhal, (pazartesi|salı|çarşamba|perşembe|cuma|cumartesi)*',
   price: 'fiyat*',
   minimum: 'minimum, asgari, en az',
-  sample: 'numune*',
+  sample: 'numune*, deneme*',
   papers: 'teknik (föy|şartname|özellik)*, teklif*, proforma, fatura*, katalog*',
 
   but: 'ama, ancak, fakat',
@@ -45,11 +47,11 @@ export const turkish: TradeWords = {
   we: 'biz, bizim',
   restarts: '(fiyat|teslim)*',
   disclaims: '… (onaylayamı|garanti edemi|söz veremi)*',
-  asks: 'lütfen, m[ıiuü]s[ıiuü]n[ıiuü]z, m[ıiuü]yız',
+  asks: 'lütfen',
   notes: 'not ald*, teşekkür*, anlad*, kaydett*',
   conditions: 'olunca, gelince, eğer, (onay|ulaş|geç)*ınca, *d[ıiuü]ğ[ıiuü]nde, sonra, *[ıiuü]p *m[ae]d[ıi]*',
   leavesOpen:
-    'kontrol, teyit, sor(up|uyor|aca)*, (ekib|ekip|arkadaş|yetkili|muhasebe|fabrika)*, iletec*, dönec*',
+    'kontrol, teyit, sor(up|uyor|aca|ar)*, (ekib|ekip|arkadaş|yetkili|muhasebe|fabrika)*, [iİ]letec*, dönec*, bilgi verec*, yazac*',
   asksFactory: 'fabrika* … (teyit|kontrol|sor)*',
   grants: '*ebiliriz, *abiliriz, mümkün*, sorun değil, olur, hazır*, mevcut*',
 
