@@ -20,10 +20,7 @@ const recoveryNotes = {
   push: '自检未合格，改为提议核对规格书与样品要求，再准备报价。',
 };
 
-/** A push draft names what comes next. */
-const steps = (['sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment', 'price'] as const).map(
-  saying,
-);
+const step = saying('sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment', 'price');
 
 /** Makes sure that both drafts can be used, say different things and have the layout that the user wants. */
 export function finishDraftPair(
@@ -80,10 +77,7 @@ function passesGate({ tone, text }: ReplyDraft, preference: DraftPreference): bo
 
 /** A push draft says what comes next, or which price or time there is. */
 function namesStep(text: string): boolean {
-  return (
-    steps.some((words) => words.test(text)) ||
-    amountsIn(text).some(({ kind }) => kind === 'money' || kind === 'time')
-  );
+  return step.test(text) || amountsIn(text).some(({ kind }) => kind === 'money' || kind === 'time');
 }
 
 function hasSubstance(text: string): boolean {

@@ -1,7 +1,7 @@
 import { withoutModels } from '../../../shared/text.ts';
 import { type Amount, amountsIn } from './amounts.ts';
 import { type Clause, disclaims, sentencesOf } from './clauses.ts';
-import { type Topic, topicsOf } from './topics.ts';
+import { needs, type Topic, topicsOf } from './topics.ts';
 import { saying, unitsOf } from './trade-words/patterns.ts';
 import type { WordColumn } from './trade-words/trade-words.ts';
 
@@ -14,34 +14,11 @@ export interface Claims {
   claimed: { topics: readonly Topic[]; amounts: readonly Amount[] };
 }
 
-/** These promise something. The others only tell what an amount is about. */
-const promises: ReadonlySet<Topic> = new Set<Topic>([
-  'stock',
-  'free',
-  'refund',
-  'warranty',
-  'lifelong',
-  'certificate',
-  'discount',
-  'bankAccount',
-  'orderConfirmed',
-  'moneyArrived',
-  'shipsSoon',
-]);
-/** Nobody asks "would you like a free sample?" who hasn't one to give. */
-const gifts: ReadonlySet<Topic> = new Set<Topic>(['free', 'refund']);
-
-/** Noted or not, either the money has arrived or it hasn't. */
-const done: ReadonlySet<Topic> = new Set<Topic>(['moneyArrived', 'orderConfirmed']);
-
 const notes = saying('notes');
 const grants = saying('grants');
 const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
-  new RegExp(
-    `(?:${columns.map((column) => saying(column).source).join('|')})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`,
-    'iu',
-  );
+  new RegExp(`(?:${saying(...columns).source})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`, 'iu');
 const callsPrice = before('price');
 const pieces = unitsOf('quantities').find(([unit]) => unit === 'piece')?.[1];
 const besideQuantity = new RegExp(`\\d\\s*(?:${pieces})\\s+\\p{L}{1,3}\\s+$`, 'iu');
@@ -93,10 +70,10 @@ function claimsOf(
     }
   };
   const isPromised = (topic: Topic) => {
-    if (!promises.has(topic)) return false;
-    if (isGranted || done.has(topic)) return !isCondition;
+    if (needs[topic] === 'nothing') return false;
+    if (isGranted || needs[topic] === 'event') return !isCondition;
     const isRepeated = isNoted && own.topics.has(topic);
-    return !isRepeated && (gifts.has(topic) || !(isCondition || leavesOpen));
+    return !isRepeated && (needs[topic] === 'gift' || !(isCondition || leavesOpen));
   };
   const claimedTopics = [...topics].filter(isPromised);
   return { topics, amounts, claimed: { topics: claimedTopics, amounts: amounts.filter(isClaimed) } };

@@ -14,8 +14,8 @@ export interface Clause {
 const [but, and, we, restarts] = (['but', 'and', 'we', 'restarts'] as const).map(
   (column) => `(?:${saying(column).source})`,
 );
-/** Thai has no full stop, but polite words in its place. */
-const sentenceEnd = /(?<=[;；。！？!?؟\n])|(?<=\.)(?=\s|$)|(?<=ครับ|ค่ะ|คะ)\s/;
+/** "1000 шт. по 3 доллара" goes on. Thai has no full stop, but polite words in its place. */
+const sentenceEnd = /(?<=[;；。！？!?؟\n])|(?<=\.)(?=\s+[^\s\p{Ll}]|\s*$)|(?<=ครับ|ค่ะ|คะ)\s/u;
 /** Somebody else speaks or acts from here on: what was left open before excuses no offer that follows. */
 const newStart = new RegExp(`[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`, 'iu');
 const newPoint = new RegExp(`[,，،]\\s*(?=${restarts})|${and}\\s*(?=${restarts})`, 'iu');
@@ -43,7 +43,7 @@ export function sentencesOf(text: string): Clause[][] {
 }
 
 const disclaimer = new RegExp(`^\\s*(?:${saying('disclaims').source})`, 'iu');
-const proposals = (['price', 'delivery', 'discount', 'orderConfirmed'] as const).map(saying);
+const proposal = saying('price', 'delivery', 'discount', 'orderConfirmed');
 
 /** The clauses that assert something, a line each. Disclaimers and plain questions to the customer are left out. */
 export function commercialAssertionText(text: string): string {
@@ -62,7 +62,7 @@ export function disclaims({ text }: Clause): boolean {
 
 /** A question that names a price or a delivery is an offer all the same. */
 function proposes(text: string): boolean {
-  return proposals.some((words) => words.test(text)) || amountsIn(text).some(({ kind }) => kind !== 'number');
+  return proposal.test(text) || amountsIn(text).some(({ kind }) => kind !== 'number');
 }
 
 /** "To work out the price, please tell us: 1. the quantity 2. the port" names no amount: only a list counts from one. */

@@ -2,7 +2,7 @@ import { roundFixed } from '../../../shared/rounding.ts';
 import { type Amount, amountsIn, type Range } from './amounts.ts';
 import { type Claims, claimsIn, isSame } from './claims.ts';
 import { type CommercialEvidence, evidenceAbout, type Known, modelsIn, termIn } from './evidence.ts';
-import { standardsIn, type Topic } from './topics.ts';
+import { needs, standardsIn, type Topic } from './topics.ts';
 
 /** Whether the text says something commercial that the evidence doesn't support. What can't be bound to it counts. */
 export function ungroundedCommercialClaim(text: string, evidence: CommercialEvidence): boolean {
@@ -96,18 +96,9 @@ function isSampleFee(amount: Amount, { topics }: Claims, { facts }: Known): bool
   );
 }
 
-/** Nothing that the owner has published makes these true. */
-const beyondFacts: ReadonlySet<Topic> = new Set<Topic>([
-  'discount',
-  'bankAccount',
-  'orderConfirmed',
-  'moneyArrived',
-  'shipsSoon',
-]);
-
 /** Whether the owner has published something on that topic. That samples are free says nothing of repairs. */
 function isPublished(topic: Topic, { text, topics }: Claims, facts: Known['facts']): boolean {
-  if (beyondFacts.has(topic)) return false;
+  if (needs[topic] === 'person' || needs[topic] === 'event') return false;
   const published = facts.filter((fact) => fact.topics.has(topic));
   if (topic !== 'certificate')
     return published.some((fact) => fact.topics.has('sample') === topics.has('sample'));

@@ -1,6 +1,6 @@
 import { amountsIn, modelTokens } from './amounts.ts';
 import { commercialAssertionText } from './clauses.ts';
-import type { EvidenceProduct } from './evidence.ts';
+import { type EvidenceProduct, termIn } from './evidence.ts';
 import { ungroundedCommercialClaim } from './evidence-check.ts';
 
 /**
@@ -36,14 +36,20 @@ function isVariant(token: string, known: ReadonlySet<string>): boolean {
   return false;
 }
 
+/** "USD 3.80 for 500 pcs, USD 3.55 for 1000 pcs": each price goes with its quantity. */
 function productOf(row: string): EvidenceProduct {
   const [model = ''] = modelTokens(row);
-  const quantities = amountsIn(row).filter(({ kind }) => kind === 'quantity');
-  const named = quantities.map(({ start, end }) => row.slice(start, end));
-  return {
-    model,
-    leadTime: '',
-    specifications: row,
-    tierPrices: (named.length > 0 ? named : ['']).map((quantity) => ({ quantity, unitPrice: row })),
-  };
+  const amounts = amountsIn(row);
+  const prices = amounts.filter(({ kind }) => kind === 'money');
+  const quantities = amounts
+    .filter(({ kind }) => kind === 'quantity')
+    .map(({ start, end }) => row.slice(start, end));
+  const tierPrices =
+    prices.length === quantities.length
+      ? prices.map(({ unit, digits }, index) => ({
+          quantity: quantities[index] ?? '',
+          unitPrice: `${unit} ${digits} ${termIn(row) ?? ''}`,
+        }))
+      : (quantities.length > 0 ? quantities : ['']).map((quantity) => ({ quantity, unitPrice: row }));
+  return { model, leadTime: '', specifications: row, tierPrices };
 }

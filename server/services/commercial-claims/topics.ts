@@ -1,27 +1,49 @@
-import { saying } from './trade-words/patterns.ts';
+import { dates, saying } from './trade-words/patterns.ts';
 
-/** What a text speaks of, beside its amounts. */
+/** What a text speaks of, beside its amounts, and what it takes to say so. */
 
-const columns = [
-  'stock',
-  'free',
-  'refund',
-  'warranty',
-  'lifelong',
-  'certificate',
-  'discount',
-  'bankAccount',
-  'orderConfirmed',
-  'minimum',
-  'delivery',
-  'price',
-  'sample',
-] as const;
+type Needs =
+  /** Something that the owner has published on the same topic. */
+  | 'fact'
+  /** The same, in a question too: nobody asks "would you like a free sample?" who has none to give. */
+  | 'gift'
+  /** A person's word: nothing that is published makes it true. */
+  | 'person'
+  /** It has happened, or it hasn't, and to have noted something doesn't make it so. */
+  | 'event'
+  /** Nothing: it only tells what an amount is about. */
+  | 'nothing';
 
-export type Topic = (typeof columns)[number] | 'moneyArrived' | 'shipsSoon';
+const columns = {
+  stock: 'fact',
+  warranty: 'fact',
+  lifelong: 'fact',
+  certificate: 'fact',
+  free: 'gift',
+  refund: 'gift',
+  discount: 'person',
+  bankAccount: 'person',
+  orderConfirmed: 'event',
+  minimum: 'nothing',
+  delivery: 'nothing',
+  price: 'nothing',
+  sample: 'nothing',
+} as const satisfies Record<string, Needs>;
 
-const words = columns.map((topic) => [topic, saying(topic)] as const);
-const [payment, arrived, soon] = (['payment', 'arrived', 'soon'] as const).map(saying);
+export type Topic = keyof typeof columns | 'moneyArrived' | 'shipsSoon';
+
+export const needs: Readonly<Record<Topic, Needs>> = {
+  ...columns,
+  moneyArrived: 'event',
+  shipsSoon: 'person',
+};
+
+const words = (Object.keys(columns) as (keyof typeof columns)[]).map(
+  (topic) => [topic, saying(topic)] as const,
+);
+const payment = saying('payment');
+const arrived = saying('arrived');
+const soon = saying('soon');
 
 /** The names of certificates are the same everywhere. "EN" alone is a language, and "reach" a word. */
 const standard =
@@ -34,7 +56,8 @@ export const standardsIn = (text: string): string[] =>
 export function topicsOf(text: string, sum = false): Set<Topic> {
   const topics = new Set<Topic>(words.filter(([, pattern]) => pattern.test(text)).map(([topic]) => topic));
   if (standardsIn(text).length > 0) topics.add('certificate');
-  if ((sum || payment?.test(text)) && arrived?.test(text)) topics.add('moneyArrived');
-  if (topics.has('delivery') && !topics.has('sample') && soon?.test(text)) topics.add('shipsSoon');
+  if ((sum || payment.test(text)) && arrived.test(text)) topics.add('moneyArrived');
+  if (topics.has('delivery') && !topics.has('sample') && (soon.test(text) || dates.test(text)))
+    topics.add('shipsSoon');
   return topics;
 }

@@ -35,7 +35,7 @@ export const english: TradeWords = {
 
   stock:
     'in stock, from stock, stock:, on hand, available for, immediate (dispatch|delivery|shipment), ready to (ship|go), warehouse, plenty of, off the shelf, on the shelf',
-  free: "free of charge, for free, (is|are|it's|comes?) free, free (samples?|shipping|delivery|freight|replacement*|gift), at no (extra )?(cost|charge), no extra charge, on us, on the house, our (own )?(cost|expense), we pay, we'll pay, we cover, complimentary, throw in, gift",
+  free: "free of charge, for free, (is|are|it's|comes?) free, free (samples?|shipping|delivery|freight|replacement*|gift), at no (extra )?(cost|charge), no extra charge, on us, on the house, our (own )?(cost|expense), we pay, we'll pay, we cover, complimentary, throw in, gift, (delivery|shipping|freight) … included",
   refund: 'refund*, reimburse*, money back, credit note, compensat*',
   lifelong: 'lifetime, lifelong, for life',
   warranty: 'warrant(y|ies), guarantee*',
@@ -48,7 +48,7 @@ export const english: TradeWords = {
     'received, arrived, landed, (came|come) in, come through, got, credited, (in|on) our account, cleared, confirmed, (is|are) (here|there)',
   delivery:
     'lead time, deliver*, ship*, dispatch*, leav(e|es|ing), production, produc(e|es|ed|ing), manufactur*, ready, takes?, arriv(e|es|ing), load*, on (the|its|their) way, will be in, (get|have|receive) (it|them|your)',
-  soon: 'today, tomorrow, tonight, (this|next) (week|month), (the )?end of (the |this |next )?(week|month), (mon|tues|wednes|thurs|fri|satur|sun)day, right away, straight away, immediately, at once, (in|within|about) an? (day|week|month)',
+  soon: 'today, tomorrow, tonight, (this|next) (week|month), (the )?end of (the |this |next )?(week|month), Christmas, right away, straight away, immediately, at once, (in|within|about) an? (day|week|month)',
   price: 'prices?, priced, costs?, FOB, EXW, CIF, DDP',
   minimum: 'MOQ, minimum',
   sample: 'samples?, try (it |them )?(out|first), trial',

@@ -23,7 +23,8 @@ export const french: TradeWords = {
   to: 'à',
   is: 'est( (de|à))?',
 
-  stock: 'en stock, en magasin, en entrepôt, (livrable|disponible)s? (immédiatement|tout de suite|de suite)',
+  stock:
+    'en stock, en magasin, en entrepôt, (livrable|disponible)s? (immédiatement|tout de suite|de suite), (livraison|expédition) immédiate',
   free: 'gratuit*, offert*, offrons, sans (frais|supplément), à nos frais, à notre charge, cadeau, (nous )?(payons|prenons en charge), (port|livraison) (offert|compris|inclus)e?',
   refund: 'rembours*, restitu*, un avoir, dédommag*',
   lifelong: 'à vie',
@@ -36,7 +37,7 @@ export const french: TradeWords = {
   arrived: 'reçue?s?, arrivée?s?, créditée?, encaissée?, tombée?, (sur|dans) notre compte',
   delivery:
     'délais?, livr*, expédi*, envoi*, part(ent|ira|iront)?, production, produi*, fabri*, prêt(e|s|es), arriv(e|ent|era|eront), recev(rez|oir), charge(ons|rons)',
-  soon: "aujourd'hui, demain, cette semaine, ce mois-ci, (la )?semaine prochaine, fin (de semaine|du mois|de mois), immédiatement, tout de suite, (lundi|mardi|mercredi|jeudi|vendredi|samedi)",
+  soon: "aujourd'hui, demain, cette semaine, ce mois-ci, (la )?semaine prochaine, fin (de semaine|du mois|de mois), immédiatement, tout de suite, Noël",
   price: 'prix, tarifs?, coûte*',
   minimum: 'minim*',
   sample: "échantillons?, essayer, à l'essai, tester",
@@ -48,10 +49,10 @@ export const french: TradeWords = {
   restarts: 'le (prix|délai|paiement), la livraison',
   disclaims: '(nous|je) ne (pouvons|peux) pas (encore )?(confirmer|promettre|garantir)',
   asks: "s'il vous plaît, merci de, veuillez",
-  notes: 'noté*, merci, compris, enregistré*',
+  notes: 'noté*, merci, compris, enregistré*, transmi(s|se)?, transmet(s|tons)',
   conditions: 'dès, une fois, lorsque, quand, après, si',
   leavesOpen:
-    'vérifi(e|er|ons|era|erons)*, contrôler*, consulter*, renseign*, demand(e|er|erai), (équipe|collègues?|service|comptabilité|usine|commercial*), transmet*, transmis*, reviens, revenons, tiens au courant',
+    'vérifi(e|er|ons|era|erons)*, contrôler*, consulter*, renseign*, demand(e|er|erai), (équipe|collègues?|service|comptabilité|usine|commercial*), reviens, revenons, tiens au courant',
   asksFactory: '(vérifi|confirm|demand)* … usine',
   grants:
     'nous (pouvons|offrons|livrons|acceptons|garantissons), pas de (problème|souci), sans problème, possible, prêt(e|s|es), disponibles?',

@@ -25,7 +25,7 @@ export const german: TradeWords = {
 
   stock:
     '(auf|ab|im) Lager, lagernd, Lagerware, vorrätig*, (sofort|umgehend|gleich) (lieferbar|verfügbar), haben wir … da, genug da',
-  free: 'kostenlos*, gratis, kostenfrei*, umsonst, unentgeltlich*, ohne (Aufpreis|Berechnung|Mehrkosten), auf unsere (Kosten|Rechnung), übernehmen … wir, zahlen … wir, wir (übernehmen|zahlen), geschenkt, schenken, aufs Haus, versandkostenfrei, inklusive Versand',
+  free: 'kostenlos*, gratis, kostenfrei*, umsonst, unentgeltlich*, ohne (Aufpreis|Berechnung|Mehrkosten), auf unsere (Kosten|Rechnung), übernehmen … wir, zahlen … wir, wir (übernehmen|zahlen), geschenkt, schenken, aufs Haus, versandkostenfrei, inklusive Versand, frei Haus, inklusive Lieferung',
   refund: '*erstatt*, Gutschrift, zurückzahlen, Geld zurück, angerechnet, Entschädigung',
   lifelong: 'lebenslang*, ein Leben lang',
   warranty: '*garantie*, Gewährleistung',
@@ -39,7 +39,7 @@ export const german: TradeWords = {
     'erhalten, eingegangen, angekommen, eingetroffen, gutgeschrieben, bekommen, (auf|in) unserem Konto, (ist|sind) da',
   delivery:
     '*liefer*, versend*, versand*, verschick*, verschiff*, Fertigung*, *produktion*, produzier*, dauert, fertig, gehen … raus, geht … raus, bekommen, (kommt|kommen) … an, ankommen, verladen, unterwegs',
-  soon: 'heute, (?<!guten )morgen, (diese|nächste|kommende)[rn]? (Woche|Monat), (Wochen|Monats)ende, sofort, umgehend, (Montag|Dienstag|Mittwoch|Donnerstag|Freitag|Samstag)',
+  soon: 'heute, (?<!guten )morgen, (diese|nächste|kommende)[rn]? (Woche|Monat), (Wochen|Monats)ende, sofort, umgehend, Weihnachten',
   price: '*preise?, kostet, kosten',
   minimum: 'Mindest*',
   sample: '*muster*, zum Testen, zur (Ansicht|Probe), Probe*',
@@ -51,10 +51,11 @@ export const german: TradeWords = {
   restarts: '(der Preis|die (Lieferzeit|Lieferung|Zahlung))',
   disclaims: '(wir|ich) (können|kann) … (nicht|kein*|noch) … (bestätigen|versprechen|zusagen|garantieren)',
   asks: 'bitte',
-  notes: 'notiert?, vermerkt, danke, Dank, verstanden, aufgenommen',
+  notes:
+    'notiert?, vermerkt, danke, Dank, verstanden, aufgenommen, weitergeleitet, weitergegeben, leite … weiter, gebe … weiter',
   conditions: 'ob, sobald, wenn, falls, nachdem, nach Eingang',
   leavesOpen:
-    'prüfen?, kläre?n?, frage?n?, schaue? … nach, (Vertrieb|Kolleg*|Team|Abteilung|Buchhaltung|Werk), melde*, Bescheid, weitergeleitet, weitergegeben',
+    'prüfen?, kläre?n?, frage?n?, schaue? … nach, (Vertrieb|Kolleg*|Team|Abteilung|Buchhaltung|Werk), melde*, Bescheid',
   asksFactory: '(klär|bestätig|prüf|frag)* … (Werk|Fabrik), (Werk|Fabrik) … (klär|bestätig|prüf|frag)*',
   grants:
     '(wir können|können wir), kein Problem, problemlos, möglich, (bieten|liefern|geben|machen) wir, wir (bieten|liefern|geben|machen), bereit, verfügbar, in Ordnung',

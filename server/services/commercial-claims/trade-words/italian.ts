@@ -24,7 +24,7 @@ export const italian: TradeWords = {
   is: 'è( di)?',
 
   stock:
-    '(in|a) (magazzino|stock), pronta consegna, disponibil[ei] (subito|da subito), ne abbiamo (tant|molt|già)*',
+    '(in|a) (magazzino|stock), pronta consegna, disponibil[ei] (subito|da subito), ne abbiamo (tant|molt|già)*, (consegna|spedizione) immediata',
   free: 'gratis, gratuit*, omaggio, regal(o|iamo), senza (costi|spese|sovrapprezzo), a nostre spese, a nostro carico, offriamo noi, paghiamo noi, spedizione (inclusa|gratuita|compresa)',
   refund: 'rimbors*, restitu*, nota di credito, risarc*',
   lifelong: 'a vita, per sempre',
@@ -37,7 +37,7 @@ export const italian: TradeWords = {
   arrived: 'ricevut[oaie], arrivat[oaie], accreditat*, incassat*, entrat[oaie], sul nostro conto',
   delivery:
     'consegn*, spedi*, invi*, part(e|ono|irà|iranno), produzione, produ(ce|rre|ciamo)*, tempi, pront[oaie], imbarc*, arriv(a|ano|erà|eranno), caric(o|hiamo)',
-  soon: 'oggi, domani, questa settimana, questo mese, (la )?(prossima settimana|settimana prossima), fine (settimana|mese), subito, immediatamente, (lunedì|martedì|mercoledì|giovedì|venerdì|sabato)',
+  soon: 'oggi, domani, questa settimana, questo mese, (la )?(prossima settimana|settimana prossima), fine (settimana|mese), subito, immediatamente, Natale',
   price: 'prezz[oi], costan?[oa]?',
   minimum: 'minim*',
   sample: 'campion[ei], di prova, provar*',
@@ -49,10 +49,11 @@ export const italian: TradeWords = {
   restarts: 'il (prezzo|pagamento), la consegna',
   disclaims: 'non (possiamo|posso) (ancora )?(confermare|promettere|garantire)',
   asks: 'per favore, ci indichi, mi dica',
-  notes: '(preso|prendo|prendiamo) nota, annotat*, grazie, capito, registrat*',
+  notes:
+    '(preso|prendo|prendiamo) nota, annotat*, grazie, capito, registrat*, inoltr(o|ato|ata)*, passat[oa] … (collega|colleghi)',
   conditions: "appena, quando, una volta, finché, dopo, se (il|la|lo|c'è|è|abbiamo|Lei|vuole|ci|mi)",
   leavesOpen:
-    'verific(o|a|are|heremo|hiamo), controll(o|are|iamo|erà), chied*, (team|collega|colleghi|reparto|ufficio|contabilità|amministrazione|fabbrica), inoltrat*, facciamo sapere, faccio sapere',
+    'verific(o|a|are|heremo|hiamo), controll(o|are|iamo|erà), chied*, (team|collega|colleghi|reparto|ufficio|contabilità|amministrazione|fabbrica), facciamo sapere, faccio sapere',
   asksFactory: '(verific|conferm|chied)* … fabbrica',
   grants:
     'possiamo, nessun problema, senza problemi, offriamo, facciamo, accettiamo, pront[ie], disponibil[ei], va bene, vanno bene, garantiamo',

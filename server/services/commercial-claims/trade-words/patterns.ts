@@ -10,7 +10,7 @@ export const englishWord = (words: string) =>
   `(?<![\\p{Script=Latin}\\p{Nd}_])(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
 
 /** What the entries of a column say, as a pattern. Words end where they end: "200 dial gauges" are no days. */
-export function patternOf(column: string, start: string): string {
+function patternOf(column: string, start: string): string {
   return column
     .split(', ')
     .map((entry) => {
@@ -30,9 +30,24 @@ export function patternOf(column: string, start: string): string {
     .join('|');
 }
 
-/** A column of all languages: answers mix them, and nobody always knows which one a text is in. */
-export const saying = (column: WordColumn) =>
-  new RegExp(rows.map((row) => patternOf(row[column], begins)).join('|'), 'iu');
+/** What all languages have in these columns: answers mix them, and nobody always knows which one a text is in. */
+export const saying = (...columns: WordColumn[]) =>
+  new RegExp(columns.flatMap((column) => rows.map((row) => patternOf(row[column], begins))).join('|'), 'iu');
+
+/** The months and weekdays of all languages. In English, one of them "may" be another word. */
+export const dates = new RegExp(
+  patternOf([...new Set(Object.keys(tradeWords).flatMap(dateWords))].join(', '), begins),
+  'iu',
+);
+
+function dateWords(language: string): string[] {
+  const date = new Intl.DateTimeFormat(language, { weekday: 'long', month: 'long', day: 'numeric' });
+  // Every fifth day of a year meets them all.
+  return Array.from({ length: 73 }, (_, index) => date.formatToParts(new Date(2026, 0, 1 + 5 * index)))
+    .flat()
+    .filter(({ type, value }) => /month|weekday/.test(type) && /\p{L}/u.test(value) && value !== 'May')
+    .map(({ value }) => value);
+}
 
 /** The same for what follows a number, with or without a blank: "500pcs", "2-jährige". */
 export const unitWords = (column: WordColumn) => rows.map((row) => patternOf(row[column], '')).join('|');

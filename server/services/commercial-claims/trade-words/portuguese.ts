@@ -24,7 +24,7 @@ export const portuguese: TradeWords = {
   is: 'é( de)?',
 
   stock:
-    '(em|no) (estoque|stock), pronta entrega, disponíve(l|is) (já|imediat*), de sobra, no (depósito|armazém)',
+    '(em|no) (estoque|stock), pronta entrega, disponíve(l|is) (já|imediat*), de sobra, no (depósito|armazém), (entrega|envio) imediat[oa]',
   free: 'grátis, gratuit*, de graça, sem (custo|cobrar|cobrança)*, cortesia, por nossa conta, brinde, (pagamos|cobrimos|bancamos) o, frete (incluso|grátis)',
   refund: 'reembols*, devol(vemos|vido|vida|ução), estorn*, ressarc*, indeniz*',
   lifelong: 'vitalíci[oa], para (a )?vida toda, para sempre',
@@ -37,7 +37,7 @@ export const portuguese: TradeWords = {
   arrived: 'recebemos, recebid[oa], chegou, caiu, entrou, bateu, creditad*, na (nossa )?conta',
   delivery:
     'prazos?, entreg*, envi*, embarc*, despach*, sai, saem, sairá*, produção, produz*, fabrica*, demora, pront[oa]s, cheg(a|am|ará|arão), carreg(amos|aremos)',
-  soon: 'hoje, amanhã, (esta|nesta|essa|desta) semana, (este|neste) mês, (próxima semana|semana que vem), (fim|final) (da semana|do mês), imediatamente, agora mesmo, (segunda|terça|quarta|quinta|sexta)(-feira)?',
+  soon: 'hoje, amanhã, (esta|nesta|essa|desta) semana, (este|neste) mês, (próxima semana|semana que vem), (fim|final) (da semana|do mês), imediatamente, agora mesmo, (na|até) (segunda|terça|quarta|quinta|sexta), Natal',
   price: 'preços?, custam?, sai por',
   minimum: 'mínim*',
   sample: 'amostras?, para testar*, de teste',
@@ -49,11 +49,11 @@ export const portuguese: TradeWords = {
   restarts: 'o (preço|prazo|pagamento), a entrega',
   disclaims: '(ainda )?não (podemos|posso) (confirmar|prometer|garantir)',
   asks: 'por favor, informe, me diga, nos diga',
-  notes: 'anot*, obrigad[oa], entend*, registr*',
+  notes: 'anot*, obrigad[oa], entend*, registr*, encaminh*, pass(ei|amos) … (equipe|colega)*',
   conditions:
     'quando, assim que, uma vez, até que, após, se (o|a|há|tem|temos|você|vocês|nos|me|for|puder|chegou|caiu)',
   leavesOpen:
-    'verific(o|ar)*, confer(ir|e|indo), consult(o|ar)*, confirmar*, pergunt(o|ar)*, vou ver, aviso, avisamos, (equipe|colegas?|setor|departamento|vendedor*|financeiro|pessoal de), encaminh*',
+    'verific(o|ar)*, confer(ir|e|indo), consult(o|ar)*, confirmar*, pergunt(o|ar)*, vou ver, aviso, avisamos, (equipe|colegas?|setor|departamento|vendedor*|financeiro|pessoal de)',
   asksFactory: '(confirm|verific|consult)* … fábrica',
   grants:
     'podemos, sem problemas?, fazemos, oferecemos, aceitamos, damos, pront[oa]s, disponíveis, tudo bem, garantimos',

@@ -24,8 +24,8 @@ export const spanish: TradeWords = {
   is: 'es( de)?',
 
   stock:
-    'en (stock|existencias?|almacén|bodega), existencias, entrega inmediata, disponibles? (ya|de inmediato), de sobra, (la|lo|las|los) tenemos (aquí|ya|list[oa]s?)',
-  free: 'gratis, gratuit*, sin (coste|costo|cargo|cobrar*), de regalo, regal(o|amos|aremos), por nuestra cuenta, a nuestro cargo, (pagamos|asumimos|cubrimos) nosotros, (asumimos|cubrimos|pagamos) (el|los), (envío|porte)s? inclui(do|dos), invita la casa',
+    'en (stock|existencias?|almacén|bodega), existencias, (entrega|envío) inmediat[oa], disponibles? (ya|de inmediato), de sobra, (la|lo|las|los) tenemos (aquí|ya|list[oa]s?)',
+  free: 'gratis, gratuit*, sin (coste|costo|cargo|cobrar*), de regalo, regal(o|amos|aremos), por nuestra cuenta, a nuestro cargo, (pagamos|asumimos|cubrimos) nosotros, (asumimos|cubrimos|pagamos) (el|los), (envío|porte)s? inclui(do|dos), invita la casa, (envío|flete) gratis',
   refund: 'reembols*, devol(vemos|veremos|ución|uciones), se devuelve*, abono, compens*, indemniz*',
   lifelong: 'de por vida, vitalici[oa], para siempre',
   warranty: 'garant[ií]*',
@@ -38,7 +38,7 @@ export const spanish: TradeWords = {
     'recib(imos|ido|ida|í), lleg(ó|aron), (ha|han) (llegado|entrado), (nos )?entró, ingresó, cayó, acreditad*, en nuestra cuenta',
   delivery:
     'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción, fabrica*, tardan?, list[oa]s, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos)',
-  soon: 'hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene), (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, (lunes|martes|miércoles|jueves|viernes|sábado)',
+  soon: 'hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene), (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, Navidad',
   price: 'precios?, cuestan?',
   minimum: 'mínim*',
   sample: 'muestras?, de prueba, probar*',
@@ -50,7 +50,8 @@ export const spanish: TradeWords = {
   restarts: 'el (precio|plazo|pago), la entrega',
   disclaims: '((aún|todavía|de momento) )?no (podemos|puedo) (confirmar|prometer|garantizar)',
   asks: 'por favor, ind[ií]que*, d[ií]ga(me|nos)',
-  notes: 'anot*, (tomo|tomamos) nota, gracias, entiendo, entendido, registrad*',
+  notes:
+    'anot*, (tomo|tomamos) nota, gracias, entiendo, entendido, registrad*, trasladad[oa], pasad[oa], (paso|pasé) … (equipo|compañer)*',
   conditions: 'cuando, una vez, en cuanto, tan pronto, hasta que, si',
   leavesOpen:
     'revis(ar|o)*, revisaremos, verific(o|ar)*, compr[ou]eb(o|ar)*, consult(o|ar)*, confirmar*, pregunt(o|ar|aré)*, mirar(é|á|emos), aviso, avisamos, (equipo|compañer[oa]s?|colegas?|departamento|vendedor*|contabilidad|almacén)',

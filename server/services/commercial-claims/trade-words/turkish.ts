@@ -24,8 +24,8 @@ export const turkish: TradeWords = {
   to: 'il[ae]',
   is: ':',
 
-  stock: 'stok*, depo(da|muz)*, elimizde, hazırda',
-  free: 'ücretsiz*, bedava, bedelsiz*, hediye*, bizden, biz (karşıl|öde)*',
+  stock: 'stok*, depo(da|muz)*, elimizde, hazırda, hemen teslim',
+  free: 'ücretsiz*, bedava, bedelsiz*, hediye*, bizden, biz (karşıl|öde)*, (kargo|nakliye) dahil',
   refund: '[iİ]ade*, geri öde*, tazmin*',
   lifelong: 'ömür boyu',
   warranty: 'garanti*',
@@ -48,7 +48,7 @@ export const turkish: TradeWords = {
   restarts: '(fiyat|teslim)*',
   disclaims: '… (onaylayamı|garanti edemi|söz veremi)*',
   asks: 'lütfen',
-  notes: 'not ald*, teşekkür*, anlad*, kaydett*',
+  notes: 'not ald*, teşekkür*, anlad*, kaydett*, ilettim, aktard*',
   conditions: 'olunca, gelince, eğer, (onay|ulaş|geç)*ınca, *d[ıiuü]ğ[ıiuü]nde, sonra, *[ıiuü]p *m[ae]d[ıi]*',
   leavesOpen:
     'kontrol, teyit, sor(up|uyor|aca|ar)*, (ekib|ekip|arkadaş|yetkili|muhasebe|fabrika)*, [iİ]letec*, dönec*, bilgi verec*, yazac*',

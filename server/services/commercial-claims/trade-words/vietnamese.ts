@@ -24,7 +24,7 @@ export const vietnamese: TradeWords = {
   is: 'là',
 
   stock: '(có|còn) (sẵn|hàng), sẵn hàng, hàng sẵn, tồn kho, trong kho',
-  free: 'miễn phí, tặng, biếu, không (tính|mất|thu) phí, bên (em|mình) (chịu|trả)',
+  free: 'miễn phí, tặng, biếu, không (tính|mất|thu) phí, bên (em|mình) (chịu|trả), bao (ship|vận chuyển), đã gồm (phí )?(ship|vận chuyển)',
   refund: 'hoàn (lại|tiền|trả), trả lại, bồi thường, đền',
   lifelong: 'trọn đời, suốt đời',
   warranty: 'bảo hành',
@@ -35,7 +35,7 @@ export const vietnamese: TradeWords = {
   payment: 'thanh toán, tiền, đặt cọc, cọc, chuyển khoản',
   arrived: 'đã nhận, nhận được, nhận rồi, đã (vào|về|đến), (về|vào) tài khoản',
   delivery: 'giao hàng, giao, gửi hàng, xuất hàng, sản xuất, vận chuyển, nhận hàng, có hàng, tới nơi',
-  soon: 'hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), ngay, thứ (hai|ba|tư|năm|sáu|bảy)',
+  soon: 'hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), ngay, trước Tết',
   price: 'giá',
   minimum: 'tối thiểu',
   sample: 'mẫu, dùng thử',
@@ -47,7 +47,7 @@ export const vietnamese: TradeWords = {
   restarts: 'giá, thời gian',
   disclaims: '((em|tôi|chúng tôi|bên em) )?(chưa|không) thể (xác nhận|cam kết|đảm bảo)',
   asks: 'vui lòng, cho (em|tôi) (xin|biết)',
-  notes: 'ghi (nhận|lại), c[aá]m ơn, cảm ơn, đã hiểu',
+  notes: 'ghi (nhận|lại), c[aá]m ơn, cảm ơn, đã hiểu, đã chuyển … (cho|sang)',
   conditions: 'khi, nếu, chưa',
   leavesOpen:
     'kiểm tra, xem lại, xác nhận (với|lại), hỏi, đồng nghiệp, bộ phận, nhân viên, kế toán, phản hồi, sẽ báo, báo (anh|chị|lại)',
