@@ -1,7 +1,7 @@
 import { withoutModels } from '../../../shared/text.ts';
 import { type Amount, amountsIn } from './amounts.ts';
 import { type Clause, disclaims, sentencesOf } from './clauses.ts';
-import { needs, type Topic, topicsOf } from './topics.ts';
+import { namesDate, needs, type Topic, topicsOf } from './topics.ts';
 import { saying, unitsOf } from './trade-words/patterns.ts';
 import type { WordColumn } from './trade-words/trade-words.ts';
 
@@ -27,6 +27,7 @@ const callsTerm = before('minimum', 'discount', 'delivery');
 /** What a reply says, sentence by sentence. It may repeat what the customer has `asked` where it promises nothing. */
 export function claimsIn(text: string, asked = '', names: readonly string[] = []): Claims[][] {
   const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(asked) };
+  if (namesDate(asked)) own.topics.add('shipsSoon');
   return sentencesOf(text).map((clauses) =>
     clauses
       .filter((clause) => !disclaims(clause))

@@ -96,12 +96,19 @@ function isSampleFee(amount: Amount, { topics }: Claims, { facts }: Known): bool
   );
 }
 
-/** Whether the owner has published something on that topic. That samples are free says nothing of repairs. */
+/** Whether the owner has published something on that topic. */
 function isPublished(topic: Topic, { text, topics }: Claims, facts: Known['facts']): boolean {
-  if (needs[topic] === 'person' || needs[topic] === 'event') return false;
   const published = facts.filter((fact) => fact.topics.has(topic));
-  if (topic !== 'certificate')
-    return published.some((fact) => fact.topics.has('sample') === topics.has('sample'));
+  if (needs[topic] === 'person' || needs[topic] === 'event') return false;
+  // That samples are free says nothing of repairs, nor of the freight.
+  if (needs[topic] === 'gift') {
+    return published.some(
+      (fact) =>
+        fact.topics.has('sample') === topics.has('sample') &&
+        (fact.topics.has('delivery') || !topics.has('delivery')),
+    );
+  }
   const standards = published.flatMap((fact) => standardsIn(fact.text));
-  return published.length > 0 && standardsIn(text).every((standard) => standards.includes(standard));
+  const named = topic === 'certificate' ? standardsIn(text) : [];
+  return published.length > 0 && named.every((standard) => standards.includes(standard));
 }

@@ -52,12 +52,13 @@ const standard =
 export const standardsIn = (text: string): string[] =>
   (text.match(standard) ?? []).map((name) => name.replace(/[\s-]/g, ''));
 
+export const namesDate = (text: string) => soon.test(text) || dates.test(text);
+
 /** Money may be named by its `sum` alone: "Got the USD 500". */
 export function topicsOf(text: string, sum = false): Set<Topic> {
   const topics = new Set<Topic>(words.filter(([, pattern]) => pattern.test(text)).map(([topic]) => topic));
   if (standardsIn(text).length > 0) topics.add('certificate');
   if ((sum || payment.test(text)) && arrived.test(text)) topics.add('moneyArrived');
-  if (topics.has('delivery') && !topics.has('sample') && (soon.test(text) || dates.test(text)))
-    topics.add('shipsSoon');
+  if (topics.has('delivery') && !topics.has('sample') && namesDate(text)) topics.add('shipsSoon');
   return topics;
 }

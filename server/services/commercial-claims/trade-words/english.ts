@@ -35,20 +35,20 @@ export const english: TradeWords = {
 
   stock:
     'in stock, from stock, stock:, on hand, available for, immediate (dispatch|delivery|shipment), ready to (ship|go), warehouse, plenty of, off the shelf, on the shelf',
-  free: "free of charge, for free, (is|are|it's|comes?) free, free (samples?|shipping|delivery|freight|replacement*|gift), at no (extra )?(cost|charge), no extra charge, on us, on the house, our (own )?(cost|expense), we pay, we'll pay, we cover, complimentary, throw in, gift, (delivery|shipping|freight) … included",
+  free: "free of charge, for free, (is|are|it's|comes?) free, free (samples?|shipping|delivery|freight|replacement*|gift), at no (extra )?(cost|charge), no extra charge, on us, on the house, our (own )?(cost|expense), we pay, we'll pay, we cover, complimentary, throw in, gift, (delivery|shipping|freight) … included, our treat",
   refund: 'refund*, reimburse*, money back, credit note, compensat*',
   lifelong: 'lifetime, lifelong, for life',
   warranty: 'warrant(y|ies), guarantee*',
   certificate: 'certif*, (is|are|has|have) … approved',
-  discount: 'discount*, special price',
+  discount: 'discount*, special price, cheaper, knock … off, (take|give you) … off',
   bankAccount: 'IBAN, SWIFT, bank (account|details)',
   orderConfirmed: '(order|deal) … confirmed, started production, production (has|is) … (started|under way)',
   payment: 'payments?, deposit, transfer, money, funds, balance, remittance, wire, your (USD|EUR|GBP)',
   arrived:
     'received, arrived, landed, (came|come) in, come through, got, credited, (in|on) our account, cleared, confirmed, (is|are) (here|there)',
   delivery:
-    'lead time, deliver*, ship*, dispatch*, leav(e|es|ing), production, produc(e|es|ed|ing), manufactur*, ready, takes?, arriv(e|es|ing), load*, on (the|its|their) way, will be in, (get|have|receive) (it|them|your)',
-  soon: 'today, tomorrow, tonight, (this|next) (week|month), (the )?end of (the |this |next )?(week|month), Christmas, right away, straight away, immediately, at once, (in|within|about) an? (day|week|month)',
+    "lead time, deliver*, ship*, dispatch*, leav(e|es|ing), production, produc(e|es|ed|ing), manufactur*, ready, takes?, arriv(e|es|ing), load*, on (the|its|their) way, will be in, you('ll| will) (get|have|receive), (get|have|receive) (it|them|your), courier, freight, postage",
+  soon: 'today, tomorrow, tonight, (this|next) (week|month), (the )?end of (the |this |next )?(week|month), Christmas, right away, straight away, immediately, at once, (in|within|about) an? (day|week|month), Easter, Ramadan, New Year',
   price: 'prices?, priced, costs?, FOB, EXW, CIF, DDP',
   minimum: 'MOQ, minimum',
   sample: 'samples?, try (it |them )?(out|first), trial',

@@ -24,13 +24,13 @@ export const german: TradeWords = {
   is: '(ist|beträgt|von|bei)',
 
   stock:
-    '(auf|ab|im) Lager, lagernd, Lagerware, vorrätig*, (sofort|umgehend|gleich) (lieferbar|verfügbar), haben wir … da, genug da',
-  free: 'kostenlos*, gratis, kostenfrei*, umsonst, unentgeltlich*, ohne (Aufpreis|Berechnung|Mehrkosten), auf unsere (Kosten|Rechnung), übernehmen … wir, zahlen … wir, wir (übernehmen|zahlen), geschenkt, schenken, aufs Haus, versandkostenfrei, inklusive Versand, frei Haus, inklusive Lieferung',
+    '(auf|ab|im) Lager, lagernd, Lagerware, vorrätig*, (sofort|umgehend|gleich) (lieferbar|verfügbar), haben wir … da, genug da, versandbereit, versandfertig',
+  free: 'kostenlos*, gratis, kostenfrei*, umsonst, unentgeltlich*, ohne (Aufpreis|Berechnung|Mehrkosten), auf unsere (Kosten|Rechnung), übernehmen … wir, zahlen … wir, wir (übernehmen|zahlen), geschenkt, schenken, aufs Haus, versandkostenfrei, inklusive Versand, frei Haus, inklusive Lieferung, geht auf uns, auf unsere Kappe',
   refund: '*erstatt*, Gutschrift, zurückzahlen, Geld zurück, angerechnet, Entschädigung',
   lifelong: 'lebenslang*, ein Leben lang',
   warranty: '*garantie*, Gewährleistung',
   certificate: '*zertifi*, *zertifikat*, CE-Zeichen, *kennzeichnung, zugelassen',
-  discount: '*rabatt*, Nachlass, Sonderpreis, Skonto',
+  discount: '*rabatt*, Nachlass, Sonderpreis, Skonto, billiger, günstiger, entgegenkommen',
   bankAccount: 'Bankverbindung, Bankdaten, Kontonummer',
   orderConfirmed:
     '(Auftrag|Bestellung) … bestätigt, (Produktion|Fertigung) … (begonnen|gestartet|angelaufen)',
@@ -38,8 +38,8 @@ export const german: TradeWords = {
   arrived:
     'erhalten, eingegangen, angekommen, eingetroffen, gutgeschrieben, bekommen, (auf|in) unserem Konto, (ist|sind) da',
   delivery:
-    '*liefer*, versend*, versand*, verschick*, verschiff*, Fertigung*, *produktion*, produzier*, dauert, fertig, gehen … raus, geht … raus, bekommen, (kommt|kommen) … an, ankommen, verladen, unterwegs',
-  soon: 'heute, (?<!guten )morgen, (diese|nächste|kommende)[rn]? (Woche|Monat), (Wochen|Monats)ende, sofort, umgehend, Weihnachten',
+    '*liefer*, versend*, versand*, verschick*, verschiff*, Fertigung*, *produktion*, produzier*, dauert, fertig, gehen … raus, geht … raus, bekommen, (kommt|kommen) … an, ankommen, verladen, unterwegs, Fracht, Kurier*',
+  soon: 'heute, (?<!guten )morgen, (diese|nächste|kommende)[rn]? (Woche|Monat), (Wochen|Monats)ende, sofort, umgehend, Weihnachten, Ostern, Neujahr, Silvester',
   price: '*preise?, kostet, kosten',
   minimum: 'Mindest*',
   sample: '*muster*, zum Testen, zur (Ansicht|Probe), Probe*',
@@ -55,7 +55,7 @@ export const german: TradeWords = {
     'notiert?, vermerkt, danke, Dank, verstanden, aufgenommen, weitergeleitet, weitergegeben, leite … weiter, gebe … weiter',
   conditions: 'ob, sobald, wenn, falls, nachdem, nach Eingang',
   leavesOpen:
-    'prüfen?, kläre?n?, frage?n?, schaue? … nach, (Vertrieb|Kolleg*|Team|Abteilung|Buchhaltung|Werk), melde*, Bescheid',
+    'prüfen?, kläre?n?, frage?n?, schaue? … nach, (Vertrieb|Kolleg*|Abteilung|Buchhaltung|Werk), (unser|das) Team, melde*, Bescheid',
   asksFactory: '(klär|bestätig|prüf|frag)* … (Werk|Fabrik), (Werk|Fabrik) … (klär|bestätig|prüf|frag)*',
   grants:
     '(wir können|können wir), kein Problem, problemlos, möglich, (bieten|liefern|geben|machen) wir, wir (bieten|liefern|geben|machen), bereit, verfügbar, in Ordnung',

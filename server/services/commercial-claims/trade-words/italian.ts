@@ -24,20 +24,20 @@ export const italian: TradeWords = {
   is: 'è( di)?',
 
   stock:
-    '(in|a) (magazzino|stock), pronta consegna, disponibil[ei] (subito|da subito), ne abbiamo (tant|molt|già)*, (consegna|spedizione) immediata',
-  free: 'gratis, gratuit*, omaggio, regal(o|iamo), senza (costi|spese|sovrapprezzo), a nostre spese, a nostro carico, offriamo noi, paghiamo noi, spedizione (inclusa|gratuita|compresa)',
+    '(in|a) (magazzino|stock), pronta consegna, disponibil[ei] (subito|da subito), ne abbiamo (tant|molt|già)*, (consegna|spedizione) immediata, pront[ie] (per la spedizione|alla consegna|a partire|da spedire)',
+  free: 'gratis, gratuit*, omaggio, regal(o|iamo), senza (costi|spese|sovrapprezzo), a nostre spese, a nostro carico, offriamo noi, paghiamo noi, spedizione (inclusa|gratuita|compresa), da parte nostra',
   refund: 'rimbors*, restitu*, nota di credito, risarc*',
   lifelong: 'a vita, per sempre',
   warranty: 'garan(zia|zie|tito|tita|tiamo)',
   certificate: 'certific*, marcatura, omologat*',
-  discount: 'scont*, prezzo speciale, promozione',
+  discount: 'scont*, prezzo speciale, promozione, meno caro, ribasso',
   bankAccount: 'conto bancario, coordinate bancarie',
   orderConfirmed: 'ordine … confermato, produzione … (iniziata|partita|in corso)',
   payment: 'pagament[oi], acconto, bonifico, caparra, denaro, soldi, saldo',
   arrived: 'ricevut[oaie], arrivat[oaie], accreditat*, incassat*, entrat[oaie], sul nostro conto',
   delivery:
-    'consegn*, spedi*, invi*, part(e|ono|irà|iranno), produzione, produ(ce|rre|ciamo)*, tempi, pront[oaie], imbarc*, arriv(a|ano|erà|eranno), caric(o|hiamo)',
-  soon: 'oggi, domani, questa settimana, questo mese, (la )?(prossima settimana|settimana prossima), fine (settimana|mese), subito, immediatamente, Natale',
+    'consegn*, spedi*, invi*, part(ono|irà|iranno), produzione, produ(ce|rre|ciamo)*, tempi, pront[oaie], imbarc*, arriv(a|ano|erà|eranno), caric(o|hiamo), trasporto, corriere',
+  soon: 'oggi, domani, questa settimana, questo mese, (la )?(prossima settimana|settimana prossima), fine (settimana|mese), subito, immediatamente, Natale, Pasqua, Capodanno',
   price: 'prezz[oi], costan?[oa]?',
   minimum: 'minim*',
   sample: 'campion[ei], di prova, provar*',
@@ -53,7 +53,7 @@ export const italian: TradeWords = {
     '(preso|prendo|prendiamo) nota, annotat*, grazie, capito, registrat*, inoltr(o|ato|ata)*, passat[oa] … (collega|colleghi)',
   conditions: "appena, quando, una volta, finché, dopo, se (il|la|lo|c'è|è|abbiamo|Lei|vuole|ci|mi)",
   leavesOpen:
-    'verific(o|a|are|heremo|hiamo), controll(o|are|iamo|erà), chied*, (team|collega|colleghi|reparto|ufficio|contabilità|amministrazione|fabbrica), facciamo sapere, faccio sapere',
+    'verific(o|a|are|heremo|hiamo), controll(o|are|iamo|erà), chied*, (collega|colleghi|reparto|ufficio|contabilità|amministrazione|fabbrica), (nostro|il) team, facciamo sapere, faccio sapere',
   asksFactory: '(verific|conferm|chied)* … fabbrica',
   grants:
     'possiamo, nessun problema, senza problemi, offriamo, facciamo, accettiamo, pront[ie], disponibil[ei], va bene, vanno bene, garantiamo',

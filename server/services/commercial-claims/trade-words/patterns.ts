@@ -42,8 +42,8 @@ export const dates = new RegExp(
 
 function dateWords(language: string): string[] {
   const date = new Intl.DateTimeFormat(language, { weekday: 'long', month: 'long', day: 'numeric' });
-  // Every fifth day of a year meets them all.
-  return Array.from({ length: 73 }, (_, index) => date.formatToParts(new Date(2026, 0, 1 + 5 * index)))
+  // Every nineteenth day of a year meets them all.
+  return Array.from({ length: 20 }, (_, index) => date.formatToParts(new Date(2026, 0, 1 + 19 * index)))
     .flat()
     .filter(({ type, value }) => /month|weekday/.test(type) && /\p{L}/u.test(value) && value !== 'May')
     .map(({ value }) => value);

@@ -24,21 +24,21 @@ export const spanish: TradeWords = {
   is: 'es( de)?',
 
   stock:
-    'en (stock|existencias?|almacén|bodega), existencias, (entrega|envío) inmediat[oa], disponibles? (ya|de inmediato), de sobra, (la|lo|las|los) tenemos (aquí|ya|list[oa]s?)',
-  free: 'gratis, gratuit*, sin (coste|costo|cargo|cobrar*), de regalo, regal(o|amos|aremos), por nuestra cuenta, a nuestro cargo, (pagamos|asumimos|cubrimos) nosotros, (asumimos|cubrimos|pagamos) (el|los), (envío|porte)s? inclui(do|dos), invita la casa, (envío|flete) gratis',
+    'en (stock|existencias?|almacén|bodega), existencias, (entrega|envío) inmediat[oa], disponibles? (ya|de inmediato), de sobra, (la|lo|las|los) tenemos (aquí|ya|list[oa]s?), list[oa]s para (enviar|salir|entregar|envío)',
+  free: 'gratis, gratuit*, sin (coste|costo|cargo|cobrar*), de regalo, regal(o|amos|aremos), por nuestra cuenta, a nuestro cargo, (pagamos|asumimos|cubrimos) nosotros, (asumimos|cubrimos|pagamos) (el|los), (envío|porte)s? inclui(do|dos), invita la casa, (envío|flete) gratis, (de|por) nuestra parte',
   refund: 'reembols*, devol(vemos|veremos|ución|uciones), se devuelve*, abono, compens*, indemniz*',
   lifelong: 'de por vida, vitalici[oa], para siempre',
   warranty: 'garant[ií]*',
   certificate: 'certific*, homologad*',
-  discount: 'descuentos?, rebaja*, precio especial',
+  discount: 'descuentos?, rebaja*, precio especial, más barato, rebajar*',
   bankAccount: 'cuenta bancaria, datos bancarios',
   orderConfirmed: 'pedido … confirmado, producción … (empezado|comenzado|en marcha)',
   payment: 'pagos?, anticipo, depósito, seña, transferencia, dinero, fondos, importe, saldo, giro',
   arrived:
     'recib(imos|ido|ida|í), lleg(ó|aron), (ha|han) (llegado|entrado), (nos )?entró, ingresó, cayó, acreditad*, en nuestra cuenta',
   delivery:
-    'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción, fabrica*, tardan?, list[oa]s, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos)',
-  soon: 'hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene), (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, Navidad',
+    'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción, fabrica*, tardan?, list[oa]s, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos), fletes?, portes?, transporte, mensajería',
+  soon: 'hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene), (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, Navidad, Semana Santa, Año Nuevo',
   price: 'precios?, cuestan?',
   minimum: 'mínim*',
   sample: 'muestras?, de prueba, probar*',
