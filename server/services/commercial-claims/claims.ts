@@ -55,7 +55,7 @@ function claimsOf(
     amounts.some((amount) => amount.kind === 'money' && isOwn(amount)),
   );
   const isGranted = grants.test(text);
-  const isNoted = !isGranted && (asks || isCondition || notes.test(text));
+  const isNoted = !isGranted && (isCondition || notes.test(text));
   const isClaimed = (amount: Amount) => {
     switch (amount.kind) {
       case 'measure':
@@ -67,7 +67,7 @@ function claimsOf(
         if (topics.has('minimum')) return !isOwn(amount) || amounts.every(isOwn);
         return isGranted || !(isOwn(amount) || asks || isCondition);
       default:
-        return !((isNoted || leavesOpen) && !isGranted && isOwn(amount));
+        return isGranted || !((isNoted || asks || leavesOpen) && isOwn(amount));
     }
   };
   const isPromised = (topic: Topic) => {

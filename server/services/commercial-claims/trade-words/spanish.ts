@@ -37,7 +37,7 @@ export const spanish: TradeWords = {
   arrived:
     'recib(imos|ido|ida|í), lleg(ó|aron), (ha|han) (llegado|entrado), (nos )?entró, ingresó, cayó, acreditad*, en nuestra cuenta',
   delivery:
-    'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción, fabrica*, tardan?, list[oa]s, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos), fletes?, portes?, transporte, mensajería',
+    'plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción, fabrica*, tardan?, list[oa]s?, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos), fletes?, portes?, transporte, mensajería',
   soon: 'hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene), (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, Navidad, Semana Santa, Año Nuevo',
   price: 'precios?, cuestan?',
   minimum: 'mínim*',
