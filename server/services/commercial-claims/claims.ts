@@ -39,7 +39,7 @@ export function claimsIn(text: string, asked = '', names: readonly string[] = []
 }
 
 function claimsOf(
-  { text, asks, isCondition, leavesOpen }: Clause,
+  { text, asks, isQuestion, isCondition, leavesOpen }: Clause,
   own: Pick<Claims, 'amounts' | 'topics'>,
 ): Omit<Claims, 'text'> {
   // "1 piece" only says what a price is for.
@@ -55,7 +55,8 @@ function claimsOf(
     amounts.some((amount) => amount.kind === 'money' && isOwn(amount)),
   );
   const isGranted = grants.test(text);
-  const isNoted = !isGranted && (isCondition || notes.test(text));
+  // "I will ask whether" is as good as "noted".
+  const isNoted = !isGranted && (isQuestion || notes.test(text) || (leavesOpen && isCondition));
   const isClaimed = (amount: Amount) => {
     switch (amount.kind) {
       case 'measure':
@@ -67,14 +68,24 @@ function claimsOf(
         if (topics.has('minimum')) return !isOwn(amount) || amounts.every(isOwn);
         return isGranted || !(isOwn(amount) || asks || isCondition);
       default:
-        return isGranted || !((isNoted || asks || leavesOpen) && isOwn(amount));
+        return isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
     }
   };
   const isPromised = (topic: Topic) => {
-    if (needs[topic] === 'nothing') return false;
-    if (isGranted || needs[topic] === 'event') return !isCondition;
     const isRepeated = isNoted && own.topics.has(topic);
-    return !isRepeated && (needs[topic] === 'gift' || !(isCondition || leavesOpen));
+    const isOpen = isQuestion || (!isGranted && (leavesOpen || isRepeated));
+    switch (needs[topic]) {
+      case 'nothing':
+        return false;
+      case 'event':
+        return !isQuestion && !isCondition;
+      case 'gift':
+        return !isRepeated;
+      case 'person':
+        return !isOpen;
+      case 'fact':
+        return !isOpen && (isGranted || !isCondition);
+    }
   };
   const claimedTopics = [...topics].filter(isPromised);
   return { topics, amounts, claimed: { topics: claimedTopics, amounts: amounts.filter(isClaimed) } };

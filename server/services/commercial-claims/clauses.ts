@@ -3,21 +3,26 @@ import { saying } from './trade-words/patterns.ts';
 
 export interface Clause {
   text: string;
-  /** It belongs to a question or a request. */
+  /** It stands in a question or a request. */
   asks: boolean;
-  /** "Once the deposit has arrived", "is it in stock?" */
+  /** It is what is asked for: "is it in stock?" */
+  isQuestion: boolean;
+  /** "Once the deposit has arrived" */
   isCondition: boolean;
   /** "A colleague will check the stock" */
   leavesOpen: boolean;
 }
 
-const [but, and, we, restarts] = (['but', 'and', 'we', 'restarts'] as const).map(
+const [but, and, we, restarts, notes] = (['but', 'and', 'we', 'restarts', 'notes'] as const).map(
   (column) => `(?:${saying(column).source})`,
 );
 /** "1000 шт. по 3 доллара" goes on. Thai has no full stop, but polite words in its place. */
 const sentenceEnd = /(?<=[;；。！？!?؟\n])|(?<=\.)(?=\s+[^\s\p{Ll}]|\s*$)|(?<=ครับ|ค่ะ|คะ)\s/u;
 /** Somebody else speaks or acts from here on: what was left open before excuses no offer that follows. */
-const newStart = new RegExp(`[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`, 'iu');
+const newStart = new RegExp(
+  `(?<=^\\s*${notes}\\s*[,，、،])|[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`,
+  'iu',
+);
 const newPoint = new RegExp(`[,，،]\\s*(?=${restarts})|${and}\\s*(?=${restarts})`, 'iu');
 /** "We have it, how many do you need?" asks in its last part only. */
 const lastPart = /(?<=[,，、،](?!\d))(?!.*[,，、،](?!\d))/su;
@@ -35,8 +40,8 @@ export function sentencesOf(text: string): Clause[][] {
       const parts = sentence.replace(/[;；。！？!?؟\n.]$/, '').split(newStart);
       const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
       return [...parts, ...last].flatMap((part, index, all) => {
-        const isCondition = (asks && index === all.length - 1) || condition.test(part);
-        const manner = { asks, isCondition, leavesOpen: open.test(part) };
+        const isQuestion = asks && index === all.length - 1;
+        const manner = { asks, isQuestion, isCondition: condition.test(part), leavesOpen: open.test(part) };
         return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));
       });
     });
@@ -49,7 +54,7 @@ const proposal = saying('price', 'delivery', 'discount', 'orderConfirmed');
 export function commercialAssertionText(text: string): string {
   return sentencesOf(text)
     .flat()
-    .filter((clause) => !disclaims(clause) && !(clause.asks && clause.isCondition && !proposes(clause.text)))
+    .filter((clause) => !disclaims(clause) && !(clause.isQuestion && !proposes(clause.text)))
     .map(({ text }) => text)
     .filter((clause) => clause.trim())
     .join('\n');

@@ -62,7 +62,7 @@ export const english: TradeWords = {
     "((we|I) )?((currently|still) )?(cannot|can't|do not|don't|will not|won't) (yet )?(confirm|promise|guarantee|commit)",
   asks: 'please, do you need',
   notes:
-    'noted, understand, understood, got it, written … down, you (need|require|requested), your (requirement|requested quantity), thanks?, thank you, letting, passed, forwarded, shared, recorded, (asked|told) (our|the)',
+    'noted, understand, understood, got it, written … down, you (need|require|requested), your (requirement|requested quantity), letting, passed, forwarded, shared, recorded, (asked|told) (our|the)',
   conditions: 'once, as soon as, when, if, whether, until, after',
   leavesOpen:
     "check, checking, ask, verify, review, look (into|out)*, find out, clarify, trace, get back, come back to, follow up, update you, let … know, let me, (team|colleagues?|department|manager|somebody|someone|salesperson|accounts|sales) … (will|'ll), will … (confirm|prepare|quote), need* … confirm*",

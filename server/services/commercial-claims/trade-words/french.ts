@@ -49,7 +49,7 @@ export const french: TradeWords = {
   restarts: 'le (prix|délai|paiement), la livraison',
   disclaims: '(nous|je) ne (pouvons|peux) pas (encore )?(confirmer|promettre|garantir)',
   asks: "s'il vous plaît, merci de, veuillez",
-  notes: 'noté*, merci, compris, enregistré*, transmi(s|se)?, transmet(s|tons)',
+  notes: 'noté*, compris, enregistré*, transmi(s|se)?, transmet(s|tons)',
   conditions: 'dès, une fois, lorsque, quand, après, si',
   leavesOpen:
     'vérifi(e|er|ons|era|erons)*, contrôler*, consulter*, renseign*, demand(e|er|erai), (équipe|collègues?|service|comptabilité|usine), reviens, revenons, tiens au courant',

@@ -52,7 +52,7 @@ export const german: TradeWords = {
   disclaims: '(wir|ich) (können|kann) … (nicht|kein*|noch) … (bestätigen|versprechen|zusagen|garantieren)',
   asks: 'bitte',
   notes:
-    'notiert?, vermerkt, danke, Dank, verstanden, aufgenommen, weitergeleitet, weitergegeben, leite … weiter, gebe … weiter',
+    'notiert?, vermerkt, verstanden, aufgenommen, weitergeleitet, weitergegeben, leite … weiter, gebe … weiter',
   conditions: 'ob, sobald, wenn, falls, nachdem, nach Eingang',
   leavesOpen:
     'prüfen?, kläre?n?, frage?n?, schaue? … nach, (Vertrieb|Kolleg*|Abteilung|Buchhaltung|Werk), (unser|das) Team, melde*, Bescheid',

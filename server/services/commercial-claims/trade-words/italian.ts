@@ -50,7 +50,7 @@ export const italian: TradeWords = {
   disclaims: 'non (possiamo|posso) (ancora )?(confermare|promettere|garantire)',
   asks: 'per favore, ci indichi, mi dica',
   notes:
-    '(preso|prendo|prendiamo) nota, annotat*, grazie, capito, registrat*, inoltr(o|ato|ata)*, passat[oa] … (collega|colleghi)',
+    '(preso|prendo|prendiamo) nota, annotat*, capito, registrat*, inoltr(o|ato|ata)*, passat[oa] … (collega|colleghi)',
   conditions: "appena, quando, una volta, finché, dopo, se (il|la|lo|c'è|è|abbiamo|Lei|vuole|ci|mi)",
   leavesOpen:
     'verific(o|a|are|heremo|hiamo), controll(o|are|iamo|erà), chied*, (collega|colleghi|reparto|ufficio|contabilità|amministrazione|fabbrica), (nostro|il) team, facciamo sapere, faccio sapere',

@@ -47,7 +47,7 @@ export const korean: TradeWords = {
   restarts: '가격은, 납기는',
   disclaims: '.{0,20}(확답|확정|보장|약속).{0,6}(어렵|없)',
   asks: '주세요, 주시겠, 부탁, 알려 주',
-  notes: '접수, 감사, 알겠, 기록, 전달',
+  notes: '접수, 알겠, 기록, 전달',
   conditions: '여부, 되면, 하면, 하시면, 되는 대로',
   leavesOpen: '확인 후, 확인해, 물어보, 담당자, 영업팀, 알아보, 안내해 드리, 알려 ?드리',
   asksFactory: '공장…확인',

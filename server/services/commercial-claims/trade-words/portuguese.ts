@@ -49,7 +49,7 @@ export const portuguese: TradeWords = {
   restarts: 'o (preço|prazo|pagamento), a entrega',
   disclaims: '(ainda )?não (podemos|posso) (confirmar|prometer|garantir)',
   asks: 'por favor, informe, me diga, nos diga',
-  notes: 'anot*, obrigad[oa], entend*, registr*, encaminh*, pass(ei|amos) … (equipe|colega)*',
+  notes: 'anot*, entend*, registr*, encaminh*, pass(ei|amos) … (equipe|colega)*',
   conditions:
     'quando, assim que, uma vez, até que, após, se (o|a|há|tem|temos|você|vocês|nos|me|for|puder|chegou|caiu)',
   leavesOpen:

@@ -51,7 +51,7 @@ export const spanish: TradeWords = {
   disclaims: '((aún|todavía|de momento) )?no (podemos|puedo) (confirmar|prometer|garantizar)',
   asks: 'por favor, ind[ií]que*, d[ií]ga(me|nos)',
   notes:
-    'anot*, (tomo|tomamos) nota, gracias, entiendo, entendido, registrad*, trasladad[oa], pasad[oa], (paso|pasé) … (equipo|compañer)*',
+    'anot*, (tomo|tomamos) nota, entiendo, entendido, registrad*, trasladad[oa], pasad[oa], (paso|pasé) … (equipo|compañer)*',
   conditions: 'cuando, una vez, en cuanto, tan pronto, hasta que, si',
   leavesOpen:
     'revis(ar|o)*, revisaremos, verific(o|ar)*, compr[ou]eb(o|ar)*, consult(o|ar)*, confirmar*, pregunt(o|ar|aré)*, mirar(é|á|emos), aviso, avisamos, (equipo|compañer[oa]s?|colegas?|departamento|vendedor*|contabilidad|almacén)',

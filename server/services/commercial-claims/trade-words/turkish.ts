@@ -49,7 +49,7 @@ export const turkish: TradeWords = {
   restarts: '(fiyat|teslim)*',
   disclaims: '… (onaylayamı|garanti edemi|söz veremi)*',
   asks: 'lütfen',
-  notes: 'not ald*, teşekkür*, anlad*, kaydett*, ilettim, aktard*',
+  notes: 'not ald*, anlad*, kaydett*, ilettim, aktard*',
   conditions: 'olunca, gelince, eğer, (onay|ulaş|geç)*ınca, *d[ıiuü]ğ[ıiuü]nde, sonra, *[ıiuü]p *m[ae]d[ıi]*',
   leavesOpen:
     'kontrol, teyit, sor(up|uyor|aca|ar)*, (ekib|ekip|arkadaş|yetkili|muhasebe|fabrika)*, [iİ]letec*, dönec*, bilgi verec*, yazac*',

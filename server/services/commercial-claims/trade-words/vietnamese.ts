@@ -48,7 +48,7 @@ export const vietnamese: TradeWords = {
   restarts: 'giá, thời gian',
   disclaims: '((em|tôi|chúng tôi|bên em) )?(chưa|không) thể (xác nhận|cam kết|đảm bảo)',
   asks: 'vui lòng, cho (em|tôi) (xin|biết)',
-  notes: 'ghi (nhận|lại), c[aá]m ơn, cảm ơn, đã hiểu, đã chuyển … (cho|sang)',
+  notes: 'ghi (nhận|lại), đã hiểu, đã chuyển … (cho|sang)',
   conditions: 'khi, nếu, chưa',
   leavesOpen:
     'kiểm tra, xem lại, xác nhận (với|lại), hỏi, đồng nghiệp, bộ phận, nhân viên, kế toán, phản hồi, sẽ báo, báo (anh|chị|lại)',
