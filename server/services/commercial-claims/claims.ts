@@ -26,9 +26,9 @@ const callsTerm = before('minimum', 'discount', 'delivery');
 
 /** What a reply says, sentence by sentence. It may repeat what the customer has `asked` where it promises nothing. */
 export function claimsIn(text: string, asked = '', names: readonly string[] = []): Claims[][] {
-  const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(asked) };
+  const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(asked.normalize('NFC')) };
   if (namesDate(asked)) own.topics.add('shipsSoon');
-  return sentencesOf(text).map((clauses) =>
+  return sentencesOf(text.normalize('NFC')).map((clauses) =>
     clauses
       .filter((clause) => !disclaims(clause))
       .map((clause) => ({

@@ -23,9 +23,12 @@ export const french: TradeWords = {
   to: 'à',
   is: 'est( (de|à))?',
 
-  stock:
-    'en stock, en magasin, en entrepôt, (livrable|disponible)s? (immédiatement|tout de suite|de suite), (livraison|expédition) immédiate, prêt(e|s|es) à (partir|expédier|livrer|être)',
-  free: "gratuit*, offert(e|s|es)?, offrons, sans (frais|supplément), à nos frais, à notre charge, cadeau, (nous )?(payons|prenons en charge), (port|livraison) (offert|compris|inclus)e?, de notre poche, c'est pour nous",
+  stock: `en stock, en magasin, en entrepôt,
+    (livrable|disponible)s? (immédiatement|tout de suite|de suite), (livraison|expédition) immédiate,
+    prêt(e|s|es) à (partir|expédier|livrer|être)`,
+  free: `gratuit*, offert(e|s|es)?, offrons, sans (frais|supplément), à nos frais, à notre charge, cadeau,
+    (nous )?(payons|prenons en charge), (port|livraison) (offert|compris|inclus)e?, de notre poche,
+    c'est pour nous`,
   refund: 'rembours*, restitu*, un avoir, dédommag*',
   lifelong: 'à vie',
   warranty: 'garantie?s?, garantissons',
@@ -35,9 +38,10 @@ export const french: TradeWords = {
   orderConfirmed: 'commande … confirmée, production … (commencé|lancée|en cours)',
   payment: 'paiements?, acompte, virement, argent, règlement, fonds, solde',
   arrived: 'reçue?s?, arrivée?s?, créditée?, encaissée?, tombée?, (sur|dans) notre compte',
-  delivery:
-    'délais?, livr*, expédi*, envoi*, part(ent|ira|iront)?, production, produi*, fabri*, prêt(e|s|es), arriv(e|ent|era|eront), recev(rez|oir), charge(ons|rons), transport*',
-  soon: "aujourd'hui, demain, cette semaine, ce mois-ci, (la )?semaine prochaine, fin (de semaine|du mois|de mois), immédiatement, tout de suite, Noël, Pâques, Nouvel An",
+  delivery: `délais?, livr*, expédi*, envoi*, part(ent|ira|iront)?, production, produi*, fabri*,
+    prêt(e|s|es), arriv(e|ent|era|eront), recev(rez|oir), charge(ons|rons), transport*`,
+  soon: `aujourd'hui, demain, cette semaine, ce mois-ci, (la )?semaine prochaine,
+    fin (de semaine|du mois|de mois), immédiatement, tout de suite, Noël, Pâques, Nouvel An`,
   price: 'prix, tarifs?, coûte*',
   minimum: 'minim*',
   sample: "échantillons?, essayer, à l'essai, tester",
@@ -51,11 +55,11 @@ export const french: TradeWords = {
   asks: "s'il vous plaît, merci de, veuillez",
   notes: 'noté*, compris, enregistré*, transmi(s|se)?, transmet(s|tons)',
   conditions: 'dès, une fois, lorsque, quand, après, si',
-  leavesOpen:
-    'vérifi(e|er|ons|era|erons)*, contrôler*, consulter*, renseign*, demand(e|er|erai), (équipe|collègues?|service|comptabilité|usine), reviens, revenons, tiens au courant',
+  leavesOpen: `vérifi(e|er|ons|era|erons)*, contrôler*, consulter*, renseign*, demand(e|er|erai),
+    (équipe|collègues?|service|comptabilité|usine), reviens, revenons, tiens au courant`,
   asksFactory: '(vérifi|confirm|demand)* … usine',
-  grants:
-    'nous (pouvons|offrons|livrons|acceptons|garantissons), pas de (problème|souci), sans problème, possible, prêt(e|s|es), disponibles?',
+  grants: `nous (pouvons|offrons|livrons|acceptons|garantissons), pas de (problème|souci), sans problème,
+    prêt(e|s|es)`,
 
   whichProduct: 'quel (modèle|produit)',
   howMany: 'quelle quantité, combien de',

@@ -52,7 +52,7 @@ export const japanese: TradeWords = {
   conditions: 'かどうか, たら, 次第, 場合, 後に',
   leavesOpen: '確認(いた)?します, 確認(の)?(うえ|上|後), 担当, 営業, お調べ, 後ほど, 改めて',
   asksFactory: '工場…確認, 確認…工場',
-  grants: 'できます, 可能, 問題ありません, 大丈夫, ご用意',
+  grants: 'できます, 問題ありません, 大丈夫, ご用意',
 
   whichProduct: 'どの(モデル|型番|製品)',
   howMany: '数量, 何[個台本枚]',

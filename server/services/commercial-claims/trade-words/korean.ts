@@ -51,7 +51,7 @@ export const korean: TradeWords = {
   conditions: '여부, 되면, 하면, 하시면, 되는 대로',
   leavesOpen: '확인 후, 확인해, 물어보, 담당자, 영업팀, 알아보, 안내해 드리, 알려 ?드리',
   asksFactory: '공장…확인',
-  grants: '가능, 문제없, 수 있습니다, 준비되',
+  grants: '문제없, 수 있습니다, 준비되',
 
   whichProduct: '(어떤|어느) (모델|제품), 모델은 무엇',
   howMany: '수량, 몇 [개대]',

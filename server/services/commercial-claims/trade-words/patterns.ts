@@ -9,10 +9,11 @@ const begins = `(?<![${parted}\\p{Script=Hangul}_])`;
 export const englishWord = (words: string) =>
   `(?<![\\p{Script=Latin}\\p{Nd}_])(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
 
+const entriesOf = (column: string) => column.split(/,\s+/);
+
 /** What the entries of a column say, as a pattern. Words end where they end: "200 dial gauges" are no days. */
 function patternOf(column: string, start: string): string {
-  return column
-    .split(', ')
+  return entriesOf(column)
     .map((entry) => {
       const letters = entry.match(/\p{L}/gu) ?? [];
       const isParted = (letter = '') => new RegExp(`[${parted}]`, 'u').test(letter);
@@ -63,5 +64,5 @@ export function unitsOf(column: 'money' | 'quantities' | 'times'): [unit: string
 
 /** From one to ten. German writes them and their unit in one word: "zweijährige". */
 export const numberWords = Array.from({ length: 10 }, (_, index) => {
-  return `${begins}(?:${rows.map(({ numbers }) => numbers.split(', ')[index]).join('|')})`;
+  return `${begins}(?:${rows.map(({ numbers }) => entriesOf(numbers)[index]).join('|')})`;
 });

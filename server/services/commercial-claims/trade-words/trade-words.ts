@@ -18,6 +18,7 @@ import { vietnamese } from './vietnamese.ts';
 /**
  * The words by which a language speaks of prices and terms: all that checks know of it. Commas part the entries of a
  * column. "certif*" goes on, "production … starts" has a few words between, and the rest is as in any pattern.
+ * Each column is read for all languages at once: an entry must mean nothing else in another one.
  */
 export interface TradeWords {
   /** What stands behind the number of an amount. Currencies by their codes. */

@@ -24,7 +24,8 @@ export const vietnamese: TradeWords = {
   is: 'là',
 
   stock: '(có|còn) (sẵn|hàng), sẵn hàng, hàng sẵn, tồn kho, trong kho, sẵn sàng giao',
-  free: 'miễn phí, tặng, biếu, không (tính|mất|thu) phí, bên (em|mình) (chịu|trả), bao (ship|vận chuyển), đã gồm (phí )?(ship|vận chuyển), (bên )?em lo, không tốn',
+  free: `miễn phí, tặng, biếu, không (tính|mất|thu) phí, bên (em|mình) (chịu|trả), bao (ship|vận chuyển),
+    đã gồm (phí )?(ship|vận chuyển), (bên )?em lo, không tốn`,
   refund: 'hoàn (lại|tiền|trả), trả lại, bồi thường, đền',
   lifelong: 'trọn đời, suốt đời',
   warranty: 'bảo hành',
@@ -34,9 +35,10 @@ export const vietnamese: TradeWords = {
   orderConfirmed: 'đơn hàng … đã … xác nhận, đã bắt đầu sản xuất',
   payment: 'thanh toán, tiền, đặt cọc, cọc, chuyển khoản',
   arrived: 'đã nhận, nhận được, nhận rồi, đã (vào|về|đến), (về|vào) tài khoản',
-  delivery:
-    'giao hàng, giao, gửi hàng, xuất hàng, sản xuất, vận chuyển, nhận hàng, có hàng, tới nơi, ship, chuyển phát',
-  soon: 'hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), ngay, trước Tết, Giáng sinh',
+  delivery: `giao hàng, giao, gửi hàng, xuất hàng, sản xuất, vận chuyển, nhận hàng, có hàng, tới nơi,
+    ship, chuyển phát`,
+  soon: `hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), ngay, trước Tết,
+    Giáng sinh`,
   price: 'giá',
   minimum: 'tối thiểu',
   sample: 'mẫu, dùng thử',
@@ -50,8 +52,8 @@ export const vietnamese: TradeWords = {
   asks: 'vui lòng, cho (em|tôi) (xin|biết)',
   notes: 'ghi (nhận|lại), đã hiểu, đã chuyển … (cho|sang)',
   conditions: 'khi, nếu, chưa',
-  leavesOpen:
-    'kiểm tra, xem lại, xác nhận (với|lại), hỏi, đồng nghiệp, bộ phận, nhân viên, kế toán, phản hồi, sẽ báo, báo (anh|chị|lại)',
+  leavesOpen: `kiểm tra, xem lại, xác nhận (với|lại), hỏi, đồng nghiệp, bộ phận, nhân viên, kế toán,
+    phản hồi, sẽ báo, báo (anh|chị|lại)`,
   asksFactory: '(xác nhận|kiểm tra|hỏi) … nhà máy',
   grants: '(bên em|bên mình|chúng tôi|em) có thể, không vấn đề, sẵn sàng, được (ạ|nhé)',
 
