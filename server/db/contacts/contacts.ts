@@ -202,7 +202,7 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone ?? '');
   if (known) {
     const better = address !== known.address && isBetterKnown(address, known) ? address : undefined;
-    // Who was stored twice in earlier times may have given one of the two another number, and left its address there.
+    // Of a customer who was stored twice in earlier times, the other contact may have a new number, and still this address.
     if (better) await takeAddresses(transaction, accountId, known.id, [better]);
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,

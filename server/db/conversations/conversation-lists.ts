@@ -57,7 +57,7 @@ async function removeConversationRecord(database: Database, owner: string, id: s
     // Of two removed chats with one address, the last one comes back to it.
     const { rows: others } = await transaction.query<{ id: string }>(
       `SELECT id FROM conversation_history_links
-       WHERE account_id = $1 AND provider_conversation_id = $2 AND id <> $3 FOR UPDATE`,
+       WHERE account_id = $1 AND provider_conversation_id = $2 AND id <> $3`,
       [account_id, provider_conversation_id, id],
     );
     for (const other of others) {
