@@ -24,6 +24,11 @@ export function priceFromMargin(costPerUnit: number, marginPercent: number): num
   return roundScaled(costPerUnit / (1 - marginPercent / 100), 4);
 }
 
+/** Of a lower price less is left than the goods cost, once commission and reserved rebate are paid. */
+export function breakEvenPrice(quote: { costPerUnit: number; commissionRate: number }): number {
+  return priceFromMargin(quote.costPerUnit, quote.commissionRate);
+}
+
 export function tierPrices(
   costPerUnit: number,
   margins: Pick<BusinessPricing['marginTiers'], 'floor' | 'target' | 'list'>,
