@@ -44,7 +44,7 @@ function ShipmentFeeForm({ template }: { template: ShipmentFeeTemplate }) {
     refresh: refreshPricing,
   });
   const { data: fees, edit } = form;
-  // Quotations know the way by sea, and what it costs: one amount for all ways is only kept where there is one.
+  // Quotations take it from the lane, or as it was typed. One that is kept from before can be seen and emptied.
   const offered = shipmentFeeKeys.filter(
     (key) => key !== 'freightCost' || template.fees[key].amount !== null,
   );
