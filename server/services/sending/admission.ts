@@ -64,7 +64,8 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   refuseRepeat(job);
   if (!job) {
     const createdAt = new Date(queue.clock.now()).toISOString();
-    job = { ...send, id, owner, createdAt, state: 'queued', ...(document && { document }) };
+    const { phone } = account;
+    job = { ...send, id, owner, createdAt, phone, state: 'queued', ...(document && { document }) };
     queue.jobs.push(job);
   } else if (!isDeepStrictEqual(job.document, document)) {
     throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, '旧发送任务不可复用，请先核查');
