@@ -1,4 +1,3 @@
-import { personKey } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../../shared/messages/send-state.ts';
 import type { RefusalCode } from '../../../shared/refusal-code.ts';
@@ -7,6 +6,7 @@ import { chatNow } from '../../db/chat-time.ts';
 import { noAddress, SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
 import { acknowledge, failClosed, park, parkRefused, startAccounting } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
+import { requireSameNumbers } from './present-numbers.ts';
 import type { QueueState } from './queue-state.ts';
 import { inDoubt } from './refusals.ts';
 import { receiptOf, type SendJob } from './send-job.ts';
@@ -45,7 +45,7 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
   const stored = await storedMessage(queue, job);
   if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
   if (mayHaveLeft(stored)) throw inDoubt();
-  await requireSamePhone(queue, job);
+  await requireSameNumbers(queue, job);
 
   // From here to the channel nothing waits, so that neither a stop nor a removal can slip in between.
   if (!queue.channels || mustStop(queue, job)) {
@@ -63,13 +63,6 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
   if (message.status === 'failed') throw new DomainError('SEND_FAILED', 502, sendStateText('failed'));
   if (!confirmedSend(message)) throw inDoubt(502);
   acknowledge(queue, job, receiptOf(message, queue.clock.now()));
-}
-
-/** An account may be linked to another phone meanwhile. The customer would hear from a stranger. */
-async function requireSamePhone({ needs }: QueueState, { command, phone }: SendJob): Promise<void> {
-  const account = await needs.repository.accountOfAnyOwner(command.accountId);
-  if (!phone || !account?.phone || personKey(phone) === personKey(account.phone)) return;
-  throw new DomainError('SEND_FAILED', 422, '账号已换成另一个号码，请核对后重试');
 }
 
 /** Finds out what a failure means for the message. Only proof that nothing left lets it be sent again. */
@@ -107,7 +100,11 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
 }
 
 /** Refusals whose words the user still needs when they look at the job. */
-const saysWhy: ReadonlySet<string> = new Set<RefusalCode>(['STRANGER_REFUSED', 'SEND_FAILED']);
+const saysWhy: ReadonlySet<string> = new Set<RefusalCode>([
+  'STRANGER_REFUSED',
+  'SEND_FAILED',
+  'WHATSAPP_ADDRESS_MISSING',
+]);
 
 async function callOff(queue: QueueState, job: SendJob, refusal: DomainError): Promise<void> {
   job.state = 'failed';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
@@ -143,26 +143,34 @@ test.each([
   await queue.close();
 });
 
-test('what waits leaves from the number that its account had, unless the user sends it again', async () => {
+test('what waits leaves only between the numbers for which it was written, unless the user sends it again', async () => {
   const { queue, channels, repository } = await startSendQueue(database);
   const chat = await buildOpenChat(database);
   const { accountId } = chat;
   const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
-  async function sendDuringLink(phone: string) {
+  async function sendDuring(change: () => Promise<unknown>) {
     await repository.updateAccountStatus(accountId, 'reconnecting');
     const sending = channels.sendMessage(textFor(chat));
     const outcome = sending.then(({ status }) => status).catch(({ message }) => message);
     await expect.poll(() => queue.hasPendingSend(chat.id)).toBe(true);
-    await repository.updateAccountStatus(accountId, 'connected', { phone });
+    await change();
+    await repository.updateAccountStatus(accountId, 'connected');
     return outcome;
   }
-  expect(await sendDuringLink('+551187654321')).toBe('accepted');
-  expect(await sendDuringLink('+5511987654321')).toBe('accepted');
+  const link = (phone: string) => () => repository.updateAccountStatus(accountId, 'connecting', { phone });
+  expect(await sendDuring(link('+551187654321'))).toBe('accepted');
+  expect(await sendDuring(link('+5511987654321'))).toBe('accepted');
   const reason = '账号已换成另一个号码，请核对后重试';
-  expect(await sendDuringLink('+4915112340001')).toBe(reason);
+  expect(await sendDuring(link('+4915112340001'))).toBe(reason);
   const { failed } = await queue.status(owner);
   expect(failed).toMatchObject([{ state: 'failed', reason, canResend: true }]);
   await queue.retry(owner, failed[0]?.id ?? '');
   await expect.poll(() => queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
+
+  const details = { phone: randomPhone(), company: '' };
+  const correct = () => repository.updateContactDetails(owner, chat.contactId, details);
+  expect(await sendDuring(correct)).toContain(`客户的号码已改为 ${details.phone}`);
+  // Whoever writes to the old number after that sees it.
+  expect(await sendDuring(async () => {})).toBe('accepted');
   await queue.close();
 });

@@ -1,10 +1,10 @@
 import { newChatsLocked } from '../../../shared/accounts/new-chat-lock.ts';
-import { correctedNumber } from '../../../shared/contacts/chat-address.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { hasReceipt } from '../../db/messages/send-receipts.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
 import { lockedUntil } from './new-chat-lock.ts';
+import { presentNumbers, requirePresentNumber } from './present-numbers.ts';
 import type { QueueState } from './queue-state.ts';
 import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
@@ -54,24 +54,15 @@ export async function retry(
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
   }
   if (!isSent && (await lockedUntil(queue, job, account))) throw newChatsLocked();
-  if (!isSent) await requirePresentNumber(queue, job);
+  // The notice names the customer only.
+  if (!isSent) await requirePresentNumber(queue, job.command);
   if (isSent) {
     const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
     acknowledge(queue, job, receiptOf(sent, queue.clock.now()));
     queue.passes.wake();
     await queue.save();
-  } else await sendAgain(queue, job, message.id, account.phone);
+  } else await sendAgain(queue, job, message.id);
   return { ok: true };
-}
-
-/** The notice names the customer only. A number that was corrected since, and from which nobody ever wrote, may be a stranger's. */
-async function requirePresentNumber({ needs }: QueueState, { command }: SendJob): Promise<void> {
-  const chat = await needs.repository.conversationOfAnyOwner(command.conversationId);
-  const contact = chat && (await needs.repository.contactOfAnyOwner(chat.contactId));
-  const former = contact && correctedNumber(chat, contact.phone);
-  if (!former) return;
-  const message = `这条消息是发往 ${former} 的，客户的号码已改为 ${contact.phone}。请在新号码的会话中重新发送`;
-  throw new DomainError('WHATSAPP_ADDRESS_MISSING', 422, message);
 }
 
 /** The job stays: forgotten, the next start would find its row and tell of it anew. */
@@ -88,20 +79,15 @@ async function dismiss(queue: QueueState, job: SendJob): Promise<{ ok: true }> {
 }
 
 /** The file takes the job back before the row says that it waits: a row without a job would wait for ever. */
-async function sendAgain(
-  queue: QueueState,
-  job: SendJob,
-  messageId: string,
-  phone: string | null,
-): Promise<void> {
+async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Promise<void> {
   const earlier = job.state === 'failed' ? 'failed' : 'unknown';
+  job.numbers = await presentNumbers(queue, job.command);
   const written = Promise.withResolvers<void>();
   // Until then no pass may take it up.
   queue.admitting.set(job.id, written.promise);
   try {
     job.state = 'queued';
     job.wasInDoubt ||= earlier === 'unknown';
-    job.phone = phone;
     job.isDismissed = false;
     queue.activate(job);
     await queue.save();

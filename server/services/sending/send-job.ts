@@ -55,8 +55,8 @@ const factsSchema = z.object({
   /** The right to send a trade document, which ends with the request that asked for it. */
   document: permitSchema.optional(),
   createdAt: z.string(),
-  /** The account's own number when the user asked for this; the customer is not to hear from another one. */
-  phone: z.string().nullish(),
+  /** Those of the account and of the customer when the user last asked for it; empty where nobody knows one. */
+  numbers: z.object({ own: z.string(), customer: z.string() }).optional(),
   state: z.enum(['queued', 'sending', 'sent', 'unknown', 'failed']),
   receipt: receiptSchema.optional(),
   /** Words of its own for a job that cannot be sent again, or had better not be. */
