@@ -38,7 +38,7 @@ export const vietnamese: TradeWords = {
   delivery: `giao hàng, giao, gửi hàng, xuất hàng, sản xuất, vận chuyển, nhận hàng, có hàng, tới nơi,
     ship, chuyển phát`,
   soon: `hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), ngay, trước Tết,
-    Giáng sinh`,
+    Giáng sinh, kịp`,
   price: 'giá',
   minimum: 'tối thiểu',
   sample: 'mẫu, dùng thử',
