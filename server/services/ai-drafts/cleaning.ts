@@ -1,5 +1,6 @@
 import type { DraftReference, DraftResult, ReplyDraft } from '../../../shared/ai-drafts/draft.ts';
 import { draftSafeText, safeText } from '../ai-models/text-safety.ts';
+import { withPlainDigits } from '../commercial-claims/amounts.ts';
 import type { Redact } from './draft-context.ts';
 import { normalizeDraftResponse } from './normalize-answer.ts';
 import { naturalDraftGreeting } from './recovery-copy.ts';
@@ -17,7 +18,12 @@ export function cleanDraftAnswer(
   const safe = (text: string) => safeText(text, redact);
   const cleaned = <Draft extends ReplyDraft>(draft: Draft): Draft => ({
     ...draft,
-    text: naturalDraftGreeting(redact(draftSafeText(draft.text)).replace(emoji, '').trim(), language),
+    text: naturalDraftGreeting(
+      redact(draftSafeText(withPlainDigits(draft.text)))
+        .replace(emoji, '')
+        .trim(),
+      language,
+    ),
     note: safe(draft.note),
   });
   const [steady, push] = result.drafts;

@@ -136,10 +136,9 @@ export function requiredQuantity(
 /** "2.500" may be thousands, or two and a half: nobody guesses. */
 function quantityOf(amount: Amount | undefined): Quantity | undefined {
   const unit = canonicalReceptionUnit(amount?.unit ?? '');
-  const [range, another] = amount?.digits.includes('.')
-    ? amount.readings
-    : (amount?.readings.slice(0, 1) ?? []);
-  return unit && range && !another && range[0] === range[1] ? { value: range[0], unit } : undefined;
+  const [[value, most] = []] = amount?.readings ?? [];
+  const isPlain = Number.isInteger(value) && value === most && !amount?.digits.includes('.');
+  return unit && value && isPlain ? { value, unit } : undefined;
 }
 
 /** What a person has confirmed since the customer's last words. */
