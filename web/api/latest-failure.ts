@@ -1,0 +1,10 @@
+interface Action {
+  error: Error | null;
+  submittedAt: number;
+}
+
+/** What went wrong with the latest of several actions: what an earlier one said may no longer be true. */
+export function latestFailure(...actions: readonly Action[]): Error | null {
+  const [latest] = actions.toSorted((one, other) => other.submittedAt - one.submittedAt);
+  return latest?.error ?? null;
+}
