@@ -5,6 +5,7 @@ import { configurableModelPresets } from '../../../shared/ai-models/model-preset
 import { isSameService } from '../../../shared/ai-models/model-service.ts';
 import { cutText } from '../../../shared/text.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshModels } from '../../api/refresh.ts';
 import { ChangedElsewhere } from '../../editing/merge-changes.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
@@ -69,6 +70,8 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
   const save = useMutation({
     mutationFn: (receipt: string) =>
       apiClient.setupAiProvider({ ...credentialsOf(entries), name: nameOf(entries), receipt }),
+    // What was refused has to pass a new test.
+    onError: () => setStep(2),
     // Also after a failure: without an answer the model may be there all the same.
     async onSettled(_, error) {
       await refreshModels();
@@ -76,7 +79,7 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
     },
   });
   const isBusy = test.isPending || save.isPending;
-  const error = save.error ?? test.error;
+  const error = latestFailure(save, test);
 
   function choosePreset(id: string) {
     setPresetId(id);

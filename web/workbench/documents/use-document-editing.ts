@@ -9,6 +9,7 @@ import type { DocumentType, TradeDocument } from '../../../shared/documents/docu
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshDocuments } from '../../api/refresh.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { refreshAfter, type SavingQuestion, useDocumentSaving } from './use-document-saving.ts';
@@ -86,6 +87,9 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     onSettled: refreshAfter,
   });
   const actions = [refill, save, review, send, copy, cancel, verify];
+  const failure = latestFailure(save, send, copy, cancel, review, refill);
+  /** Though its answer was lost, the document says by now that it was done. */
+  const done = { sent: send, void: cancel }[stored.status as string];
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
@@ -113,7 +117,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     ask: setQuestion,
     isHistoryOpen,
     setIsHistoryOpen,
-    fault: fault || [save, send, copy, cancel, review, refill].find(({ error }) => error)?.error?.message,
+    fault: fault || (failure === done?.error ? '' : failure?.message),
     /** Quantities, units and routes are priced in the workbench. */
     isToRecalculate: [save, review].some(({ error }) =>
       isRefusedAs(error, 'QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'),
