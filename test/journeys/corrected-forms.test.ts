@@ -108,3 +108,18 @@ test('so are a task, a call and a deal, of which the history tells the correctio
   await saveCorrected(page, '保存记录', '**/revisions', () => amount.fill('13600'));
   await bought.getByText('USD 13,600').first().waitFor();
 });
+
+test('an account that was misnamed gives way to the right one', async () => {
+  const { open, runtime } = await openWorkbench();
+  const page = await open('?view=accounts#more-accounts');
+  await page.getByText('账号维护').click();
+  await page.getByRole('region', { name: 'Quorvel账号' }).getByRole('button', { name: '添加账号' }).click();
+  await page.getByLabel('通道').selectOption('Meta Cloud API 官方通道');
+  const name = page.getByLabel('账号名称');
+  await name.fill('官方客户');
+  await saveCorrected(page, '创建账号', '**/accounts', () => name.fill('官方客服'));
+  await name.waitFor({ state: 'detached' });
+  const accounts = await runtime.repository.accountsOfAllOwners();
+  const official = accounts.filter(({ provider }) => provider === 'meta');
+  expect(official).toMatchObject([{ name: '官方客服' }]);
+});

@@ -5,6 +5,5 @@ interface Action {
 
 /** What went wrong with the latest of several actions: what an earlier one said may no longer be true. */
 export function latestFailure(...actions: readonly Action[]): Error | null {
-  const [latest] = actions.toSorted((one, other) => other.submittedAt - one.submittedAt);
-  return latest?.error ?? null;
+  return actions.reduce((last, next) => (next.submittedAt > last.submittedAt ? next : last)).error;
 }
