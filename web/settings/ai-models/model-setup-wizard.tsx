@@ -78,8 +78,7 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
         const models = isOutcomeUnknown(error) ? await apiClient.aiProviders() : known;
         // Only its answer was lost: tested and saved again it would be a second one.
         const isThere = models.some(
-          ({ id, name, baseUrl }) =>
-            name === setup.name && baseUrl === setup.baseUrl && known.every((one) => one.id !== id),
+          ({ id, name }) => name === setup.name && known.every((one) => one.id !== id),
         );
         if (!isThere) throw error;
       }
