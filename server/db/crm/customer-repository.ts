@@ -147,7 +147,7 @@ function addManualFollowup(
 ) {
   requireOwner(owner);
   const { customerId, accountId, conversationId, kind, result, occurredAt } = input;
-  const sourceKey = `request:${requestedId(owner, requestId, customerId)}`;
+  const sourceKey = requestId ? `request:${requestedId(owner, requestId, customerId)}` : null;
   return retryTransaction(database, async (transaction) => {
     // The event refers to both, which everybody locks before the customer.
     await lockShared(transaction, 'channel_accounts', accountId);
