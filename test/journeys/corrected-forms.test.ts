@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import type { Product } from '../../shared/products/product.ts';
 import { api, ask, loseAnswer, press } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -22,9 +23,18 @@ test('a product, an entry and sea rates are there once, as they were corrected',
   await page.getByLabel('型号').fill('HT-90');
   await page.getByLabel('品名').fill('保温瓶');
   await page.getByLabel('含税成本').fill('265');
-  await saveCorrected(page, '保存产品', '**/products', () => page.getByLabel('含税成本').fill('26.5'));
+  await saveCorrected(page, '保存产品', '**/products', async () => {
+    await page.getByLabel('含税成本').fill('26.5');
+    // Another window has found it by then, and filled in something else.
+    const [{ id, createdAt, updatedAt, ...made } = {} as Product] = await api<Product[]>(
+      page,
+      'GET',
+      'products',
+    );
+    await api(page, 'PUT', `products/${id}`, { ...made, moq: '500' });
+  });
   await page.getByText('已保存').waitFor();
-  expect(await api(page, 'GET', 'products')).toMatchObject([{ model: 'HT-90', exwPrice: 26.5 }]);
+  expect(await api(page, 'GET', 'products')).toMatchObject([{ model: 'HT-90', exwPrice: 26.5, moq: '500' }]);
 
   await page.goto(page.url().replace(/\?.*/, '?view=knowledge'));
   await press(page, '新增词条');
