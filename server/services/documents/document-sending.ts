@@ -88,7 +88,7 @@ export async function sendDocument(
   }
 }
 
-/** Refusals that say why the customer has nothing: its turn came too late, or WhatsApp doesn't take it. */
+/** Refusals that say why the customer has nothing: its turn came too late, or it can't leave from or to there. */
 const keptHere = new Set([
   'DOCUMENT_EXPIRED',
   'TEMPLATE_REQUIRED',
@@ -96,6 +96,7 @@ const keptHere = new Set([
   'STRANGER_REFUSED',
   'META_SEND_REJECTED',
   'META_MEDIA_REJECTED',
+  'SEND_FAILED',
   ...noAddress,
 ]);
 
