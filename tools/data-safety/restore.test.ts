@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readdirSync, rmSync } from 'node:fs';
 import fs from 'node:fs/promises';
@@ -290,7 +291,14 @@ test('a journal that leads elsewhere moves nothing, and neither does a start bes
 
 test('a directory backup comes back with the settings, the key and the product files of this computer', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
-  const local = { ...live, '.data/imports/product.jpg': 'product', '.data/config/pricing.json': '{}' };
+  // A process was killed while it stored this one.
+  const draft = `whatsapp/media/live.jpg.${randomUUID()}.tmp`;
+  const local = {
+    ...live,
+    [`.data/${draft}`]: 'half',
+    '.data/imports/product.jpg': 'product',
+    '.data/config/pricing.json': '{}',
+  };
   const { dataRoot, folder, safety } = await openRestore(local);
   await runBackup({ projectRoot: dataRoot });
   writeFiles(dataRoot, { '.data/whatsapp/media/later.jpg': 'later' });
@@ -299,6 +307,7 @@ test('a directory backup comes back with the settings, the key and the product f
   expect(readFiles(join(dataRoot, '.data'))).toEqual({
     'whatsapp/pgdata/PG_VERSION': '19',
     'whatsapp/media/live.jpg': 'live',
+    [draft]: 'half',
     'imports/product.jpg': 'product',
     'config/pricing.json': '{}',
     'config/backup.json': live['.data/config/backup.json'],
