@@ -55,6 +55,7 @@ export async function restoreBackup(
   progress(5, '正在解包并校验');
   const { stage, origin } = await prepareRestore(context, path);
   await refuseOverridden(dataRoot, stage, mode);
+  await context.database?.('attachments', stage);
   if (mode === 'overwrite') {
     await holdRestoredSends(stage);
     await keepLocalPrograms(dataRoot, stage);
