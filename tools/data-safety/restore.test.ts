@@ -123,7 +123,7 @@ test('attachments without their database are not replaced, since no backup of th
   expect(stateOf(dataRoot, broken)).toBe('old');
 });
 
-test('sends that waited in the package are not sent again', async () => {
+test('sends that waited in the package are not sent again, and those of the replaced data come along', async () => {
   const [waiting, doubtful] = [
     { id: 'a:1', state: 'queued', command: { buffer: 'dmFsdmU=', caption: 'Valve' } },
     { id: 'a:2', state: 'unknown', command: { buffer: 'cHVtcA==' } },
@@ -131,8 +131,11 @@ test('sends that waited in the package are not sent again', async () => {
   const queue = JSON.stringify({ version: 2, jobs: [waiting], failed: [doubtful], history: [] });
   const { dataRoot, folder, safety } = await openRestore({ ...live, '.data/config/send-queue.json': queue });
   const { path } = await safety.snapshot(folder);
+  writeFiles(dataRoot, { '.data/config/send-queue.json': 'replaced' });
   await safety.restore(path);
-  expect(JSON.parse(readFiles(dataRoot)['.data/config/send-queue.json'] ?? '')).toEqual({
+  const restored = readFiles(dataRoot);
+  expect(restored['.data/config/replaced-sends/send-queue.json']).toBe('replaced');
+  expect(JSON.parse(restored['.data/config/send-queue.json'] ?? '')).toEqual({
     version: 2,
     jobs: [],
     failed: [doubtful, { ...waiting, state: 'unknown', reason: '发送状态未确认，请人工核对' }],

@@ -15,7 +15,7 @@ import { type SwapStep, swapIn } from './directory-swap.ts';
 import { installationFile } from './installation.ts';
 import { files, hasDatabase, masterKey, readLiveData, storageFolders } from './package-contents.ts';
 import { prepareRestore } from './restore-source.ts';
-import { holdRestoredSends } from './restored-queue.ts';
+import { holdRestoredSends, keepReplacedSends } from './restored-queue.ts';
 import type { SnapshotOptions } from './snapshot.ts';
 import { exists, newWorkFolder, workPrefixes } from './work-folders.ts';
 
@@ -55,12 +55,13 @@ export async function restoreBackup(
   progress(5, '正在解包并校验');
   const { stage, origin } = await prepareRestore(context, path);
   await refuseOverridden(dataRoot, stage, mode);
-  await context.database?.('attachments', stage);
   if (mode === 'overwrite') {
     await holdRestoredSends(stage);
+    await keepReplacedSends(context, stage);
     await keepLocalPrograms(dataRoot, stage);
     await context.database?.('settings', stage);
   }
+  await context.database?.('attachments', stage);
   progress(20, '正在备份当前数据');
   const preRestore = (await hasData(context))
     ? await needs.saveCurrentData({
