@@ -88,10 +88,13 @@ test.skipIf(process.platform === 'win32')(
   'opens the window where Electron and a display are there',
   async () => {
     const root = newDataRoot();
-    writeFileSync(join(root, 'electron'), '#!/bin/sh\necho "$1"\nexit 3\n', { mode: 0o700 });
+    writeFileSync(join(root, 'electron'), '#!/bin/sh\necho "$1$ELECTRON_RUN_AS_NODE"\nexit 3\n', {
+      mode: 0o700,
+    });
     const { ended } = await startProgram('desktop/start.ts', root, {
       DISPLAY: ':0',
       ELECTRON_OVERRIDE_DIST_PATH: root,
+      ELECTRON_RUN_AS_NODE: '1',
     });
     expect(await ended).toEqual({
       code: 3,
