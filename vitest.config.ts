@@ -1,3 +1,6 @@
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
@@ -23,6 +26,12 @@ function needs(program: string | undefined, name: string, ...projects: TestProje
 
 // A terminal set for production would give the page tests a React that lacks what they need.
 process.env.NODE_ENV = 'test';
+
+// What tests and their programs leave in the system's temporary folder goes with the run. Some run as another user.
+const temporary = mkdtempSync(join(tmpdir(), 'quorvel-'));
+chmodSync(temporary, 0o1777);
+Object.assign(process.env, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
+process.once('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }));
 
 export default defineConfig({
   test: {
