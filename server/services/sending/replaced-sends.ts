@@ -40,7 +40,8 @@ async function take(queue: QueueState, job: SendJob): Promise<void> {
 
   if (restored) queue.remove(restored);
   queue.retained.push(job);
-  await queue.file.storeAttachment(job);
+  // One that can't be stored must not keep the program from starting.
+  await queue.file.storeAttachment(job).catch((error) => queue.logFailure('replaced_attachment_lost', error));
   if (job.receipt) {
     acknowledge(queue, job, job.receipt);
     return queue.save();
