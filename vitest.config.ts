@@ -1,6 +1,6 @@
-import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
@@ -28,10 +28,15 @@ function needs(program: string | undefined, name: string, ...projects: TestProje
 process.env.NODE_ENV = 'test';
 
 // What tests and their programs leave in the system's temporary folder goes with the run. Some run as another user.
-const temporary = mkdtempSync(join(tmpdir(), 'quorvel-'));
-chmodSync(temporary, 0o1777);
-Object.assign(process.env, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
-process.once('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 5 }));
+const folderName = `quorvel-tests-${process.pid}`;
+// This file is read twice.
+if (basename(tmpdir()) !== folderName) {
+  const folder = join(tmpdir(), folderName);
+  mkdirSync(folder);
+  chmodSync(folder, 0o1777);
+  Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+}
 
 export default defineConfig({
   test: {
