@@ -104,3 +104,17 @@ test('a queue that can’t be read keeps no restored program from starting', asy
   expect(await queue.status('owner')).toMatchObject({ queued: 0, failed: [] });
   await queue.close();
 });
+
+test('a message in doubt stays one, though it waited to be sent again', async () => {
+  const { dataRoot, replace, path } = await buildRoots();
+  const chat = await buildOpenChat(database);
+  const command = textFor(chat);
+  const id = `${command.accountId}:${command.clientMessageId}`;
+  const facts = { owner: 'owner', createdAt: '2026-01-05T09:00:00.000Z', state: 'queued', wasInDoubt: true };
+  const content = { version: 2, jobs: [{ id, kind: 'text', command, ...facts }] };
+  writeFiles(dataRoot, { [queueName]: JSON.stringify(content) });
+  await replace();
+  const { queue } = await startSendQueue(database, { path });
+  expect(await queue.status('owner')).toMatchObject({ queued: 0, failed: [{ id, state: 'unknown' }] });
+  await queue.close();
+});

@@ -28,13 +28,13 @@ export async function takeReplacedSends(queue: QueueState): Promise<void> {
   );
 }
 
-/** What this job says is newer than what the restored data know of the same message, unless they know that it left. */
+/** What this job says is newer than what the restored data know of the same message, unless they know that it left or was withdrawn. */
 async function take(queue: QueueState, job: SendJob): Promise<void> {
   const { repository } = queue.needs;
   const { accountId, conversationId, clientMessageId } = job.command;
   const stored = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
   const restored = queue.find(job.id);
-  if (restored?.receipt || confirmedSend(stored)) return;
+  if (restored?.receipt || confirmedSend(stored) || stored?.revokedAt) return;
   const hasChat = (await repository.conversationOfAnyOwner(conversationId))?.accountId === accountId;
   if (job.receipt && !hasChat) return;
 
@@ -47,7 +47,7 @@ async function take(queue: QueueState, job: SendJob): Promise<void> {
     return queue.save();
   }
   const isUnsent = job.state === 'queued' || job.state === 'failed';
-  const isInDoubt = !isUnsent || (mayHaveLeft(stored) && !wasRefused(stored));
+  const isInDoubt = job.wasInDoubt || !isUnsent || (mayHaveLeft(stored) && !wasRefused(stored));
   if (hasChat) return park(queue, job, isInDoubt ? 'unknown' : 'failed');
   // Nobody can send it from here or look it up in its chat, so that all there is to do is to read and close it.
   Object.assign(job, { canResend: false, reason: isInDoubt ? unknownText : '账号或会话不存在' });
