@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ownTimeZone } from '../../../shared/own-time-zone.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshCustomerWork } from '../../api/refresh.ts';
 import type { ClientStep } from '../../api/routes/client-panel.ts';
@@ -32,7 +33,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
     fieldsOf: ({ text, dueAt }: ClientStep) => ({ text, dueAt }),
     read: async () => (task ? client.readTask(task) : newTask),
     async save(whole, _, changes) {
-      const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+      const timeZone = ownTimeZone();
       client.show(
         task
           ? await apiClient.updateClientTask(conversationId, task.id, changes, { timeZone })
