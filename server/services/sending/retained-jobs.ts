@@ -83,6 +83,8 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
   queue.admitting.set(job.id, written.promise);
   try {
     job.state = 'queued';
+    // It told of the attempt before.
+    job.reason = undefined;
     job.isDismissed = false;
     queue.activate(job);
     await queue.save();
