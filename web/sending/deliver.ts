@@ -14,7 +14,7 @@ export interface OutgoingAttachment {
   /** The server keeps it, to be sent again from its queue. */
   retained?: boolean;
   /** The words that it came back with first: whatever the server has under its id has these. */
-  sentWith?: string | undefined;
+  sentWith?: string;
 }
 
 /** A text, or a file with its caption, from the moment that the user sends it. */
@@ -94,9 +94,10 @@ export async function deliver(
       return { outcome: 'refused', error: '文件添加后有改动，请移除后重新添加' };
     }
     const outcome = outcomeOf(error);
+    // What was sent from the field once more stands there again, and so does what was said to a file: it can be corrected.
+    const isForField = isSentAgain || Boolean(message.attachment && message.body);
     return {
-      // The user sent it again from the field, and finds it there again.
-      outcome: isSentAgain && outcome === 'retained' ? 'refused' : outcome,
+      outcome: isForField && outcome === 'retained' ? 'refused' : outcome,
       error: (error instanceof Error && error.message) || '发送失败',
     };
   }

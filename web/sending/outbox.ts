@@ -267,9 +267,7 @@ export class Outbox {
     const retained = outcome === 'retained' || attachment?.retained === true;
     const sentWith = attachment?.sentWith ?? first.body;
     const failed =
-      attachment && outcome !== 'uncertain'
-        ? [{ ...attachment, error, retained, sentWith: retained ? undefined : sentWith }]
-        : [];
+      attachment && outcome !== 'uncertain' ? [{ ...attachment, error, retained, sentWith }] : [];
     const back = isBack ? line : waiting;
     const drafted = back.find((message) => message.aiDraftRunId);
     const words = waiting.map(({ body }) => body);

@@ -175,8 +175,12 @@ test('what is refused a second time stands in the field again, with a reason', a
 test('a file whose words changed is a new message, however often the earlier ones were refused', async () => {
   const { attach, send, isIdle, files } = openChat();
   attach('1');
-  for (const words of ['USD 100', 'USD 120', '']) {
-    answers = [{ code: 'TEMPLATE_REQUIRED' }];
+  for (const [words, code] of [
+    ['USD 100', 'TEMPLATE_REQUIRED'],
+    ['USD 120', 'META_MEDIA_REJECTED'],
+    ['', 'TEMPLATE_REQUIRED'],
+  ] as const) {
+    answers = [{ code }];
     send(words);
     await isIdle();
   }
@@ -331,7 +335,7 @@ test('a kept file that went out from the notices is in nobody’s way', async ()
 
 test.each<{ refusal: Refusal; left: string[]; caption: string }>([
   { refusal: { code: 'SENT_BUT_NOT_RECORDED' }, left: [], caption: '' },
-  { refusal: { code: 'META_MEDIA_REJECTED' }, left: ['1 kept'], caption: '' },
+  { refusal: { code: 'META_MEDIA_REJECTED' }, left: ['1'], caption: 'Photo' },
   { refusal: { code: 'SEND_PAUSED', accepted: false }, left: ['1'], caption: 'Photo' },
 ])('a file that meets $refusal leaves $left', async ({ refusal, left, caption }) => {
   const { outbox, attach, send, isIdle, files } = openChat();
