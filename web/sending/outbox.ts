@@ -293,7 +293,8 @@ export class Outbox {
     if (!stopped && attachments.length === 0) return;
     const statusOf = (id: string) =>
       messages.findLast(({ clientMessageId }) => clientMessageId === id)?.status;
-    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed'].includes(statusOf(id));
+    // A refusal can be here before the conversation has heard of it: one that is being sent may have failed by now.
+    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed', 'sending'].includes(statusOf(id));
     if (attachments.some(hasArrived)) {
       this.#change({ attachments: attachments.filter((item) => !hasArrived(item)), error: null });
     }

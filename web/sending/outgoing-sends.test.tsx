@@ -158,7 +158,7 @@ test('what the server kept as failed goes out from there when the user sends it 
 });
 
 test('what is refused a second time stands in the field again, with a reason', async () => {
-  const { outbox, attach, send, isIdle, files } = openChat();
+  const { outbox, attach, send, isIdle, files, arrive } = openChat();
   for (const name of [undefined, '1']) {
     // The second question can come too late for the channel's own words.
     answers = [{ code: 'TEMPLATE_REQUIRED' }, undefined, { code: 'MESSAGE_ALREADY_FAILED' }];
@@ -167,6 +167,8 @@ test('what is refused a second time stands in the field again, with a reason', a
     await isIdle();
     send();
     await isIdle();
+    // The conversation hears of it later.
+    arrive(ids.at(-1), 'sending');
     expect(outbox.read()).toMatchObject({ text: 'Hello', error: '拒绝 MESSAGE_ALREADY_FAILED' });
     expect(files()).toEqual(name ? [name] : []);
   }
