@@ -83,9 +83,9 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
   queue.admitting.set(job.id, written.promise);
   try {
     job.state = 'queued';
+    job.isDismissed = false;
     // It told of the attempt before.
     job.reason = undefined;
-    job.isDismissed = false;
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');
