@@ -28,7 +28,8 @@ export function healthRoutes(needs: HealthNeeds): Router {
   /** Why the server can't serve, or null. Only a success is remembered, so that recovery shows at once. */
   async function obstacle(requestId: string): Promise<string | null> {
     if (needs.isShuttingDown()) return 'shutting_down';
-    if (now() - probedAt < DATABASE_PROBE_TTL_MS) return null;
+    // The computer's clock may have been set back since.
+    if (Math.abs(now() - probedAt) < DATABASE_PROBE_TTL_MS) return null;
     try {
       await database.query('SELECT 1 AS ready');
       probedAt = now();

@@ -118,6 +118,18 @@ test.each([
   ['价格不变', 'The user wants English.\n</think>\n\n"The price stays"', 'The price stays'],
   ['《报价单》', '"Quotation"', '"Quotation"'],
   ['“很好”', '“Good”', '“Good”'],
+  [
+    '请确认颜色',
+    'Aquí está la traducción:\n\n**Por favor, confirme el color.**',
+    'Por favor, confirme el color.',
+  ],
+  [
+    '请看说明书',
+    'Please see the manual.\n\n(Note: this is a literal translation.)',
+    'Please see the manual.',
+  ],
+  ['请确认', '```\nPlease confirm\n```', 'Please confirm'],
+  ['译文：很好', 'Translation: good', 'Translation: good'],
 ])(
   'of an answer to %s the customer gets the translation alone, with its own marks',
   async (text, content, sent) => {

@@ -124,19 +124,19 @@ test('keeps sent attachments as long as their owner wants', async () => {
   if (!stuck || !gone) throw new Error('The copies are missing');
   rmSync(stuck);
   mkdirSync(stuck);
-  // Until a channel has told its time, the date may be wrong.
+  // Until a channel has told its time, the date may be wrong; but perhaps none ever does.
   const clock = new ManualClock();
   onTestFinished(keepSweeping(runtime, clock));
-  await clock.pass(2 * 3_600_000);
+  await clock.pass(3_599_999);
   expect(existsSync(gone)).toBe(true);
-  tellChatTime(Date.now());
+  await clock.pass(1);
   const copies = () => Promise.all(messages.map(({ id }) => copyOf(id)));
   await expect.poll(copies).toEqual([stuck, null]);
   expect([existsSync(stuck), existsSync(gone)]).toEqual([true, false]);
 
   rmSync(stuck, { recursive: true });
   writeFileSync(stuck, '');
-  await clock.pass(3_600_000);
+  tellChatTime(Date.now());
   await expect.poll(copies).toEqual([null, null]);
 });
 

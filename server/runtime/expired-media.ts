@@ -14,14 +14,15 @@ interface SweepNeeds {
 const HOUR_MS = 3_600_000;
 
 /**
- * Sweeps every hour until the function it gives is called. With a wrong date every copy would be deleted for good, and no
- * channel could be reached: so it begins once one of them has told the right one.
+ * Sweeps every hour until the function it gives is called. With a wrong date every copy would be deleted for good: so it
+ * begins once a channel has told the right one, or after an hour in which none was reached.
  */
 export function keepSweeping(needs: SweepNeeds, clock: Clock = systemClock): () => void {
-  let callOff: (() => void) | undefined;
+  let callOff = clock.after(HOUR_MS, sweep);
   let isStopped = false;
   function sweep(): void {
     if (isStopped) return;
+    callOff();
     callOff = clock.after(HOUR_MS, sweep);
     // The next sweep tries again.
     sweepExpiredMedia(needs).catch(() => {});
@@ -29,7 +30,7 @@ export function keepSweeping(needs: SweepNeeds, clock: Clock = systemClock): () 
   void chatTimeTold.then(sweep);
   return () => {
     isStopped = true;
-    callOff?.();
+    callOff();
   };
 }
 

@@ -46,7 +46,8 @@ export function baseLanguage(language: string): string {
 /** The language that a line names before its first colon, and the line up to where its text begins. */
 export function lineLabel(line: string): { label: string; language: string | undefined } {
   const [label = '', name = ''] = /^([^:：]*)[:：]\s*/.exec(line) ?? [];
-  const language = labels[name.trim().toLowerCase()];
+  const key = name.trim().toLowerCase();
+  const language = Object.hasOwn(labels, key) ? labels[key] : undefined;
   return { label: language ? label : '', language };
 }
 

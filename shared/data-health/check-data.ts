@@ -25,7 +25,7 @@ export interface DataHealthInput {
   usesOcean: boolean;
   lastBackupAt: string | null;
   /** False where no backup can be made, as in a browser. */
-  backupAvailable: boolean;
+  backupAvailable?: boolean;
 }
 
 /** Where an issue is put right, and which records are shown there. */
@@ -67,7 +67,7 @@ export function checkData(input: DataHealthInput, now: Date, zone = 'Asia/Shangh
       expiries(input.documents, today),
     ),
     input.usesOcean && laneIssue(input.lanes, today),
-    input.backupAvailable && backupIssue(input.lastBackupAt, now, zone),
+    input.backupAvailable !== false && backupIssue(input.lastBackupAt, now, zone),
   ].filter((issue) => issue !== false);
   const countOf = (severity: DataHealthIssue['severity']) =>
     issues.filter((issue) => issue.severity === severity).length;

@@ -36,6 +36,7 @@ test.each<[string | null, unknown]>([
   ['条目.data.source.ProfitRate', { data: { source: { ProfitRate: null } } }],
   ['条目.a', { a: '采购成本', cost: 1 }],
   ['条目', { data: { short: '佣金', detail: '按 5% 计算' } }],
+  [null, { content: '价格不含佣金', validFrom: '2027-01-01', id: '3f2c1d0e-0000-4000-8000-000000000000' }],
   [null, { data: { short: '佣金', detail: '按合同计算' }, active: true, amount: 5, base: null }],
 ])('names where it was found: %s', (path, value) => {
   expect(privateKnowledgePath(value)).toBe(path);

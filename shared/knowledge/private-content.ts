@@ -36,7 +36,7 @@ const pricingFields = new Set(
 const internalCost =
   /内部成本|产品成本|采购成本|出厂成本|成本价|成本明细|\b(?:internal cost|cost price|our (?:profit|margin|commission))\b/i;
 
-const financialWord = /利润|毛利|佣金|返佣|返点|\b(?:profit|margin|commission|rebate)s?\b/i;
+export const financialWord = /利润|毛利|佣金|返佣|返点|\b(?:profit|margin|commission|rebate)s?\b/i;
 
 /** "Commission is paid once 100% of the customer's payment is in" names a condition, not an amount. */
 const paidInFull =
@@ -59,6 +59,9 @@ const figures = [
   ),
 ];
 
+/** The id of a request or the end of a fact's time is no amount of what the text before it names. */
+const idOrDay = /^(?:[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d{4}-\d\d-\d\d)$/i;
+
 /** The path of the first internal financial content, such as "条目.data.detail", or null. */
 export function privateKnowledgePath(value: unknown, root = '条目'): string | null {
   const texts: string[] = [];
@@ -67,7 +70,7 @@ export function privateKnowledgePath(value: unknown, root = '条目'): string | 
     if (pricingFields.has(part.name.toLowerCase())) return part.path;
     if (typeof part.value === 'string') {
       if (isPrivate(part.value)) return part.path;
-      texts.push(part.value);
+      if (!idOrDay.test(part.value)) texts.push(part.value);
     }
     for (const inner of partsOf(part).reverse()) waiting.push(inner);
   }

@@ -32,6 +32,8 @@ test.each([
     ['挂牌价到底线价的空间有 18 个百分点', '底线毛利只有 2%', '目标价与底线价差距太小'],
   ],
   [{ floor: 10, target: 10, list: 10 }, ['目标价与底线价差距太小']],
+  // Twelve and three points, though binary numbers make a little more and less of them.
+  [{ floor: 4.1, target: 7.1, list: 16.1 }, []],
 ])('the ladder %j warns', (margins, warnings) => {
   const ladder = tierPrices(90, margins);
   expect(ladder.warnings).toEqual(warnings.map((start) => expect.stringContaining(start)));

@@ -1,4 +1,4 @@
-import { roundScaled } from '../rounding.ts';
+import { roundFixed, roundScaled } from '../rounding.ts';
 import type { BusinessPricing } from '../settings/workbench-settings.ts';
 import { PricingRefusal } from './pricing-refusal.ts';
 
@@ -24,6 +24,11 @@ export function priceFromMargin(costPerUnit: number, marginPercent: number): num
   return roundScaled(costPerUnit / (1 - marginPercent / 100), 4);
 }
 
+/** Of a lower price less is left than the goods cost, once commission and reserved rebate are paid. */
+export function breakEvenPrice(quote: { costPerUnit: number; commissionRate: number }): number {
+  return priceFromMargin(quote.costPerUnit, quote.commissionRate);
+}
+
 export function tierPrices(
   costPerUnit: number,
   margins: Pick<BusinessPricing['marginTiers'], 'floor' | 'target' | 'list'>,
@@ -47,12 +52,13 @@ export function tierPrices(
   const listTier = tier('list', targetTier);
 
   const warnings: string[] = [];
-  const spread = list - floor;
+  // Eight decimals drop only what binary numbers add.
+  const spread = roundFixed(list - floor, 8);
   if (spread > 12) {
     warnings.push(`挂牌价到底线价的空间有 ${roundScaled(spread, 1)} 个百分点，客户可能一次砍到底`);
   }
   if (floor < 3) warnings.push(`底线毛利只有 ${floor}%，运费或汇率一点波动就会亏损`);
-  if (target - floor < 3) warnings.push('目标价与底线价差距太小，缺少让步空间');
+  if (roundFixed(target - floor, 8) < 3) warnings.push('目标价与底线价差距太小，缺少让步空间');
   return {
     costPerUnit: roundScaled(costPerUnit, 4),
     tiers: { floor: floorTier, target: targetTier, list: listTier },

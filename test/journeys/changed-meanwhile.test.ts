@@ -30,7 +30,7 @@ test('a chat that opens late leaves the user where they have gone since', async 
   await ask(page, 'POST', `conversations/${oliver?.id}/client-tasks`, task);
   const { promise: asked, resolve: answer } = Promise.withResolvers<void>();
   await page.route('**/list', (route) => asked.then(() => route.continue()));
-  await page.getByRole('button', { name: '今日行动 · 待办 1' }).click();
+  await page.getByRole('button', { name: '今日行动：待办 1 项' }).click();
   await press(page, '打开会话处理');
   await openChat(page, 'Carmen Ruiz');
   await page.keyboard.type('Good mor');

@@ -37,7 +37,7 @@ test('each figure is as long as the list that it opens, and what is done is gone
   expect(await accessibilityFaults(page)).toEqual([]);
 
   await page.getByRole('button', { name: '返回会话' }).click();
-  await page.getByRole('button', { name: '今日行动 · 待办 1' }).click();
+  await page.getByRole('button', { name: '今日行动：待办 1 项' }).click();
   const today = page.getByRole('region', { name: '今天要处理' });
   await today.getByRole('button', { name: '打开会话处理' }).click();
   await page.getByRole('region', { name: 'Carmen Ruiz 的聊天' }).waitFor();
@@ -53,7 +53,7 @@ test('each figure is as long as the list that it opens, and what is done is gone
   read();
   await page.getByRole('button', { name: '逾期未完成 0' }).waitFor();
   await page.getByRole('button', { name: '会话', exact: true }).click();
-  await page.getByRole('button', { name: '今日行动 · 待办 0' }).waitFor();
+  await page.getByRole('button', { name: '今日行动：待办 0 项' }).waitFor();
 
   await page.getByRole('button', { name: '客户', exact: true }).click();
   await page.getByRole('button', { name: '自定义' }).click();

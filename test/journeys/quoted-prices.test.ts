@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { insertIfAbsent } from '../../server/db/engine/conditional-writes.ts';
 import { documentDay } from '../../shared/documents/validity.ts';
 import type { Product } from '../../shared/products/product.ts';
-import { addProduct, api, press, setFees } from '../builders/page-steps.ts';
+import { addProduct, api, fillDocumentDefaults, press, setFees } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
@@ -228,4 +228,68 @@ test('an open price follows what another window changes, and stays confirmed whi
   await page.getByRole('button', { name: '继续修改' }).first().click();
   await page.getByText('草稿中的价格确认时，保本价为').waitFor();
   expect(await price(page)).toBe(confirmed);
+});
+
+test('what the panels of a line say is what its price bears', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 0, loadingCost: 0, inlandFreight: 300 });
+  await startQuotation(page, 'W-1', 'W-2');
+  const found = (await api<Product[]>(page, 'GET', 'products')).find(({ model }) => model === 'W-1');
+  const { id, createdAt, updatedAt, ...product } = found as Product;
+  await api(page, 'PUT', `products/${id}`, { ...product, rebate_rate: 0, commissionRate: 20 });
+  await field(page, '报价目的地').fill('Ningbo');
+  const line = page.getByRole('region', { name: '内部报价核算' }).first();
+  await line.getByText('调整本单费用（不修改产品）').click();
+  await line.getByRole('textbox', { name: '内陆运费 / 单' }).fill('700');
+  // Two hundred pieces share it, and a fifth of the price goes to the agent.
+  await line.getByText('已计入 CNY 700.00').waitFor();
+  await line.getByText(/^37[.]50?$/).waitFor();
+  await line.getByRole('textbox', { name: '本次报价单价' }).fill('37.4');
+  await line.getByText('当前价格低于保本价，将产生亏损。').waitFor();
+  const confirm = page.getByRole('button', { name: '确认此价格' }).first();
+  await confirm.click();
+  await confirm.click();
+  await page.getByText('填写的内陆运费不一致').waitFor();
+
+  const way = { originPort: 'Ningbo', destinationPort: 'Hamburg', containerType: '40HQ' };
+  const lane = { ...way, validFrom: '2020-01-01', validUntil: '2099-01-01', unit: 'container', rate: 300 };
+  await api(page, 'POST', 'lane-rates', { ...lane, currency: 'CNY' });
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
+  await field(page, '报价目的地').fill('Hamburg');
+  await page.getByLabel('W-2 报价数量').fill('40000');
+  await line.getByText('海运航线', { exact: true }).click();
+  await line.getByRole('textbox', { name: '起运港' }).fill('Ningbo');
+  await line.getByText('1 柜装不下，按 2 柜计').waitFor();
+  await line.getByText('本票海运费 600.00 CNY').first().waitFor();
+});
+
+test('a customer takes a larger quantity at the price that the quotation tells for it', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=documents');
+  await setFees(page, { exportCustoms: 0, portCharges: 300, loadingCost: 0, inlandFreight: 300 });
+  await fillDocumentDefaults(page);
+  await startQuotation(page, 'L-1');
+  await field(page, '报价目的地').fill('Ningbo');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  await page.getByText('按数量生成阶梯').click();
+  await press(page, '生成预览');
+  await press(page, '保存到产品阶梯价');
+  await page.getByText('已保存 3 档销售阶梯').waitFor();
+  await field(page, '本次报价单价').fill('45');
+  await press(page, '确认此价格');
+  await press(page, '预览客户报价');
+  const tiers = page.getByRole('region', { name: '数量阶梯价 · L-1' });
+  const told = await tiers.getByRole('row', { name: '500+ 件' }).getByRole('cell').nth(1).textContent();
+
+  // What it costs on another term is another matter.
+  await page.getByLabel('术语').selectOption('FCA');
+  await tiers.waitFor({ state: 'detached' });
+  await page.getByLabel('术语').selectOption('FOB');
+  await tiers.waitFor();
+  await page.getByLabel('数量', { exact: true }).fill('600');
+  await press(page, '保存修改');
+  await press(page, '回工作台重算');
+  await page.getByText('核算已完成，请确认本次价格').waitFor();
+  expect(`CNY ${await price(page)}`).toBe(told);
 });

@@ -138,7 +138,10 @@ export const queries = {
     },
   ),
   crmContacts: query('crm-contacts', apiClient.crmContacts, {
-    events: { 'crm.contact.created': (contacts, { data }) => withRecord(contacts, data) },
+    events: {
+      'contact.*': 'again',
+      'crm.contact.created': (contacts, { data }) => withRecord(contacts, data),
+    },
     groups: ['customerWork'],
   }),
   crmCustomers: queryOf('crm-customers', apiClient.crmCustomers, customerWork),

@@ -61,7 +61,7 @@ function AliasField({ contact, onDone }: { contact: Contact; onDone: () => void 
   function leave(isSaving: boolean) {
     if (isLeaving.current) return;
     isLeaving.current = true;
-    if (isSaving && dirty) save();
+    if (isSaving && dirty && alias.trim() !== contact.alias) save();
     else onDone();
   }
 

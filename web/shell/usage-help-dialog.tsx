@@ -60,7 +60,7 @@ export function UsageHelpDialog({ onClose }: { onClose: () => void }) {
           当前数据库：
           {runtime ? <LatinText text={runtime.storage.database} /> : '正在读取…'}
         </p>
-        <h3 className="heading">备份与恢复</h3>
+        <h3 className="heading">4. 备份与恢复</h3>
         <p className="soft">
           到“设置 → 诊断与备份”立即备份，可选择 U 盘或云同步文件夹；默认保留 7 份，保存在用户应用数据文件夹
           Ostrel 下的 backup 中。可从列表恢复，也可导出 ZIP

@@ -146,7 +146,8 @@ function addManualFollowup(
   requireOwner(owner);
   const { customerId, accountId, conversationId, kind, result } = input;
   // Without its time, which may be that of the request.
-  const sourceKey = `request:${requestedId(owner, requestId, [customerId, conversationId, kind, result])}`;
+  const wanted = [customerId, conversationId, kind, result];
+  const sourceKey = requestId ? `request:${requestedId(owner, requestId, wanted)}` : null;
   return retryTransaction(database, async (transaction) => {
     // The event refers to both, which everybody locks before the customer.
     await lockShared(transaction, 'channel_accounts', accountId);

@@ -7,7 +7,7 @@ import { serverTransaction } from './server-transaction.ts';
 
 export function createPostgresPool(databaseUrl: string): Pool {
   // The client would take any other text for the name of a host or of a database.
-  if (!/^(postgres(ql)?:\/\/|socket:|\/)/.test(databaseUrl)) {
+  if (!/^(postgres(ql)?:\/\/|socket:|\/)/i.test(databaseUrl)) {
     throw new Error('DATABASE_URL must use the postgres protocol');
   }
   const pool = new Pool({

@@ -117,12 +117,12 @@ async function refreshContacts(session: Session): Promise<ContactSync> {
   const { repository, publish } = session.needs;
   const progress = (status: 'syncing' | 'completed' | 'failed', count: number, note?: string) =>
     publish('contact.sync.progress', session.id, { status, count, ...(note && { note }) });
-  const socket = requireOnline(session);
-  await session.shared.contacts.settled(session.id);
   const found = { ids: new Set<string>(), error: undefined as unknown };
-  session.contactSync = found;
-  progress('syncing', 0);
   try {
+    const socket = requireOnline(session);
+    await session.shared.contacts.settled(session.id);
+    session.contactSync = found;
+    progress('syncing', 0);
     await socket.resyncAppState(['critical_unblock_low'], false);
     await eventsHandedOver(session, socket);
     await session.shared.history.settled(session.id);

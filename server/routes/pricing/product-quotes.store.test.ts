@@ -99,6 +99,23 @@ test('freight comes from the owner’s rates and lanes, and tells what it leaves
   expect([factory.costPerUnit, factory.freight.statement]).toEqual([10, 'Freight not included.']);
 });
 
+test('goods for the sea go by road to the port of loading, wherever they are sold to', async () => {
+  const { ask, services, quote, setFees } = await openPricing();
+  await setFees({ portCharges: 0, exportCustoms: 0 });
+  Object.assign(services.known, { places: { Yiwu: '1,1', Ningbo: '2,2', 香港: '3,3' }, metres: 200_000 });
+  const roadOf = async (originPort: string, destination: string, incoterm = 'CIF') => {
+    const freight = { origin: 'Yiwu', destination };
+    const ocean = { originPort, destinationPort: destination };
+    return (await quote({ qty: 100, incoterm, freight, ocean })).body.freight.route.distanceKm;
+  };
+  expect([await roadOf('Ningbo', 'Hamburg'), await roadOf('Yantian', '香港')]).toEqual([200, null]);
+  expect(await roadOf('', 'Ningbo', 'FOB')).toBe(200);
+  // This is how its length used to be remembered.
+  const remembered = { origin: 'Yiwu', destination: 'Bremen', distanceKm: 210 };
+  await ask('PUT', '/workbench/pricing/route', remembered);
+  expect([await roadOf('Beilun', 'Bremen'), await roadOf('Ningbo', 'Bremen')]).toEqual([210, 200]);
+});
+
 test('customers see seven fields, and the prices that they pay are never read as costs', async () => {
   const tier = { minQty: 1, maxQty: null, basePrice: 6 };
   const { ask, path, quote, setFees, product } = await openPricing({ qtyTiers: [tier] });

@@ -133,6 +133,16 @@ test.each([
   await expect(extractor.extract(owner, 'P-200')).rejects.toMatchObject({ code, httpStatus });
 });
 
+test('a list of selling prices says nothing of the cost, and one that is too long for an answer is named as such', async () => {
+  const { owner } = await openIntake();
+  const extractor = new ProductModelExtractor(core);
+  const found = { model: 'P-200', fobPrice: 'USD 3.55', exwPrice: null, costCurrency: 'USD' };
+  models.answer({ content: { products: [found] } }, { key: owner });
+  expect(await extractor.extract(owner, 'P-200')).toMatchObject([{ exwPrice: null, costCurrency: 'CNY' }]);
+  models.answer({ content: '{"products":[{', finish: 'length' }, { key: owner });
+  await expect(extractor.extract(owner, 'P-200')).rejects.toThrow('请分成几份');
+});
+
 test('after a failure neither file nor draft is kept', async () => {
   const { owner, ask, upload } = await openIntake();
   const files = () =>

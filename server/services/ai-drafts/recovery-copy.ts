@@ -108,15 +108,27 @@ export function localCopy(language: string): RecoveryCopy {
 }
 
 const separator = '\\s*[，,:：、]\\s*';
-const firstAddress = new RegExp(`^\\s*(?:客户|Customer(?!\\p{L}))(?:[您你]好)?(?:${separator})?`, 'iu');
+const firstAddress = new RegExp(`^\\s*(?:客户|Customer(?!\\s*\\p{L}))(?:[您你]好)?(?:${separator})?`, 'iu');
 const laterAddress = new RegExp(`(?<=^\\s*)客户${separator}`, 'u');
+
+/** "Hi 客户," and "Thank you, 客户." */
+const placeholder = /(?:\s*[,，])?\s*客户/gu;
+
+/** A line with Chinese characters counts as Chinese: for one word of it, the customer would get nothing of the draft. */
+function withoutPlaceholder(line: string): string {
+  const isForeign = !/\p{Script=Han}/u.test(line.replaceAll('客户', ''));
+  return isForeign ? line.replace(/^\s*Dear\s+(?=客户)/i, 'Hello').replace(placeholder, '') : line;
+}
 
 /** The model knows the customer as "客户" only: no letter may begin with that. */
 export function naturalDraftGreeting(text: string, language: string): string {
   const lines = text.split('\n').map((line, index) => {
     const { label, language: named = language } = lineLabel(line);
     const isFirst = label ? named === 'en' : index === 0;
-    return label + line.slice(label.length).replace(isFirst ? firstAddress : laterAddress, greetingIn(named));
+    const greeted = line
+      .slice(label.length)
+      .replace(isFirst ? firstAddress : laterAddress, greetingIn(named));
+    return label + withoutPlaceholder(greeted);
   });
   return lines.join('\n');
 }

@@ -20,6 +20,7 @@ test.each([
   ['您好。\nEN: Hello', { ...both, language: 'zh-CN' }, '您好。'],
   ['仕様確認', { ...english, language: 'ja' }, '仕様確認'],
   ['Note: only blue', english, 'Note: only blue'],
+  ['Constructor: only blue', english, 'Constructor: only blue'],
   ['您好，请确认', english, ''],
 ])('"%s" is laid out for %j', (text, preference, laidOut) => {
   expect(normalizedDraftLanguage(text, preference)).toBe(laidOut);
@@ -31,6 +32,9 @@ test.each([
   ['Customers like it\nCustomer, hello', 'en', 'Customers like it\nCustomer, hello'],
   ['ZH: 好\nEN: customer: hello', 'fr', 'ZH: 好\nEN: Hello, hello'],
   ['ES: 客户，¿qué color?\nZH: 客户，什么颜色？', 'es', 'ES: Hola, ¿qué color?\nZH: 您好，什么颜色？'],
+  ['Hi 客户,\nThank you, 客户.', 'en', 'Hi,\nThank you.'],
+  ['Dear 客户, which size?', 'en', 'Hello, which size?'],
+  ['Customer service will write to you', 'en', 'Customer service will write to you'],
 ])('"%s" greets in %s', (text, language, greeted) => {
   expect(naturalDraftGreeting(text, language)).toBe(greeted);
 });

@@ -38,6 +38,17 @@ test.each([
   expect(models.calls().map(({ body }) => body.thinking)).toEqual(wishes);
 });
 
+test.each([
+  ['', 'Qwen/Qwen3-8B'],
+  ['/siliconflow/v1', 'zai-org/GLM-4.6'],
+])('a service with a word of its own (%s, %s) is told in that one', async (path, name) => {
+  const { models, needs, model, messages } = await modelService();
+  const asked = { ...model, baseUrl: models.url + path, model: name };
+  await callChatCompletion(needs, asked, 'u_anna', { messages }, { timeoutMs: 20_000 }).catch(() => {});
+  expect(models.calls()[0]?.body).toMatchObject({ enable_thinking: false });
+  expect(models.calls()[0]?.body).not.toHaveProperty('thinking');
+});
+
 test('a key that another one has sealed fails the call, and nothing reaches the service', async () => {
   const { models, needs, model, messages } = await modelService();
   const encryption = new EncryptionService(randomBytes(32));

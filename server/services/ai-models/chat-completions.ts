@@ -77,7 +77,7 @@ export async function callChatCompletion(
     });
   try {
     if (!thinksAloud(model)) return await read(await ask({}));
-    const response = await ask({ thinking: { type: 'disabled' } });
+    const response = await ask(withoutThinking(baseUrl, model));
     if (response.status !== 400 && response.status !== 422) return await read(response);
     // Some services refuse what they don't know, and some models can't do without.
     await response.body?.cancel();
@@ -105,5 +105,11 @@ export function valueAt(json: unknown, ...keys: string[]): unknown {
 
 /** Whether the model thinks first unless it is told not to, in the words that these services share. */
 export function thinksAloud(model: string): boolean {
-  return /deepseek|glm-(4\.)?[5-9]|doubao-seed/i.test(model);
+  return /deepseek|glm-(4\.)?[5-9]|doubao-seed|qwen3/i.test(model);
+}
+
+/** Services that host the models of many makers, and the maker of Qwen, have a word of their own, and pass over the other. */
+function withoutThinking(baseUrl: string, model: string): object {
+  const isOther = /siliconflow|modelscope|aliyuncs/i.test(baseUrl) || /qwen3/i.test(model);
+  return isOther ? { enable_thinking: false } : { thinking: { type: 'disabled' } };
 }

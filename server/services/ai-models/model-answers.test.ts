@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 import { UNKNOWN_MODEL } from '../../../shared/ai-models/model-refusal.ts';
 import { extractJsonObject, modelJson } from './model-json.ts';
-import { parseReceptionCompletion, receptionModelBody, receptionModelError } from './strict-completion.ts';
+import {
+  parseReceptionCompletion,
+  readStrictly,
+  receptionModelBody,
+  receptionModelError,
+} from './strict-completion.ts';
 
 const refusal = (task: () => unknown) => {
   try {
@@ -15,6 +20,9 @@ test.each([
   ['{"a":1}', { answer: { a: 1 } }],
   ['\uFEFF ```JSON\n{"a":"```"}\n``` ', { answer: { a: '```' } }],
   ['```\n[1]```', { answer: [1] }],
+  ['{"a":null,"b":[{"c":null},null,1]}', { answer: { b: [{}, 1] } }],
+  ['<think>\n{"a":2}?\n</think>\n{"a":1}', { answer: { a: 1 } }],
+  ['So it is 2.</think>{"a":1}', { answer: { a: 1 } }],
   ['Here you are: {"a":1}', 'AI_RESPONSE_JSON'],
   ['{"a":"cu', 'AI_RESPONSE_JSON'],
   [`"${'a'.repeat(59_998)}"`, { answer: 'a'.repeat(59_998) }],
@@ -45,6 +53,12 @@ test.each([
   [422, 'no object', 'RECEPTION_MODEL_REJECTED'],
 ])('a refusal with %i and %j', (status, body, code) => {
   expect(receptionModelError(status, body)).toMatchObject({ code, httpStatus: 502 });
+});
+
+test('a refusal that comes as a good answer is told as what it is', async () => {
+  const said = (error: object | null) => readStrictly(Response.json({ error }));
+  await expect(said({ code: '1113' })).rejects.toMatchObject({ code: 'RECEPTION_QUOTA' });
+  expect(await said(null)).toEqual({ error: null });
 });
 
 test.each([

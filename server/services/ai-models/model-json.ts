@@ -2,16 +2,28 @@ import { DomainError } from '../../../shared/domain-error.ts';
 
 const CONTENT_LIMIT = 60_000;
 
-/** The JSON that a model was asked for. A fence around it is taken off; nothing is repaired. */
+/** The JSON that a model was asked for. Thoughts before it and a fence around it are taken off; nothing is repaired. */
 export function modelJson(content: unknown, limit = CONTENT_LIMIT): unknown {
   if (typeof content !== 'string' || content.length > limit) {
     throw new DomainError('AI_RESPONSE_EMPTY', 502, '模型没有返回可用内容，请检查模型配置后重试');
   }
   try {
-    return JSON.parse(withoutFence(content));
+    return parseAnswer(withoutFence(content));
   } catch {
     throw new DomainError('AI_RESPONSE_JSON', 502, '模型返回的内容不是完整 JSON，请重试或更换模型');
   }
+}
+
+/** Models write null where they have nothing to say: that counts as left out. */
+export function parseAnswer(json: string): unknown {
+  return JSON.parse(json, (_, value) =>
+    Array.isArray(value) ? value.filter(() => true) : (value ?? undefined),
+  );
+}
+
+/** Some models think aloud first, and some services leave out where that begins. A byte-order mark goes, too. */
+export function withoutThoughts(answer: string): string {
+  return answer.replace(/^.*?<\/think>|^\s*<think>.*/s, '').trim();
 }
 
 /** The first JSON object in a text that may say more around it. Without a whole one, what there is of it. */
@@ -28,9 +40,8 @@ export function extractJsonObject(output: unknown): string {
   return text.slice(start);
 }
 
-/** `trim` takes off a byte-order mark too. */
 function withoutFence(text: string): string {
-  const trimmed = text.trim();
+  const trimmed = withoutThoughts(text);
   const [, body = trimmed] = /^```(?:json)?(.*)```$/is.exec(trimmed) ?? [];
   return body.trim();
 }

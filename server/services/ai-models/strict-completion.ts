@@ -25,7 +25,8 @@ const failures: [code: RefusalCode, statuses: [number, ...number[]], providerCod
 /** For `callChatCompletion`: reads the body of a refusal too, to tell the user what is wrong. */
 export async function readStrictly(response: Response): Promise<unknown> {
   const body = await receptionModelBody(response);
-  if (!response.ok) throw receptionModelError(response.status, body);
+  // Some services say what is wrong in an answer that passes for a good one.
+  if (!response.ok || valueAt(body, 'error')) throw receptionModelError(response.status, body);
   return body;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { draftSafeText, isPublicFact, publicFactText } from './text-safety.ts';
+import { draftSafeText, isPublicFact, publicFactText, receptionSafeSentences } from './text-safety.ts';
 
 test('lines on costs and profits reach nobody, the others stay', () => {
   expect(draftSafeText('规格 10cm；底价另议；\n颜色红')).toBe('规格 10cm；\n颜色红');
@@ -10,6 +10,15 @@ test('lines on costs and profits reach nobody, the others stay', () => {
     'CIF · 成本保险费加运费',
     '',
   ]);
+});
+
+test.each([
+  ['Be polite. Never mention our cost. Ask for the port.', 'Be polite. Ask for the port.'],
+  ['先问数量！不要提成本价。不谈佣金。定金30%。', '先问数量！定金30%。'],
+  ['We take no commission. Be brief.', 'We take no commission. Be brief.'],
+  ['Shop password: a.b1. Be brief.', ''],
+])('a sentence on costs silences none of the others: %j', (text, read) => {
+  expect(receptionSafeSentences(text)).toBe(read);
 });
 
 test('who makes a product, how to reach them and what it costs are no facts for customers', () => {

@@ -1,4 +1,4 @@
-import { containsPrivateKnowledge } from '../../../shared/knowledge/private-content.ts';
+import { containsPrivateKnowledge, financialWord } from '../../../shared/knowledge/private-content.ts';
 import { cutText } from '../../../shared/text.ts';
 import { tellsOfSupplier } from '../products/supplier-traces.ts';
 
@@ -46,6 +46,14 @@ const labelledSecret = new RegExp(
 export function receptionSafeText(value: unknown, limit = 6000): string {
   if (typeof value !== 'string' || labelledSecret.test(value.normalize('NFKC'))) return '';
   return cutText(draftSafeText(value), limit);
+}
+
+/** The same of what an owner asks of all replies: "Never mention our cost" must not silence the sentences around it. */
+export function receptionSafeSentences(text: string): string {
+  const told = text.split(/(?<=[\n。；！？]|[a-z]{3}[.!?;] )/).filter(draftSafeText);
+  // "No word on commission." makes the next sentence's "30 %" one.
+  const others = told.filter((sentence) => !financialWord.test(sentence));
+  return receptionSafeText(told.join('')) || receptionSafeText(others.join(''));
 }
 
 /** For a model's eyes: no costs, no names, no more than it needs. */

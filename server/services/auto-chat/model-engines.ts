@@ -7,7 +7,7 @@ import {
   sanitizeCliModel,
 } from '../agent-cli/allowed-values.ts';
 import type { CliEngine } from '../agent-cli/cli-engine.ts';
-import { extractJsonObject } from '../ai-models/model-json.ts';
+import { extractJsonObject, parseAnswer } from '../ai-models/model-json.ts';
 import type { TranslationService } from '../translation/translation-service.ts';
 import { applyGuardrails } from './guardrails.ts';
 import { buildReplyRequest, type ReplyRequestNeeds } from './reply-request.ts';
@@ -21,7 +21,7 @@ export interface ModelEngineNeeds extends ReplyRequestNeeds {
 const aiReplySchema = z.object({
   reply: requiredText(1200),
   replyZh: text(1200).default(''),
-  confidence: z.number().min(0).max(1),
+  confidence: z.coerce.number().min(0).max(1),
   reason: text(300).default(''),
   language: text(32).default(''),
 });
@@ -30,7 +30,7 @@ const aiReplySchema = z.object({
 export function modelAnswer<Answer>(schema: z.ZodType<Answer>, output: string): Answer {
   let answer: unknown;
   try {
-    answer = JSON.parse(extractJsonObject(output));
+    answer = parseAnswer(extractJsonObject(output));
   } catch {
     throw new Error('模型没有返回完整的 JSON');
   }

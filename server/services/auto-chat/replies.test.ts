@@ -44,6 +44,7 @@ function task(
 
 test.each([
   ['What is the warranty period?', 'What is the warranty period?', 0.9, ''],
+  ['how much is it', 'How much is it?', 0.9, ''],
   ['What is the warranty period?', '质保期多久', 0.54, '请按客户语言改写'],
   ['质保？', 'What is the warranty period?', 0.54, ''],
 ])('"%s" answered by the entry "%s" is sure by %d', (message, question, confidence, note) => {
@@ -114,8 +115,9 @@ test('hours and days are those of the zone', () => {
 });
 
 test('the agent on this computer writes replies, and sentences for a call, without a library too', async () => {
-  const options = ['Sure!', 'SURE', 'Which size?'].map((reply) => ({ reply }));
-  const written = { reply: 'Happy to help!', confidence: 0.8, reason: '客户在问候', options };
+  const options = ['Sure!', 'SURE', 'Which size?'].map((reply) => ({ reply, reasonZh: null }));
+  const answer = { reply: 'Happy to help!', replyZh: null, confidence: '0.8', reason: '客户在问候' };
+  const written = { ...answer, options };
   const result = (text: string) => [{ type: 'result', subtype: 'success', result: text }];
   const agent = scriptAgent({ events: result(`Here you are: ${JSON.stringify(written)}`) });
   const config = { cliBinary: agentBinary, cliTimeoutSeconds: 90, cliWorkspacePath: agent.folder };

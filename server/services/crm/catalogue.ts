@@ -1,6 +1,7 @@
 import type { CatalogueProduct } from '../../../shared/crm/client-panel.ts';
 import type { DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
 import { formatUnitPrice } from '../../../shared/documents/price-format.ts';
+import { customerQuantityTiers } from '../../../shared/documents/quantity-prices.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { deliveryOf } from '../../../shared/pricing/delivery-places.ts';
 import { destinationPortOf, loadingPortOf } from '../../../shared/pricing/named-places.ts';
@@ -10,7 +11,8 @@ import { formatGrouped } from '../../../shared/rounding.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import { siteOf } from '../../../shared/text.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
-import { lineQuantityPrices } from '../documents/line-quantity-prices.ts';
+import { payingTiers } from '../documents/line-quantity-prices.ts';
+import { withoutPackingTotals } from '../documents/pricing-decisions.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 
 export interface CatalogueNeeds {
@@ -47,7 +49,7 @@ function isOwnPicture(address: string, website: string): boolean {
   return !/^\s*https?:/i.test(address) || (own !== undefined && `.${site}`.endsWith(`.${own}`));
 }
 
-/** What a quotation of this product, made as its sale tiers were, would tell of larger quantities. */
+/** What a quotation of this product alone would tell of larger quantities, on the terms of its sale tiers. */
 async function salePrices(
   lookups: QuoteLookups,
   business: BusinessPricing,
@@ -55,11 +57,15 @@ async function salePrices(
 ): Promise<CatalogueProduct['tierPrices']> {
   const saved = product.qtyTiers.length > 0 ? await lookups.quantityPricing(product.id) : null;
   if (!saved) return [];
-  const calculation = saved.request;
-  const tiers = await lineQuantityPrices({ lookups, business, product, calculation });
+  const { request: calculation } = saved;
+  const { currency } = calculation;
+  // Nobody gets what else travelled then, or what one customer was given way in.
+  const { shipmentQty: _, concession: __, ...request } = withoutPackingTotals(calculation);
+  const line = { lookups, business, product, request, currency };
+  const tiers = await payingTiers(line, customerQuantityTiers(product, saved, calculation));
   return tiers.map(({ minQty, unitPrice }: DocumentSaleTier) => ({
     quantity: `${formatGrouped(minQty, 0)}+ ${product.unit}`,
-    unitPrice: `${saved.currency} ${formatUnitPrice(unitPrice)} ${termOf(calculation)}`,
+    unitPrice: `${currency} ${formatUnitPrice(unitPrice)} ${termOf(calculation)}`,
   }));
 }
 

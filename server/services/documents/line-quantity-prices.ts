@@ -1,52 +1,30 @@
 import type { DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
 import { customerQuantityTiers } from '../../../shared/documents/quantity-prices.ts';
-import { DomainError } from '../../../shared/domain-error.ts';
 import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
-import { marginAfterCommission } from '../../../shared/pricing/price-decision.ts';
-import { PricingRefusal } from '../../../shared/pricing/pricing-refusal.ts';
-import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
-import { withoutSupplierPrice, withoutTypedFreight } from '../../../shared/pricing/typed-fees.ts';
-import type { Product } from '../../../shared/products/product.ts';
+import { breakEvenPrice } from '../../../shared/pricing/tier-prices.ts';
 import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
-import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
-import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
-import type { QuoteLookups } from '../pricing/quote-lookups.ts';
+import { atOtherQuantity, costsToday, type LineToCost } from './costs-today.ts';
 
-interface QuotedLine {
-  lookups: QuoteLookups;
-  business: BusinessPricing;
-  product: Product;
-  calculation: LandedQuoteRequest;
+/** What a customer reads of larger quantities: the tiers as the owner saved them. */
+export async function lineQuantityPrices(line: LineToCost): Promise<DocumentSaleTier[]> {
+  const { lookups, product, request } = line;
+  const saved = await lookups.quantityPricing(product.id);
+  const tiers = customerQuantityTiers(product, saved, request);
+  // The same freight was typed for both quantities.
+  const typedFor = Math.max(request.qty, saved?.request.qty ?? 0);
+  return payingTiers({ ...line, request: requestAtQuantity(request, typedFor, product) }, tiers);
 }
 
 /**
- * What a customer reads of larger quantities: the tiers as the owner saved them. Costs and rates have moved since, and a
- * printed price can be held against the owner: once one of them would be a loss, none is told.
+ * Costs and rates have moved since tiers were saved, perhaps with other goods in their shipment, and a printed price can be
+ * held against the owner: once one of them would be a loss for this line, none is told.
  */
-export async function lineQuantityPrices({
-  lookups,
-  business,
-  product,
-  calculation,
-}: QuotedLine): Promise<DocumentSaleTier[]> {
-  const saved = await lookups.quantityPricing(product.id);
-  const tiers = customerQuantityTiers(product, saved, calculation);
-  if (!saved || tiers.length === 0) return [];
-  try {
-    const { rate } = await lookups.conversion(product.costCurrency, saved.request.currency);
-    // What a supplier asked for one order is no cost of the next.
-    const usual = withoutSupplierPrice(saved.request);
-    for (const { minQty, unitPrice } of tiers) {
-      const known = minQty > usual.qty ? withoutTypedFreight(usual) : usual;
-      const request = requestAtQuantity(known, minQty, product);
-      const quote = await calculateOwnerQuote({ lookups, product, request, rate, business });
-      const isKnown = missingCostsOf(quote).length === 0;
-      if (!isKnown || marginAfterCommission(quote, unitPrice) < 0) return [];
-    }
-    return tiers;
-  } catch (error) {
+export async function payingTiers(line: LineToCost, tiers: DocumentSaleTier[]): Promise<DocumentSaleTier[]> {
+  for (const { minQty, unitPrice } of tiers) {
+    const quote = await costsToday({ ...line, request: atOtherQuantity(line.request, minQty, line.product) });
     // Nobody can tell what they cost today.
-    if (error instanceof PricingRefusal || error instanceof DomainError) return [];
-    throw error;
+    if (!quote || missingCostsOf(quote).length > 0) return [];
+    if (breakEvenPrice(quote) > unitPrice) return [];
   }
+  return tiers;
 }

@@ -129,6 +129,30 @@ test('a loss that was agreed to is named once it has grown, and a commission may
   expect((await outdated(known.id)).prices).toEqual([]);
 });
 
+test('a printed price of a larger quantity is named as well once it is a loss, whatever margins are allowed', async () => {
+  const { quote, outdated, next, setPump, ask, pump } = await openQuoted();
+  const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
+  const request = { qty: 100, currency: 'USD', customMargin: 12 };
+  await ask('POST', `/workbench/products/${pump.id}/quantity-tiers/save`, { request, bands });
+  const first = await quote(20, { customMargin: 12 });
+  expect(await outdated(first.id)).toEqual(allTrue);
+  const { business } = (await ask('GET', '/workbench/settings')).body;
+  const marginTiers = { ...business.marginTiers, allowCustom: false };
+  await ask('PATCH', '/workbench/settings/business', { ...business, marginTiers });
+  // Without the way to the port a pump costs twelve dollars by now.
+  await setPump({ exwPrice: 96 });
+  const renewed = await next(first.id, 'renew', {});
+  expect((await outdated(renewed.id)).prices).toMatchObject([
+    { model: 'P-1 500+ pcs', breakEven: 12.2 },
+    { model: 'P-1 1000+ pcs', breakEven: 12.1 },
+  ]);
+  const payload = { ...renewed.payload, showQuantityPrices: false };
+  const hidden = await next(renewed.id, 'revise', { payload });
+  expect((await outdated(hidden.id)).prices).toEqual([]);
+  await setPump({ exwPrice: 200 });
+  expect((await outdated(hidden.id)).prices).toMatchObject([{ model: 'P-1', unitPrice: 20 }]);
+});
+
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
   const { quote, outdated, next, setDefaults } = await openQuoted();
   const { id, payload } = await quote(20);

@@ -1,21 +1,22 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
-import type { Currency } from '../../../shared/currencies.ts';
+import type { DocumentLine, DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
+import type { TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
+import { quotedQuantityPrices } from '../../../shared/documents/quantity-prices.ts';
 import { documentDay } from '../../../shared/documents/validity.ts';
-import { DomainError } from '../../../shared/domain-error.ts';
 import { freightInputSchema } from '../../../shared/pricing/freight-input.ts';
+import type { OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
 import { shipmentPacking } from '../../../shared/pricing/packing.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
-import { priceFromMargin } from '../../../shared/pricing/tier-prices.ts';
+import { breakEvenPrice } from '../../../shared/pricing/tier-prices.ts';
 import { withoutSupplierPrice } from '../../../shared/pricing/typed-fees.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
-import { calculateOwnerQuote } from '../pricing/owner-quote.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
-import { refusingAs } from '../pricing/refusing-as.ts';
 import { shipmentInputs } from '../quotation/quotation-reopen.ts';
+import { atOtherQuantity, costsToday } from './costs-today.ts';
 import { inShipment, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
 
 export interface CostNeeds {
@@ -25,7 +26,7 @@ export interface CostNeeds {
   now: () => number;
 }
 
-/** The lines of a document that cost more today than the customer would pay. */
+/** What costs more today than the customer would pay: lines of a document, and the larger quantities that it prints. */
 export async function pricesBelowCost(
   needs: CostNeeds,
   owner: string,
@@ -47,22 +48,41 @@ export async function pricesBelowCost(
   const lookups = needs.lookupsOf(owner);
   const today = documentDay(new Date(needs.now()));
   const below: OutdatedFacts['prices'] = [];
-  for (const [index, { model, unitPrice }] of lines.entries()) {
+  for (const [index, line] of lines.entries()) {
+    const { model, unit, unitPrice } = line;
     const product = ordered[index]?.product;
     const decision = decisions[index];
     if (!product || decision?.productId !== product.id) continue;
     const entered = enteredFor(decision, validityDays, today);
     if (!entered) continue;
     const request = inShipment(entered, shipment);
-    const found = await breakEvens({ lookups, business, product, request, currency, decision });
-    if (!found) continue;
-    const { breakEven, agreed } = found;
+    const costed = { lookups, business, product, request, currency, conversions: lookups.stored };
+    const quote = await costsToday(costed);
+    // That it can't be worked out any more makes no price wrong.
+    if (!quote) continue;
+    const breakEven = breakEvenPrice(quote);
+    const agreed = agreedBreakEven(decision, quote, product);
     // Who agreed to a loss is told again once it has grown. Rates alone move every day.
     if (breakEven > (unitPrice < agreed ? agreed * 1.02 : unitPrice)) {
       below.push({ model, unitPrice, breakEven });
     }
+    for (const tier of printedTiers(document, line)) {
+      const larger = await costsToday({ ...costed, request: atOtherQuantity(request, tier.minQty, product) });
+      const least = larger ? breakEvenPrice(larger) : 0;
+      if (least <= tier.unitPrice) continue;
+      below.push({ model: `${model} ${tier.minQty}+ ${unit}`, unitPrice: tier.unitPrice, breakEven: least });
+    }
   }
   return below;
+}
+
+/** What the customer reads of larger quantities. */
+function printedTiers(
+  { type, payload }: TradeDocument,
+  { quantityPrices, quantity, unitPrice }: DocumentLine,
+): DocumentSaleTier[] {
+  if (type !== 'QUOTATION' || !payload.showQuantityPrices) return [];
+  return quotedQuantityPrices(quantityPrices, quantity, unitPrice).rows.filter(({ thisOrder }) => !thisOrder);
 }
 
 /**
@@ -84,35 +104,12 @@ function enteredFor(
   return { ...request, freight: { ...freightInputSchema.parse({}), distanceKm, ...request.freight } };
 }
 
-interface LineToCost {
-  lookups: QuoteLookups;
-  business: BusinessPricing;
-  product: Product;
-  request: LandedQuoteRequest;
-  currency: Currency;
-  decision: StoredDecision;
-}
-
-/**
- * Below which price a line loses money: today, and when its price was confirmed. Nothing where it can't be worked out any more:
- * that alone makes no price wrong.
- */
-async function breakEvens(given: LineToCost): Promise<{ breakEven: number; agreed: number } | null> {
-  const { lookups, product, currency, decision } = given;
-  const { stored: conversions } = lookups;
-  try {
-    const { rate } = await conversions.conversion(product.costCurrency, currency);
-    return await refusingAs('QUOTE_INVALID', async () => {
-      const { costPerUnit, commissionRate } = await calculateOwnerQuote({ ...given, rate, conversions });
-      const { commissionRate: present } = product;
-      const former = decision.productSnapshot?.commissionRate ?? present;
-      return {
-        breakEven: priceFromMargin(costPerUnit, commissionRate),
-        agreed: priceFromMargin(decision.costPerUnit ?? 0, commissionRate - present + former),
-      };
-    });
-  } catch (error) {
-    if (error instanceof DomainError) return null;
-    throw error;
-  }
+/** Below which price the line lost money when its price was confirmed. */
+function agreedBreakEven(
+  { costPerUnit = 0, productSnapshot }: StoredDecision,
+  { commissionRate }: OwnerQuote,
+  { commissionRate: present }: Product,
+): number {
+  const former = productSnapshot?.commissionRate ?? present;
+  return breakEvenPrice({ costPerUnit, commissionRate: commissionRate - present + former });
 }

@@ -77,7 +77,7 @@ test('an edit is kept with its reasons only after the user has confirmed each of
   expect(
     await confirm({ unitPrice: 5 }, {}, { priceConfirmed: true, belowFloorConfirmed: true }),
   ).toMatchObject({
-    pricingDecisions: [{ quotedPrice: 5, belowFloorConfirmed: true, costPerUnit: 11 }],
+    pricingDecisions: [{ quotedPrice: 5, marginPercent: -120, belowFloorConfirmed: true, costPerUnit: 11 }],
   });
   expect(await confirm({}, { marks: 'N/M' }, {})).toEqual(stored.details);
 
@@ -110,6 +110,17 @@ test('what an edit may not touch comes from the document that it is made of', as
   const payload = { ...forged, exchangeRate: rate, freightStatement: 'Free' };
   const review = await reviewPricing({ ...world, lookupsOf }, owner, stored, payload);
   expect(review.payload).toEqual(quotation.payload);
+
+  // What larger quantities cost on one term says nothing of another.
+  const tiers = [{ minQty: 500, maxQty: null, unitPrice: 12 }];
+  const lines = quotation.payload.lines.map((line) => ({ ...line, quantityPrices: tiers }));
+  const document = { ...stored.document, payload: { ...quotation.payload, lines } };
+  const tiersOn = async (incoterm: DocumentLine['incoterm']) => {
+    const source = { document, details: stored.details };
+    const { payload } = await reviewPricing({ ...world, lookupsOf }, owner, source, edited({ incoterm }));
+    return payload.lines[0]?.quantityPrices;
+  };
+  expect([await tiersOn('FOB'), await tiersOn('EXW')]).toEqual([tiers, []]);
 });
 
 test('decimals that an older document doesn’t print are no other price, unless its amount moves with them', async () => {

@@ -11,6 +11,7 @@ import { isSoldAtFactory } from '../../../shared/documents/printed-destination.t
 import { DomainError } from '../../../shared/domain-error.ts';
 import { quoteFreightStatement } from '../../../shared/pricing/freight-validity.ts';
 import { portKey } from '../../../shared/pricing/lane-rates.ts';
+import { marginAfterCommission } from '../../../shared/pricing/price-decision.ts';
 import type { DocumentDetails, StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
@@ -138,8 +139,9 @@ function withStoredFacts(before: DocumentPayload, edited: DocumentPayload): Docu
     ...(before.exchangeRate && { exchangeRate: before.exchangeRate }),
     freightStatement: before.freightStatement,
     lines: payload.lines.map((line, index) => {
-      const { quantityPrices, mainImage } = before.lines[index] ?? line;
-      return { ...line, quantityPrices, mainImage };
+      const { quantityPrices, mainImage, incoterm } = before.lines[index] ?? line;
+      // On another term larger quantities cost something else too.
+      return { ...line, quantityPrices: line.incoterm === incoterm ? quantityPrices : [], mainImage };
     }),
   };
 }
@@ -175,6 +177,7 @@ async function decisionFor(given: {
       ...stored,
       ...(calculation && { calculation: { ...calculation, qty: quantity, incoterm } }),
       quantity,
+      ...marginAt(unitPrice, stored),
       quotedPrice: unitPrice,
       confirmedAt: now.toISOString(),
     };
@@ -191,6 +194,16 @@ async function decisionFor(given: {
     now,
     formerTerm: former.incoterm,
   });
+}
+
+/** What the day's list says of a price. A decision of long ago may not know the commission: then its margin stays. */
+function marginAt(
+  unitPrice: number,
+  { costPerUnit, productSnapshot, inputCalculation }: StoredDecision,
+): Pick<StoredDecision, 'marginPercent'> {
+  if (costPerUnit === undefined || !productSnapshot) return {};
+  const commissionRate = productSnapshot.commissionRate + (inputCalculation?.concession?.rebatePercent ?? 0);
+  return { marginPercent: marginAfterCommission({ costPerUnit, commissionRate }, unitPrice) };
 }
 
 /** A decision of long ago may not know what its freight covers: then the document's own words stay. */

@@ -161,6 +161,47 @@ test('prices of larger quantities are told only while none of them is a loss', a
   expect(await toldAbroad()).toHaveLength(3);
 });
 
+test('a price of a larger quantity is told to whom it pays for, whoever it was worked out for', async () => {
+  const { ask, setFees, addProduct, confirmedLine, create, conversation } = await openQuotation(database);
+  await setFees({ inlandFreight: 8000, exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  const valve = await addProduct('V-1');
+  const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
+  const saveTiers = async (model: string, request: object) => {
+    const product = await addProduct(model, { packagingCost: 16, status: 'active' });
+    const path = `/workbench/products/${product.id}/quantity-tiers/save`;
+    return (await ask('POST', path, { request: { qty: 100, currency: 'USD', ...request }, bands })).body
+      .product;
+  };
+  const toldOf = async (lines: object[]) => {
+    const { body } = await create(lines);
+    return body.payload.lines[0].quantityPrices.length;
+  };
+  const inCatalogue = async () => {
+    const { body } = await ask('GET', `/conversations/${conversation.id}/client-panel/catalogue`);
+    return body.products[0].tierPrices.length;
+  };
+
+  // A truck brought a hundred pumps among ten thousand pieces.
+  const shared = { shipmentQty: 10_000 };
+  const pump = await saveTiers('P-1', shared);
+  const beside = await confirmedLine(valve, { ...shared, qty: 9900 });
+  expect(await toldOf([await confirmedLine(pump, shared), beside])).toBe(3);
+  expect([await toldOf([await confirmedLine(pump)]), await inCatalogue()]).toEqual([0, 0]);
+
+  // One customer took them without their boxes.
+  await setFees({ inlandFreight: 0, exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  const concession = { packagingPerUnit: 0 };
+  const bare = await saveTiers('P-2', { concession });
+  expect([await toldOf([await confirmedLine(bare, { concession })]), await inCatalogue()]).toEqual([3, 0]);
+
+  // Margins of one's own may be forbidden later.
+  const free = await saveTiers('P-3', { customMargin: 12 });
+  const { business } = (await ask('GET', '/workbench/settings')).body;
+  const marginTiers = { ...business.marginTiers, allowCustom: false };
+  await ask('PATCH', '/workbench/settings/business', { ...business, marginTiers });
+  expect([await toldOf([await confirmedLine(free)]), await inCatalogue()]).toEqual([3, 3]);
+});
+
 test('cartons that were corrected since the price was confirmed, or costs in another currency, make it another', async () => {
   const { ask, setFees, addProduct, confirmedLine, create, workbench, owner } = await openQuotation(database);
   await setFees({ exportCustoms: 0, portCharges: 0, loadingCost: 0 });

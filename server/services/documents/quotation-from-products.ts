@@ -16,7 +16,7 @@ import { rebateBlock } from '../quotation/generated-rebates.ts';
 import type { BuyerNeeds } from './customer-buyer.ts';
 import { documentFreightStatement } from './freight-statement.ts';
 import { lineQuantityPrices } from './line-quantity-prices.ts';
-import type { PricingDecision } from './pricing-decisions.ts';
+import { inShipment, type PricingDecision } from './pricing-decisions.ts';
 import { documentLine, priceLine } from './quotation-lines.ts';
 import { quotationWithoutLines } from './quotation-terms.ts';
 import { validPayload } from './valid-payload.ts';
@@ -93,7 +93,8 @@ export async function createQuotation(
       rebates.push(rebate);
       addRebate(payload, rebate);
     }
-    const quantityPrices = await lineQuantityPrices({ lookups, business, product, calculation });
+    const request = inShipment(calculation, shipment);
+    const quantityPrices = await lineQuantityPrices({ lookups, business, product, request, currency });
     payload.lines.push(
       await documentLine(needs.productImages, owner, product, line, customerPrice, quantityPrices),
     );

@@ -9,12 +9,13 @@ import {
   type ModelCallNeeds,
   valueAt,
 } from '../ai-models/chat-completions.ts';
+import { withoutThoughts } from '../ai-models/model-json.ts';
 
 const UNCLEAR = '信息不足，建议直接问客户';
 
 const EXPLANATION_SYSTEM_PROMPT = [
   '你是外贸消息解读员，只输出 JSON 对象 {"question":"","subtext":"","caution":""}，每个值都用中文，不寒暄、不谈论自己、不用 Markdown。',
-  'question：这条消息在问什么或表达什么，一句话，最多 25 字；subtext：潜台词，一句话，最多 25 字；caution：用户该注意什么，一句话，最多 30 字。',
+  'question：这条消息在问什么或表达什么，一句话，最多 25 字；subtext：潜台词，一句话，最多 25 字；caution：用户该注意什么，一句话，最多 30 字；三项都不能留空，没有时写“无”。',
   '价格、交期、MOQ 等具体数字在上下文中没有明确依据时，一律写“需与工厂确认”，不得猜测。',
   `看不懂的消息写“${UNCLEAR}”，不得编造；潜台词只是谨慎的可能解读，不得把猜测说成事实。`,
   '姓名和号码一律写“客户”，不输出任何姓名或联系方式；speaker 为“客户”是收到的消息，为“本人”是发出的消息；对发出的消息，主要解释用户自己英文的意思、歧义或语气。',
@@ -61,7 +62,7 @@ function linesOf(answer: unknown): ExplanationLines {
   const content = valueAt(answer, 'choices', '0', 'message', 'content');
   if (answer !== null && typeof content !== 'string') throw failed();
   try {
-    return answerSchema.parse(JSON.parse(String(content)));
+    return answerSchema.parse(JSON.parse(withoutThoughts(String(content))));
   } catch {
     throw new DomainError('EXPLANATION_FORMAT', 502, '模型返回格式不正确，请重试');
   }

@@ -17,7 +17,8 @@ const ANALYSIS_SYSTEM_PROMPT = [
   'Every trait and follow-up must cite message ids from the data.',
   'Extract commercial intent, customer characteristics, objections, commitments, meeting arrangements and concrete next steps.',
   'Keep dates without a year descriptive unless the message time makes them unambiguous.',
-  'Follow exactly this schema: {"summary":"","keyPoints":[""],"traits":[{"key":"lower-case ASCII","label":"","value":"","confidence":0.0,"evidenceMessageIds":[""]}],"buyingIntent":"high|medium|low","riskLevel":"high|medium|low","nextAction":"","followups":[{"intentKey":"lower-case ASCII","title":"","reason":"","priority":"high|medium|normal","dueInHours":24,"evidenceMessageIds":[""]}]}. confidence is from 0 to 1, dueInHours an integer.',
+  'Follow exactly this schema: {"summary":"","keyPoints":[""],"traits":[{"key":"lower-case ASCII","label":"","value":"","confidence":0.0,"evidenceMessageIds":[""]}],"buyingIntent":"high|medium|low","riskLevel":"high|medium|low","nextAction":"","followups":[{"intentKey":"lower-case ASCII","title":"","reason":"","priority":"high|medium|normal","dueInHours":24,"evidenceMessageIds":[""]}]}. confidence is from 0 to 1, dueInHours an integer from 1 to 2160.',
+  'Keys have only a-z, 0-9 and _. Leave no text empty. Give at most 5 keyPoints, 6 traits and 4 followups, the most important ones.',
 ].join('\n');
 
 const text = (limit: number) => z.string().trim().min(1).max(limit);
@@ -37,7 +38,7 @@ export const aiAnalysisSchema = z.object({
         key,
         label: text(80),
         value: text(300),
-        confidence: z.number().min(0).max(1),
+        confidence: z.coerce.number().min(0).max(1),
         evidenceMessageIds,
       }),
     )

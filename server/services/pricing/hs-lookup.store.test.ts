@@ -68,6 +68,8 @@ test('a model only names codes, and those that the tariff doesn’t confirm are 
   const named = (...codes: string[]) => ({ candidates: codes.map((code) => ({ code, reason: '杯' })) });
   models.answer({ content: `\`\`\`json\n${JSON.stringify(named('9617001900', '9617002000'))}\n\`\`\`` });
   expect((await find()).candidates).toMatchObject([{ code: '9617002000', reason: '杯' }]);
+  models.answer({ content: named('9617.0020.00') });
+  expect((await find()).candidates).toMatchObject([{ code: '9617002000' }]);
   for (const content of ['none', named('9617'), { candidates: [{ ...cup, code: cup.HSCode, reason: '' }] }]) {
     models.answer({ content });
     expect((await find()).message).toContain('未获取到可靠的模型候选');

@@ -1,4 +1,5 @@
 import type { Currency } from '../../../shared/currencies.ts';
+import { deliveryOf } from '../../../shared/pricing/delivery-places.ts';
 import {
   type FreightInput,
   freightInputSchema,
@@ -10,6 +11,7 @@ import type { ExpiredRate, LegCoverage, OceanQuote } from '../../../shared/prici
 import { packingForQuantity } from '../../../shared/pricing/packing.ts';
 import type { PricedProduct } from '../../../shared/pricing/quote-basis.ts';
 import type { LandedQuoteRequest } from '../../../shared/pricing/quote-request.ts';
+import { isSeaLeg } from '../../../shared/quotation/typed-values.ts';
 import type { BusinessPricing } from '../../../shared/settings/workbench-settings.ts';
 import { resolveOcean } from './ocean-quote.ts';
 import { type ConversionResolver, converted, type QuoteLookups } from './quote-lookups.ts';
@@ -70,11 +72,22 @@ export function freightInputOf(
   };
 }
 
+/** Goods for the sea go by road to the port of loading, wherever they are sold to. */
+async function roadEstimate({ lookups, request, input }: LegNeeds): Promise<FreightEstimate> {
+  const { ocean } = request;
+  if (!ocean || !isSeaLeg(deliveryOf(request).deliveryPlace)) return lookups.inlandEstimate(input);
+  const toPort = await lookups.inlandEstimate({ ...input, destination: ocean.originPort });
+  if (toPort.route.distanceKm !== null) return toPort;
+  // Its length may have been remembered under the name of the place that they are sold to, as it used to be.
+  const former = await lookups.inlandEstimate(input);
+  return former.route.remembered ? former : toPort;
+}
+
 /** The amount is that of the whole line. */
 export async function inlandLeg(needs: LegNeeds, isNeeded: boolean): Promise<InlandLeg> {
   if (!isNeeded) return { amount: null, coverage: notRequired, estimate: atFactory };
-  const { lookups, conversions, request, shares, input, costCurrency } = needs;
-  const estimate = await lookups.inlandEstimate(input);
+  const { lookups, conversions, request, shares, costCurrency } = needs;
+  const estimate = await roadEstimate(needs);
   const known = (basis: string): FreightEstimate => ({
     ...estimate,
     status: 'ready',

@@ -100,6 +100,10 @@ function withoutMailAddresses(text: string): string {
 }
 
 function productsIn(answer: unknown): Record<string, unknown>[] {
+  if (valueAt(answer, 'choices', '0', 'finish_reason') === 'length') {
+    const message = '资料中的产品太多，模型一次写不完，请分成几份（每份约 30 个产品）再导入';
+    throw new DomainError('IMPORT_MODEL_FORMAT', 502, message);
+  }
   try {
     const content = valueAt(answer, 'choices', '0', 'message', 'content');
     return answerSchema.parse(modelJson(content, MAX_ANSWER)).products;
@@ -111,7 +115,9 @@ function productsIn(answer: unknown): Record<string, unknown>[] {
 /** The same rules as for the row of a table. Of an answer only the fields count that were asked for. */
 function productOf(found: Record<string, unknown>): FoundProduct {
   const row = extractedFields.map((field) => {
-    const value = found[field] ?? '';
+    // Of a list of selling prices it would tell their currency, and the owner's cost be taken for dollars.
+    const isMeant = field !== 'costCurrency' || found.exwPrice;
+    const value = (isMeant && found[field]) ?? '';
     return typeof value === 'object' ? '' : String(value).slice(0, MAX_FIELD);
   });
   return mapProductRow(

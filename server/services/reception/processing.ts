@@ -178,7 +178,8 @@ function checkedDecision(
 /** Models name a product by its model, and the company by the field that tells of it. */
 function sourceId(source: string, products: ReceptionContext['products']): string {
   if (source === 'company' || source === 'companyInfo') return 'company-info';
-  return products.find(({ model }) => model === source)?.id ?? source;
+  const named = source.replace(/^product:/, '');
+  return products.find(({ model }) => model === named)?.id ?? named;
 }
 
 function handOver(decision: ReceptionDecision, reason: string): void {

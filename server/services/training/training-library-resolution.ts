@@ -140,6 +140,12 @@ function queryOf(message: string) {
   return { tokens, expanded, all: new Set([...tokens, ...expanded]) };
 }
 
+const bareWords = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
 export function rankQa(message: string, entries: readonly TrainingLibraryEntry[]): TrainingLibraryHit[] {
   const query = queryOf(message);
   if (query.tokens.length === 0) return [];
@@ -148,6 +154,7 @@ export function rankQa(message: string, entries: readonly TrainingLibraryEntry[]
   const isChinese = hasChinese(message);
   const namesModel = hasModel(query.tokens);
   const expansions = new Set(query.expanded);
+  const said = bareWords(message);
 
   const hits = entries.map((entry): TrainingLibraryHit => {
     const tokens = tokenize(entry.question);
@@ -169,6 +176,8 @@ export function rankQa(message: string, entries: readonly TrainingLibraryEntry[]
   });
 
   function isAbout(hit: TrainingLibraryHit): boolean {
+    // "How much is it?" holds common words only, and still is the question that was stored.
+    if (bareWords(hit.entry.question) === said) return true;
     const { matched, meaningfulMatched, strongMatched, crossLanguage, expandedHits = 0 } = hit;
     // A pasted piece of chat holds many words by chance.
     const looksLikeQuestion = hit.entry.question.trim().length <= 80;

@@ -23,7 +23,15 @@ const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\
  * Whoever speaks Chinese says one of these. Others copy "你好", and the names of goods and addresses: "迷你" is mini, and the
  * notes of a warehouse say "请" without asking.
  */
-const spokenChinese = /[我吗嗎]|(?<!迷)你(?!好)|[请請][问問]|多少/u;
+const spokenWords = [
+  '[我们們吗嗎么麼没沒怎冇係给給]|(?<!毛)呢(?![子料绒])|吧(?![椅台凳])|哪(?!吒)|(?<!迷)你(?!好)|先(?!生)|[想要](?!求)',
+  '[请請][问問]|多[少久]|一[下个個]|需要|收到|确认|好的|安排|辛苦|[今明昨]天|下周',
+].join('|');
+const hanAndLatin = String.raw`[\p{Script=Han}\p{Script=Latin}\P{L}]*`;
+const spokenChinese = new RegExp(`^${hanAndLatin}(?:${spokenWords})${hanAndLatin}$`, 'u');
+
+/** Who copies Chinese into a sentence begins or ends it in their own language: "把 invoice 发过来" was written by a Chinese. */
+const chineseSentence = new RegExp(`^\\P{L}*\\p{Script=Han}${hanAndLatin}\\p{Script=Han}\\P{L}*$`, 'u');
 
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */
@@ -51,7 +59,9 @@ export async function writtenLanguage(texts: readonly string[]): Promise<AnswerL
 
 function newestWords(texts: readonly string[]): string {
   const read = texts.map((text) => cutText(text, MOST_READ).normalize('NFC'));
-  const others = read.filter((text) => text.match(otherWords)?.some((word) => lettersIn(word) > 2));
+  const others = read.filter(
+    (text) => !chineseSentence.test(text) && text.match(otherWords)?.some((word) => lettersIn(word) > 2),
+  );
   const chinese = read.filter((text) => !others.includes(text) && /\p{Script=Han}/u.test(tellingWords(text)));
   // The Chinese write "thanks", too, but not in most of their messages.
   const isCopied = others.length >= chinese.length && !read.some((text) => spokenChinese.test(text));

@@ -21,7 +21,7 @@ export function ComposerToolbar({ language, onLanguage, onNewDocument }: Compose
         {own.label.replace('（简体）', '')} <LatinText text={own.code} /> →
       </span>
       <LanguagePicker label="客户语言" value={language} onChange={onLanguage} />
-      <span className="push row">
+      <fieldset className="push row" aria-label="术语与快捷草稿">
         <Button size="small" kind="quiet" onClick={onNewDocument}>
           新建单据
         </Button>
@@ -30,7 +30,7 @@ export function ComposerToolbar({ language, onLanguage, onNewDocument }: Compose
             帮我想想
           </Button>
         )}
-      </span>
+      </fieldset>
     </div>
   );
 }

@@ -49,7 +49,9 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   const { data: retention } = useQuery(queries.mediaRetention);
   const { openKnowledge, knowledgeWindow } = useKnowledgeWindow();
   const translation = useDraftTranslation(conversation, preference && answerLanguage(preference.language));
-  const { isTranslating, isChoiceOpen, sendLanguage } = translation;
+  const { isTranslating, isChoiceOpen } = translation;
+  // A draft that was taken over is written for the customer.
+  const sendLanguage = translation.sendLanguage ?? (aiDraftRunId && translation.language);
   const isUsable = providerEnabled && account.status === 'connected';
   const lock = newChatLock(account, conversation);
   const isFree = isUsable && !lock && !isTranslating && !isChoiceOpen;

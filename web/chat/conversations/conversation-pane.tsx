@@ -116,7 +116,7 @@ export function ConversationPane({
           <TodayWorkPanel />
         </div>
       )}
-      {isLoading && <SkeletonList rows={8} />}
+      {isLoading && <SkeletonList rows={8} label="加载会话" />}
       {visible.length > 0 && (
         <ConversationList
           conversations={visible}

@@ -68,9 +68,13 @@ export function DocumentLines({ editing }: { editing: DocumentEditing }) {
       </div>
       {type === 'QUOTATION' &&
         payload.showQuantityPrices &&
-        payload.lines.map((line, index) => (
-          <QuantityPrices key={index} line={line} currency={currency} language={language} />
-        ))}
+        payload.lines.map(
+          (line, index) =>
+            // On another term they don't come along.
+            line.incoterm === editing.stored.payload.lines[index]?.incoterm && (
+              <QuantityPrices key={index} line={line} currency={currency} language={language} />
+            ),
+        )}
     </div>
   );
 }

@@ -33,8 +33,8 @@ function termFields(type: DocumentType, lines: DocumentPayload['lines']): TermFi
     { name: 'destination', label: destination, limit: 200 },
     { name: 'countryOfOrigin', label: '原产地 / Country of Origin', limit: 120 },
     { name: 'leadTime', label: '交货期 / Lead Time', limit: 500 },
-    ...(type === 'PL' ? [] : payment),
     { name: 'marks', label: '唛头', limit: 2000, isLong: true },
+    ...(type === 'PL' ? [] : payment),
     ...(type === 'CONTRACT'
       ? [{ name: 'dispute', label: '争议解决', limit: 4000, isLong: true } as const]
       : []),

@@ -44,8 +44,10 @@ export function DocumentsPage({ conversationId }: DocumentsPageProps) {
   const [wasExpiredOnly, setWasExpiredOnly] = useState(isExpiredOnly);
   if (isExpiredOnly !== wasExpiredOnly) {
     setWasExpiredOnly(isExpiredOnly);
-    setFilter({});
-    setQuotation(undefined);
+    if (isExpiredOnly) {
+      setFilter({});
+      setQuotation(undefined);
+    }
   }
 
   const list = useQuery(

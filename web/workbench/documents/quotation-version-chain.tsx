@@ -164,15 +164,13 @@ function VersionRow({ version, isViewed, choice, onView, onCompare, onRequote }:
       <td>
         <div className="row">
           {!isViewed && (
-            <>
-              <Button size="small" kind="plain" onClick={onView}>
-                查看
-              </Button>
-              <Button size="small" kind="plain" onClick={onCompare}>
-                与当前对比
-              </Button>
-            </>
+            <Button size="small" kind="plain" onClick={onView}>
+              查看
+            </Button>
           )}
+          <Button size="small" kind="plain" disabled={isViewed} onClick={onCompare}>
+            与当前对比
+          </Button>
           <Button
             size="small"
             kind={isExpired ? undefined : 'plain'}

@@ -4,6 +4,7 @@ import type { Currency } from '../../../shared/currencies.ts';
 import { formatCost } from '../../../shared/documents/price-format.ts';
 import type { DeliveryPlace } from '../../../shared/pricing/delivery-places.ts';
 import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
+import { breakEvenPrice } from '../../../shared/pricing/tier-prices.ts';
 import type { Product, ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
@@ -72,10 +73,17 @@ export function ProductCostPreview({ productId, input, terms }: PricedProductPro
                   </td>
                 </tr>
               ))}
+              {quote.commissionRate > 0 && (
+                <tr>
+                  <td>佣金</td>
+                  <td data-amount="">{formatCost(breakEvenPrice(quote) - quote.costPerUnit)}</td>
+                  <td className="note">{quote.commissionRate}%</td>
+                </tr>
+              )}
               <tr>
                 <td className="strong">{missingCostsOf(quote).length > 0 ? '已知成本小计' : '保本价'}</td>
                 <td data-amount="" className="strong">
-                  {currency} {formatCost(quote.costPerUnit)}
+                  {currency} {formatCost(breakEvenPrice(quote))}
                 </td>
                 <td className="note">
                   {missingCostsOf(quote).length > 0 ? '未含待询价费用' : '低于此价即亏损'}

@@ -18,7 +18,12 @@ import type { SentQuotation } from '../../../db/reception/context-rows.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
 import type { Repository } from '../../../db/repository.ts';
 import type { WorkbenchRepository } from '../../../db/settings/workbench-repository.ts';
-import { isPublicFact, publicFactText, receptionSafeText as safe } from '../../ai-models/text-safety.ts';
+import {
+  isPublicFact,
+  publicFactText,
+  receptionSafeSentences,
+  receptionSafeText as safe,
+} from '../../ai-models/text-safety.ts';
 import type { ProductImageStore } from '../../products/product-image-store.ts';
 import type { CustomerLanguage } from '../../translation/customer-language.ts';
 import { clientMessageIdOf } from '../job-keys.ts';
@@ -186,8 +191,8 @@ function companyFacts(
       role,
       website: safe(website),
     },
-    companyInfo: safe(companyInfo),
-    instructions: safe(instructions),
+    companyInfo: receptionSafeSentences(companyInfo),
+    instructions: receptionSafeSentences(instructions),
     legacyFactsValidity: '未声明有效期，仅供一般介绍，不能授权商业承诺',
   };
 }

@@ -15,9 +15,17 @@ export function TodayWorkBadge() {
     );
   }
   return (
-    <button type="button" className={styles.badge} aria-expanded={expanded} onClick={toggle}>
+    <button
+      type="button"
+      className={styles.badge}
+      aria-label={board && `今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}
+      aria-expanded={expanded}
+      onClick={toggle}
+    >
       <ListChecks />
-      {board ? `今日行动 · 待办 ${dueTasks.length} / 建议 ${count}` : '今日行动'}
+      <span aria-hidden={board !== undefined}>
+        {board ? `今日行动 · 待办 ${dueTasks.length} / 建议 ${count}` : '今日行动'}
+      </span>
       {expanded ? <ChevronUp /> : <ChevronDown />}
     </button>
   );

@@ -97,12 +97,12 @@ function Entry({ entry, onConversation, onDocument, onShow }: EntryProps) {
         </p>
       )}
       <p className="row note">
-        {conversationId && (
+        {documentId && <TextButton onClick={() => onDocument(documentId)}>查看单据</TextButton>}
+        {!documentId && conversationId && (
           <TextButton onClick={() => onConversation(conversationId, messageId)}>
             {kind === 'message' ? '回到这条消息' : '回到来源会话'}
           </TextButton>
         )}
-        {documentId && <TextButton onClick={() => onDocument(documentId)}>查看单据</TextButton>}
         {isNoted && <TextButton onClick={onShow}>查看原记录</TextButton>}
       </p>
     </li>

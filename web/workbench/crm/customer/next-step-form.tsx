@@ -99,7 +99,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
   return (
     <Fold
       title={<span className="heading">卡点与下一步</span>}
-      summary={<LatinText text={summaryOf(customer.blocker, step ?? customer)} />}
+      summary={<LatinText text={summaryOf(customer.blocker, step ?? customer.work.find(isPlanned))} />}
     >
       <form
         className="stack"
@@ -169,15 +169,14 @@ function isSameStep(one: CrmWorkItem, other: CrmWorkItem | undefined): boolean {
   return one.id === other?.id && (one.kind !== 'workflow' || one.nextAction === other.nextAction);
 }
 
+const isPlanned = ({ kind }: CrmWorkItem) => kind !== 'unplanned';
+
 /** The server writes a dash for nothing. */
 function known(text: string | undefined): string {
   return text === undefined || text === '—' ? '' : text;
 }
 
-function summaryOf(
-  blocker: string,
-  { nextAction, dueAt }: Pick<CrmWorkItem, 'nextAction' | 'dueAt'>,
-): string {
+function summaryOf(blocker: string, { nextAction = '', dueAt = null }: Partial<CrmWorkItem> = {}): string {
   const due = dueAt ? ` · ${formatShanghaiDateTime(dueAt)}` : '';
   return `卡点：${blocker || '—'} · 下一步：${nextAction || '未设下次行动'}${due}`;
 }

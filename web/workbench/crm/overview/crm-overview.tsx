@@ -121,19 +121,18 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
         <div className={styles.withSide}>
           <Block title="期间活动" note={`按客户号码去重 · 对比上一${previous}`}>
             <Card>
-              {range ? (
-                <Metrics>
-                  {activityMetrics.map((metric) => (
-                    <ActivityCard
-                      key={metric}
-                      figure={filter && { ...filter, metric }}
-                      metric={metric}
-                      query={activity[metric]}
-                      onOpen={setOpened}
-                    />
-                  ))}
-                </Metrics>
-              ) : (
+              <Metrics>
+                {activityMetrics.map((metric) => (
+                  <ActivityCard
+                    key={metric}
+                    figure={filter && { ...filter, metric }}
+                    metric={metric}
+                    query={activity[metric]}
+                    onOpen={setOpened}
+                  />
+                ))}
+              </Metrics>
+              {!range && (
                 <CardBody>
                   <AlertLine>{refusal}</AlertLine>
                 </CardBody>

@@ -24,6 +24,8 @@ interface OverviewMetricCardProps {
   onDetails?: (() => void) | undefined;
   /** Beside the figure. */
   change?: string | undefined;
+  /** Said in place of a figure that nothing was asked for. */
+  obstacle?: string | undefined;
   /** Something is wrong as long as it is not 0. */
   isBad?: boolean;
   /** Lines under the figure. */
@@ -36,6 +38,7 @@ export function OverviewMetricCard({
   query,
   onDetails,
   change,
+  obstacle,
   isBad,
   children,
 }: OverviewMetricCardProps) {
@@ -51,7 +54,8 @@ export function OverviewMetricCard({
       {!data && error && (
         <LoadError message={error.message} retryLabel="加载失败 · 重试" busy={isFetching} onRetry={refetch} />
       )}
-      {!data && !error && (
+      {obstacle && <p className="note">{obstacle}</p>}
+      {!data && !error && !obstacle && (
         <p className={styles.figure}>
           <Spinner />
         </p>
@@ -112,6 +116,7 @@ export function ActivityCard({ figure, metric, query, onOpen }: ActivityCardProp
       query={query}
       onDetails={openDetails}
       change={data && changeText(data.change)}
+      obstacle={figure ? undefined : '请选择有效日期'}
     >
       <p className="note">
         {explanation && data ? (

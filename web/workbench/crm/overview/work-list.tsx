@@ -53,7 +53,7 @@ export function WorkList({ query, tab, onTab, onRowsWanted, now, ...actions }: W
   });
   return (
     <Card>
-      <Tabs label="待处理" place="card" value={tab} onChange={onTab} tabs={tabs}>
+      <Tabs label="待处理筛选" place="card" value={tab} onChange={onTab} tabs={tabs}>
         {!data && !error && <SkeletonList />}
         {!data && error && (
           <CardBody>

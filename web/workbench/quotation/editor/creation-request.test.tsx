@@ -16,6 +16,7 @@ test.each([
   ['one goes in a shared container', [{ ocean: { ...ocean, containerType: 'LCL' } }, { ocean }], ['海运费']],
   ['one has its own freight', [{ ocean: { ...ocean, manualAmount: 1200 } }, { ocean }], ['海运费']],
   ['costs are in two currencies', [{ customsPerOrder: 300 }, { customsPerOrder: 42 }], []],
+  ['a truck was typed once', [{ inlandPerOrder: 3000 }, {}], ['内陆运费']],
   ['a fee was typed once', [{ customsPerOrder: 300 }, {}], ['报关费']],
   [
     'what was typed for the port costs nothing at the factory',

@@ -25,6 +25,7 @@ const shipmentValues: [name: string, fee: Fee, counted: (calculation: LandedQuot
         : [ocean.manualAmount, ocean.currency]),
   ],
   // Products may cost in different currencies.
+  ['内陆运费', 'inlandFreight', ({ inlandPerOrder }) => inlandPerOrder === undefined],
   ['报关费', 'exportCustoms', ({ customsPerOrder }) => customsPerOrder === undefined],
   ['港杂费', 'portCharges', ({ portChargesPerOrder }) => portChargesPerOrder === undefined],
   ['目的港费用', 'destinationCharges', ({ destinationPerOrder }) => destinationPerOrder === undefined],

@@ -74,9 +74,22 @@ test('the price of one quantity is none for another, unless it was typed with it
     ...reopened,
     lines: reopened.lines.map((line) => ({ ...line, pricing: { ...pricing, quotedPrice: '4.2' } })),
   };
-  const priceAt = (quantity: number, unitPrice: number) =>
-    edited({}, { quantity, unitPrice }, offered).input.lines[0]?.pricing.quotedPrice;
+  const priceAt = (quantity: number, unitPrice: number, line: Partial<DocumentLine> = {}, isTold = true) =>
+    edited({ showQuantityPrices: isTold }, { quantityPrices: [], ...line, quantity, unitPrice }, offered)
+      .input.lines[0]?.pricing.quotedPrice;
   expect([priceAt(100, 4.2), priceAt(200, 4.2), priceAt(200, 4)]).toEqual(['4.2', '', '4']);
+
+  // The customer takes a larger quantity at the price that the quotation tells for it.
+  const quantityPrices = [
+    { minQty: 200, maxQty: 499, unitPrice: 4.1 },
+    { minQty: 500, maxQty: null, unitPrice: 3.9 },
+  ];
+  expect([150, 300, 500].map((qty) => priceAt(qty, 4.2, { quantityPrices }))).toEqual(['', '4.1', '3.9']);
+  expect([
+    priceAt(500, 4, { quantityPrices }),
+    priceAt(500, 4.2, { quantityPrices, incoterm: 'CFR' }),
+    priceAt(500, 4.2, { quantityPrices }, false),
+  ]).toEqual(['4', '', '']);
 });
 
 const onBoard: QuotationDraftInput = {

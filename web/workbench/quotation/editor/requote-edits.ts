@@ -1,4 +1,5 @@
 import type { DocumentParty, DocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { quotedQuantityPrices } from '../../../../shared/documents/quantity-prices.ts';
 import { type DeliveryPlace, deliveryForTerm } from '../../../../shared/pricing/delivery-places.ts';
 import { portKey } from '../../../../shared/pricing/lane-rates.ts';
 import type { PricingWorkbenchState } from '../../../../shared/quotation/pricing-state.ts';
@@ -35,9 +36,14 @@ export function applyRequoteEdits(
     if (!edited) return line;
     const { quantity, unitPrice, incoterm } = edited;
     const { costItems, ...pricing } = line.pricing;
-    const isSameDeal =
-      quantity === line.qty && incoterm === pricing.incoterm && currency === input.currency && !isOtherRoute;
+    const isSameWay = incoterm === pricing.incoterm && currency === input.currency && !isOtherRoute;
     const isNewPrice = String(unitPrice) !== pricing.quotedPrice;
+    const isAgreed = isNewPrice || (isSameWay && quantity === line.qty);
+    // What the customer has read of that quantity.
+    const tiers = isSameWay && showQuantityPrices ? edited.quantityPrices : [];
+    const offered = quotedQuantityPrices(tiers, line.qty, unitPrice).rows.findLast(
+      ({ minQty }) => minQty <= quantity,
+    );
     return {
       ...line,
       qty: quantity,
@@ -45,7 +51,7 @@ export function applyRequoteEdits(
         ...(isOtherRoute ? rerouted(pricing, edited.model) : pricing),
         incoterm,
         // The price of another deal is none for this one.
-        quotedPrice: isSameDeal || isNewPrice ? String(unitPrice) : '',
+        quotedPrice: String(isAgreed ? unitPrice : (offered?.unitPrice ?? '')),
       },
     };
   }

@@ -20,7 +20,7 @@ interface FreightResultProps {
 
 /** What the way costs, and how far that can be trusted. A forwarder's real price makes the next estimate better. */
 export function FreightResult({ quote, input, disabled, onConfigure }: FreightResultProps) {
-  const { freight, resolvedCalculation, exchange } = quote;
+  const { freight, exchange } = quote;
   const { status, cost, range, bias, baseCost, basis, calibration, missing } = freight;
   const [isOpen, setIsOpen] = useState(false);
   const [actual, setActual] = useState<number | null>(null);
@@ -82,11 +82,10 @@ export function FreightResult({ quote, input, disabled, onConfigure }: FreightRe
       </div>
     );
   }
-  if (status === 'ready' && resolvedCalculation.inlandPerOrder !== undefined) {
+  if (status === 'ready') {
     return (
       <p>
-        内陆运费 / 单 · {exchange.base} · 手填{' '}
-        <strong>{formatGrouped(resolvedCalculation.inlandPerOrder, 2)}</strong>
+        内陆运费 / 单 · {exchange.base} · 手填 <strong>{formatGrouped(knownInlandFreight(quote), 2)}</strong>
         {expired} <span className="note">{basis}</span>
       </p>
     );
@@ -105,6 +104,12 @@ export function FreightResult({ quote, input, disabled, onConfigure }: FreightRe
       )}
     </div>
   );
+}
+
+/** Of the whole shipment, where it was typed or stands in the fee template: the quote holds the share of its line. */
+export function knownInlandFreight({ resolvedCalculation }: ReceiptedQuote): number {
+  const { qty, shipmentQty = qty, inlandPerOrder = 0 } = resolvedCalculation;
+  return (inlandPerOrder * shipmentQty) / qty;
 }
 
 function CalibrationNote({ calibration }: { calibration: NonNullable<FreightEstimate['calibration']> }) {

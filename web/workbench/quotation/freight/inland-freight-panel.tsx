@@ -12,7 +12,7 @@ import { Fold } from '../../../ui/fold.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import type { FreightTotals } from '../landed/pricing-state.ts';
-import { FreightResult } from './freight-result.tsx';
+import { FreightResult, knownInlandFreight } from './freight-result.tsx';
 import { LegSummary } from './leg-summary.tsx';
 import { addressRouteNotes, routeDistanceText } from './route-texts.ts';
 
@@ -22,6 +22,8 @@ interface InlandFreightPanelProps {
   quote: ReceiptedQuote | undefined;
   /** Where the goods leave from, unless this quotation says otherwise. */
   originFallback: string;
+  /** Where goods for the sea leave the road. */
+  loadingPort: string | undefined;
   loading: boolean;
   automaticTotals: FreightTotals;
   manualTotals: boolean;
@@ -34,6 +36,7 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
   const { value, onChange, quote, loading, automaticTotals, manualTotals } = props;
   const origin = value.origin || props.originFallback;
   const { destination } = value;
+  const roadEnd = props.loadingPort ?? destination;
   const found = quote?.resolvedCalculation.freight;
   const totals = manualTotals
     ? value
@@ -43,17 +46,17 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
       };
 
   const looking = useMutation({
-    mutationFn: () => apiClient.pricingRoute(origin, destination, true),
+    mutationFn: () => apiClient.pricingRoute(origin, roadEnd, true),
     onSuccess: (route) => route.distanceKm !== null && forgetDistance(),
     onSettled: refreshPricing,
   });
   const remembering = useMutation({
-    mutationFn: (distanceKm: number) => apiClient.savePricingRoute(origin, destination, distanceKm),
+    mutationFn: (distanceKm: number) => apiClient.savePricingRoute(origin, roadEnd, distanceKm),
     onSuccess: () => forgetDistance(),
     onSettled: refreshPricing,
   });
   const busy = looking.isPending || remembering.isPending;
-  const canAsk = Boolean(origin.trim() && destination.trim()) && !busy && !loading;
+  const canAsk = Boolean(origin.trim() && roadEnd.trim()) && !busy && !loading;
 
   function forgetDistance() {
     const { distanceKm, ...route } = value;
@@ -177,9 +180,9 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
       {quote && (
         <FreightResult
           // What was typed for one way says nothing of another.
-          key={`${origin}\n${destination}`}
+          key={`${origin}\n${roadEnd}`}
           quote={quote}
-          input={{ ...value, origin, ...known(totals) }}
+          input={{ ...value, origin, destination: roadEnd, ...known(totals) }}
           disabled={!canAsk}
           onConfigure={props.onConfigure}
         />
@@ -189,11 +192,11 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
 }
 
 /** What of it is in the price: an amount from the fee template needs no distance. */
-function costText({ freight, resolvedCalculation, exchange }: ReceiptedQuote): string | undefined {
-  const { cost, route, coverage } = freight;
+function costText(quote: ReceiptedQuote): string | undefined {
+  const { cost, route, coverage } = quote.freight;
   if (cost !== null) return `${routeDistanceText(route).text} · CNY ${formatGrouped(cost, 2)}`;
   if (!coverage.inland.included) return undefined;
-  return `已计入 ${exchange.base} ${formatGrouped(resolvedCalculation.inlandPerOrder ?? 0, 2)}`;
+  return `已计入 ${quote.exchange.base} ${formatGrouped(knownInlandFreight(quote), 2)}`;
 }
 
 const shownTotal = (total: number | undefined) => (total === undefined ? null : roundFixed(total, 6));

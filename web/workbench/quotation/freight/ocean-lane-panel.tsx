@@ -37,11 +37,13 @@ export function OceanLanePanel({ value, onChange, quote, children }: OceanLanePa
   const { manualAmount, ...others } = value;
   const ocean = quote?.ocean;
   const isExpired = lane && laneRateStatus(lane, today) === '已过期';
+  // The answer also says when the goods need more containers than were named.
+  const told = ocean?.lane && ocean.lane.id === lane?.id && ocean.message;
 
   const source = isManual
     ? '本票手填海运费 · 不写入运价表'
     : lane
-      ? `${isExpired ? `运价已于 ${lane.validUntil} 过期` : `来自运价表 · 有效期至 ${lane.validUntil}`} · ${formatGrouped(lane.rate, 2, 0)} ${lane.currency}/${lane.unit === 'RT' ? 'RT' : '柜'}`
+      ? `${told || (isExpired ? `运价已于 ${lane.validUntil} 过期` : `来自运价表 · 有效期至 ${lane.validUntil}`)} · ${formatGrouped(lane.rate, 2, 0)} ${lane.currency}/${lane.unit === 'RT' ? 'RT' : '柜'}`
       : '无该航线运价';
   const charge =
     ocean && ocean.amount !== null

@@ -44,6 +44,10 @@ function ShipmentFeeForm({ template }: { template: ShipmentFeeTemplate }) {
     refresh: refreshPricing,
   });
   const { data: fees, edit } = form;
+  // Quotations take it from the lane, or as it was typed. One that is kept from before can be seen and emptied.
+  const offered = shipmentFeeKeys.filter(
+    (key) => key !== 'freightCost' || template.fees[key].amount !== null,
+  );
   const isPerUnit = shipmentFeeKeys.some((key) => fees[key].amount !== null && fees[key].basis === 'perUnit');
 
   return (
@@ -71,7 +75,7 @@ function ShipmentFeeForm({ template }: { template: ShipmentFeeTemplate }) {
           </tr>
         </thead>
         <tbody>
-          {shipmentFeeKeys.map((key) => (
+          {offered.map((key) => (
             <FeeRow
               key={key}
               label={shipmentFeeLabels[key]}

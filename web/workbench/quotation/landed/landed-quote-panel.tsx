@@ -110,6 +110,7 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
               value={state.freight}
               quote={quote}
               originFallback={originOf(pricing, props)}
+              loadingPort={isSeaLeg(deliveryPlace) ? (state.ocean?.originPort ?? '') : undefined}
               loading={isWaiting}
               automaticTotals={pricing.totals}
               manualTotals={state.freightTotalsMode === 'manual'}

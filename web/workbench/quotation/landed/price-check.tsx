@@ -1,5 +1,6 @@
 import type { Currency } from '../../../../shared/currencies.ts';
 import { formatUnitPrice } from '../../../../shared/documents/price-format.ts';
+import { breakEvenPrice } from '../../../../shared/pricing/tier-prices.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button, TextButton } from '../../../ui/button.tsx';
 import { Field } from '../../../ui/field.tsx';
@@ -80,15 +81,16 @@ export function PriceCheck({ pricing, qty, currency, onLeadTo }: PriceCheckProps
       </div>
       {quote && formerCost !== undefined && (
         <Remark tone="attention">
-          草稿中的价格确认时，保本价为 {formatUnitPrice(formerCost)}；按当前成本和汇率为{' '}
-          {formatUnitPrice(quote.costPerUnit)}，请重新核对单价。
+          草稿中的价格确认时，保本价为{' '}
+          {formatUnitPrice(breakEvenPrice({ ...quote, costPerUnit: formerCost }))}；按当前成本和汇率为{' '}
+          {formatUnitPrice(breakEvenPrice(quote))}，请重新核对单价。
         </Remark>
       )}
       {quote?.exchange.warning && <Remark tone="attention">{quote.exchange.warning}</Remark>}
       {quote && quotedPrice !== null && quotedPrice < floor && (
         <Remark tone="attention">
           低于底线价 {formatUnitPrice(floor)}；保存时需要二次确认。
-          {quotedPrice < quote.costPerUnit && '当前价格低于保本价，将产生亏损。'}
+          {quotedPrice < breakEvenPrice(quote) && '当前价格低于保本价，将产生亏损。'}
         </Remark>
       )}
       {quote?.warnings.map((warning) => (

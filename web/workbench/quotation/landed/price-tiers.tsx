@@ -1,5 +1,5 @@
 import { formatUnitPrice } from '../../../../shared/documents/price-format.ts';
-import { counterOfferFromPrice } from '../../../../shared/pricing/tier-prices.ts';
+import { breakEvenPrice, counterOfferFromPrice } from '../../../../shared/pricing/tier-prices.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button } from '../../../ui/button.tsx';
@@ -31,7 +31,7 @@ export function PriceTiers({ pricing }: { pricing: LinePricing }) {
       <div className={styles.steps}>
         <div className={styles.step}>
           <span className="note">{isIncomplete ? '已知成本小计（未含待询价费用）' : '保本价'}</span>
-          <span className={styles.value}>{formatUnitPrice(quote.costPerUnit)}</span>
+          <span className={styles.value}>{formatUnitPrice(breakEvenPrice(quote))}</span>
           <span className="note">
             {currency} · {isIncomplete ? '内部估算，补齐费用后才可确认正式价格' : '低于此价即亏损'}
           </span>
