@@ -38,6 +38,8 @@ export function QuotationFoot(props: QuotationFootProps) {
   const fault = closeFault + reason;
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
   const unequal = unequalShares(work.lines, prices);
+  const preview = useRef<HTMLButtonElement>(null);
+
   /** To the field that says what is wrong with it, else to the price that is worked out with it. */
   function leadToFault({ currentTarget }: MouseEvent) {
     const desk = currentTarget.closest('[role="dialog"]');
@@ -46,7 +48,6 @@ export function QuotationFoot(props: QuotationFootProps) {
     if (refused) leadTo(refused);
     else if (line) leadToPrice(line.productId);
   }
-  const preview = useRef<HTMLButtonElement>(null);
 
   // The button that confirms a price is switched off by that: on to the next price, or to what all of them were for.
   useEffect(() => {
