@@ -64,7 +64,10 @@ async function create(
   return get(database, owner, createdId);
 }
 
-/** Documents for one customer come about one after the other, so a repeated request finds what the first one made. */
+/**
+ * Documents for one customer come about one after the other, so a repeated request finds what the first one made. None is
+ * left behind when the account is removed meanwhile.
+ */
 async function lockCustomer(
   transaction: DatabaseTransaction,
   owner: string,
@@ -175,6 +178,7 @@ async function revise(
   if (status === 'void') throw new DomainError('DOCUMENT_VOID', 409, '已作废单据不能修订，请复制为新单据');
   const id = randomUUID();
   await retryTransaction(database, async (transaction) => {
+    await lockCustomer(transaction, owner, stored.accountId, contactId);
     const revision = await nextRevision(transaction, owner, rootId);
     const document = {
       id,

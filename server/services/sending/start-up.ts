@@ -72,6 +72,8 @@ async function reconcile(queue: QueueState): Promise<void> {
     if (job.receipt) acknowledge(queue, job, job.receipt);
     else if (message && confirmedSend(message))
       acknowledge(queue, job, receiptOf(message, queue.clock.now()));
+    // Earlier versions kept what the user had withdrawn while it was in doubt.
+    else if (message?.revokedAt) queue.remove(job);
     else {
       const state = await retainedState(queue, job, message);
       if (!state) continue;
@@ -84,7 +86,7 @@ async function reconcile(queue: QueueState): Promise<void> {
 }
 
 async function retainedState(queue: QueueState, job: SendJob, message: Message | null) {
-  if (wasRefused(message)) return 'failed';
+  if (wasRefused(message)) return job.wasInDoubt ? 'unknown' : 'failed';
   if (job.state === 'queued' && (await documentBlocked(queue, job))) return 'unknown';
   if (job.state === 'sending' || mayHaveLeft(message)) return 'unknown';
   const hasLostAttachment = job.state === 'queued' && job.canResend === false;
