@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   type DocumentLine,
   type DocumentPayload,
@@ -38,6 +38,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const [isHistoryOpen, setIsHistoryOpen] = useState(opensHistory);
   const { stored, storedId, takeOver } = useStoredDocument(source);
   const isNew = isConversion && storedId === source.id;
+  const places = useRef<PlacesByKind>(new Map());
 
   function takeOverWhole(next: TradeDocument) {
     takeOver(next);
@@ -89,14 +90,17 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
-    setPayload((last) =>
-      withPlaces({ ...last, ...changes }, last, isNew ? saving.filledFrom.current : stored.payload),
-    );
+    setPayload((last) => withPlaces({ ...last, ...changes }, last, places.current));
     setIsDirty(true);
     setQuestion(undefined);
     setFault('');
     for (const action of actions) action.reset();
   }
+
+  // What failed before it is over, or was about another document.
+  const lastTried = [save, send, copy, cancel, review, refill].reduce((last, action) =>
+    action.submittedAt > last.submittedAt ? action : last,
+  );
 
   /** With the totals that follow from the lines; nothing while a field holds what no document can say. */
   const edited = normalized(payload);
@@ -113,7 +117,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     ask: setQuestion,
     isHistoryOpen,
     setIsHistoryOpen,
-    fault: fault || [save, send, copy, cancel, review, refill].find(({ error }) => error)?.error?.message,
+    fault: fault || lastTried.error?.message,
     /** Quantities, units and routes are priced in the workbench. */
     isToRecalculate: [save, review].some(({ error }) =>
       isRefusedAs(error, 'QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'),
@@ -161,11 +165,14 @@ function normalized(payload: DocumentPayload): DocumentPayload | undefined {
   }
 }
 
+/** Where the goods are fetched, and where they are brought: each as it was left. */
+type PlacesByKind = Map<boolean, Pick<DocumentPayload, 'loadingPort' | 'destination'>>;
+
 /** Goods that their buyer fetches stand at none of the places where they were to be brought, until the term is changed back. */
-function withPlaces(next: DocumentPayload, last: DocumentPayload, stored: DocumentPayload): DocumentPayload {
+function withPlaces(next: DocumentPayload, last: DocumentPayload, places: PlacesByKind): DocumentPayload {
   const isFetched = isSoldAtFactory(next.lines);
   if (isFetched === isSoldAtFactory(last.lines)) return next;
-  if (isFetched) return { ...next, loadingPort: '', destination: '' };
-  const { loadingPort, destination } = stored;
-  return { ...next, loadingPort, destination };
+  const { loadingPort, destination } = last;
+  places.set(!isFetched, { loadingPort, destination });
+  return { ...next, ...(places.get(isFetched) ?? (isFetched && { loadingPort: '', destination: '' })) };
 }
