@@ -190,3 +190,32 @@ test('the user takes back what still waits, also while it is asked for anew, and
   expect(calls).not.toContain(unwanted.clientMessageId);
   await queue.close();
 });
+
+test('a message that failed and waits once more can still be called off, and is a failed one again', async () => {
+  const refusal = new DomainError('TEMPLATE_REQUIRED', 409, 'The customer has not written for a day');
+  let isRefusing = true;
+  const { queue, channels, repository } = await startSendQueue(database, {
+    delayMs: 3_600_000,
+    at() {
+      if (isRefusing) throw refusal;
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
+  const { clientMessageId, ...text } = textFor(chat);
+  const withdraw = () => queue.withdraw(owner, chat.accountId, clientMessageId);
+  await expect(channels.sendMessage({ ...text, clientMessageId })).rejects.toBe(refusal);
+  // There is nothing to call off, and nothing that could leave.
+  await withdraw();
+  const failed = [{ state: 'failed', canResend: true }];
+  expect(await queue.status(owner)).toMatchObject({ waiting: [], failed });
+
+  isRefusing = false;
+  await channels.sendMessage(textFor(chat));
+  await queue.retry(owner, `${chat.accountId}:${clientMessageId}`);
+  const waiting = [{ id: clientMessageId, conversationId: chat.id, body: 'Hello' }];
+  expect(await queue.status(owner)).toMatchObject({ waiting, failed: [] });
+  await withdraw();
+  expect(await queue.status(owner)).toMatchObject({ waiting: [], failed });
+  await queue.close();
+});

@@ -3,6 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
@@ -10,6 +11,7 @@ import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
 import { Repository } from '../../db/repository.ts';
 
 const database = await testDatabase();
@@ -59,10 +61,43 @@ test.each([
   await queue.close();
 });
 
-test('a failure that the user has dismissed is told again only when the message fails once more', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'dismissed-'));
+async function queuePath(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'retained-jobs-'));
   onTestFinished(() => rm(folder, { recursive: true }));
-  const path = join(folder, 'send-queue.json');
+  return join(folder, 'send-queue.json');
+}
+
+test('a restart in the middle of a second attempt leaves it in doubt, whatever the first one failed of', async () => {
+  const path = await queuePath();
+  const chat = await buildOpenChat(database);
+  const clock = new ManualClock();
+  const attempts: string[] = [];
+  const first = await startSendQueue(database, {
+    path,
+    clock,
+    at(step) {
+      if (step !== 'delivered') return undefined;
+      if (attempts.push(step) === 1) throw strangerRefused();
+      return new Promise(() => {});
+    },
+  });
+  const refused = first.channels.sendMessage(textFor(chat));
+  await expect(clock.during(refused)).rejects.toMatchObject({ code: 'STRANGER_REFUSED' });
+  const owner = (await first.repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
+  const [failed] = (await first.queue.status(owner)).failed;
+  expect(failed?.reason).toBe(strangerRefused().message);
+  await first.queue.retry(owner, failed?.id ?? '');
+  await clock.until(() => attempts.length === 2);
+  await clock.during(first.queue.close());
+
+  const { queue } = await startSendQueue(database, { path });
+  const inDoubt = { state: 'unknown', reason: '发送状态未确认，请人工核对' };
+  expect((await queue.status(owner)).failed).toMatchObject([inDoubt]);
+  await queue.close();
+});
+
+test('a failure that the user has dismissed is told again only when the message fails once more', async () => {
+  const path = await queuePath();
   const chat = await buildOpenChat(database);
   const outbound = { direction: 'outbound', providerMessageId: null } as const;
   await buildMessage(database, chat, { ...outbound, clientMessageId: 'reception-1', status: 'failed' });

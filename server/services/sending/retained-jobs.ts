@@ -89,6 +89,8 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
     job.state = 'queued';
     job.wasInDoubt ||= earlier === 'unknown';
     job.isDismissed = false;
+    // It told of the attempt before.
+    job.reason = undefined;
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');

@@ -5,6 +5,7 @@ import { wasRefused } from '../../providers/send-outcome.ts';
 import { acknowledge, recordRetained, retain } from './accounting.ts';
 import { documentBlocked } from './dispatch.ts';
 import type { QueueState } from './queue-state.ts';
+import { takeReplacedSends } from './replaced-sends.ts';
 import { jobId, type RetainedState, receiptOf, type SendJob } from './send-job.ts';
 
 /** Takes up the queue where the last process left it. Nothing that may have left is ever queued again. */
@@ -19,6 +20,7 @@ export async function load(queue: QueueState): Promise<void> {
   }
   await adoptMessages(queue);
   await reconcile(queue);
+  await takeReplacedSends(queue);
 }
 
 /** Messages that were to leave and that the file does not know come back as jobs. */

@@ -6,14 +6,8 @@ import {
   type HistoryImportPreview,
   phoneHistoryMaxBytes,
 } from '../../../../shared/history/history-records.ts';
-import {
-  DAY_MS,
-  historyTimeZone,
-  serverTimeZone,
-  type WallTime,
-  wallTimeAt,
-  zonedHistoryTime,
-} from './export-time.ts';
+import { ownTimeZone } from '../../../../shared/own-time-zone.ts';
+import { DAY_MS, historyTimeZone, type WallTime, wallTimeAt, zonedHistoryTime } from './export-time.ts';
 
 // Reads the text that a phone makes of a chat. Its form depends on the phone, its language and its region.
 
@@ -47,7 +41,7 @@ export async function parseWhatsAppHistoryAsync(
     timeZone?: string | undefined;
   },
 ): Promise<ParsedHistory> {
-  const { now, signal, onProgress, timeZone = serverTimeZone() } = options;
+  const { now, signal, onProgress, timeZone = ownTimeZone() } = options;
   checkHistorySize(content);
   const zone = historyTimeZone(timeZone);
   const lines = content.split('\n');
