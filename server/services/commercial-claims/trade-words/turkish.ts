@@ -36,7 +36,7 @@ export const turkish: TradeWords = {
   payment: 'ödeme*, kapora*, depozito*, havale*, para(nız|yı)*, avans*, peşinat*, bakiye*',
   arrived: 'aldık, alındı, ulaştı, geldi, geçti, yattı, hesabımız*',
   delivery: `teslim*, sevk*, gönder*, kargo*, üret*, hazır*, ulaş(ır|acak)*, elinizde, yüklü*, yola çık*,
-    nakliye*, kurye*`,
+    nakliye*, kurye*, kapınız*`,
   soon: `bugün, yarın, bu (hafta|ay), (gelecek|önümüzdeki) (hafta|ay), haftaya, (hafta|ay) sonu*, hemen,
     derhal, (pazartesi|salı|çarşamba|perşembe|cuma|cumartesi)*, bayram*, Ramazan*, yılbaşı*, zamanında,
     yetiş*`,
