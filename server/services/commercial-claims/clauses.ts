@@ -29,7 +29,7 @@ const lastPart = /(?<=[,，、،](?!\d))(?!.*[,，、،](?!\d))/su;
 
 const asking = saying('asks');
 const condition = saying('conditions');
-const open = saying('leavesOpen');
+const open = saying('leavesOpen', 'asksFactory');
 
 /** The sentences with their clauses. */
 export function sentencesOf(text: string): Clause[][] {

@@ -47,7 +47,7 @@ const soon = saying('soon');
 
 /** The names of certificates are the same everywhere. "EN" alone is a language, and "reach" a word. */
 const standard =
-  /(?<![\p{L}\p{N}])(?:(?:EN|DIN|ASTM|IEC|ANSI)[\s-]?\d+|(?:CE|UKCA|FDA|LFGB|CPSIA|RoHS|REACH|UL|ETL|FCC|GS|TÜV|BSCI|ISO|CCC|PSE|EAC|GOTS|FSC|SASO|NSF)(?:[\s-]?\d+)?)(?!\p{L}|\p{N})/gu;
+  /(?<![\p{Script=Latin}\p{N}])(?:(?:EN|DIN|ASTM|IEC|ANSI)[\s-]?\d+|(?:CE|UKCA|FDA|LFGB|CPSIA|RoHS|REACH|UL|ETL|FCC|GS|TÜV|BSCI|ISO|CCC|PSE|EAC|GOTS|FSC|SASO|NSF)(?:[\s-]?\d+)?)(?![\p{Script=Latin}\p{N}])/gu;
 
 export const standardsIn = (text: string): string[] =>
   (text.match(standard) ?? []).map((name) => name.replace(/[\s-]/g, ''));

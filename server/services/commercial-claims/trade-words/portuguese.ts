@@ -40,7 +40,7 @@ export const portuguese: TradeWords = {
   arrived: 'recebemos, recebid[oa], chegou, caiu, entrou, bateu, creditad*, na (nossa )?conta',
   delivery: `prazos?, entreg*, envi*, embarc*, despach*, sai, saem, sairá*, produção, produz*, fabrica*,
     demora, pront[oa]s, cheg(a|am|ará|arão), carreg(amos|aremos), fretes?, portes?, transporte, terá,
-    terão, receb(e|erá|erão|em)`,
+    terão, receb(e|erá|erão|em), part(em|irá)`,
   soon: `hoje, amanhã, (esta|nesta|essa|desta) semana, (este|neste) mês, (próxima semana|semana que vem),
     (fim|final) (da semana|do mês), imediatamente, agora mesmo,
     (na|até) (segunda|terça|quarta|quinta|sexta), Natal, Páscoa, Ano Novo, a tempo`,

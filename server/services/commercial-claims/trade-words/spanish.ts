@@ -43,7 +43,7 @@ export const spanish: TradeWords = {
     acreditad*, en nuestra cuenta`,
   delivery: `plazos?, entrega*, envi*, env[ií]o*, embarca*, despach*, sale, salen, saldrá*, producción,
     fabrica*, tardan?, list[oa]s?, llega(n|rá|rán)?, recib(e|irá|irán|en), carg(amos|aremos), fletes?,
-    portes?, transporte, mensajería, tendrá*, en su (casa|puerta|tienda)`,
+    portes?, transporte, mensajería, tendrá*, en su (casa|puerta|tienda), part(en|irá*)`,
   soon: `hoy, mañana, esta( misma)? semana, este mes, (la )?(próxima semana|semana que viene),
     (fin|finales) de (semana|mes), de inmediato, inmediatamente, enseguida, Navidad, Semana Santa,
     Año Nuevo, a tiempo`,

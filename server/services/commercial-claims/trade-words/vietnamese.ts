@@ -36,7 +36,7 @@ export const vietnamese: TradeWords = {
   payment: 'thanh toán, tiền, đặt cọc, cọc, chuyển khoản',
   arrived: 'đã nhận, nhận được, nhận rồi, đã (vào|về|đến), (về|vào) tài khoản',
   delivery: `giao hàng, giao, gửi hàng, xuất hàng, sản xuất, vận chuyển, nhận hàng, có hàng, tới nơi,
-    ship, chuyển phát, nhận … hàng, tới tay`,
+    ship, chuyển phát, nhận … hàng, tới tay, rời`,
   soon: `hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), ngay, trước Tết,
     Giáng sinh, kịp`,
   price: 'giá',
