@@ -67,7 +67,7 @@ export const english: TradeWords = {
   we: 'we, our, I',
   restarts: 'the, delivery, price, payment',
   disclaims: `((we|I) )?((currently|still) )?(cannot|can't|do not|don't|will not|won't) (yet )?(confirm|promise|guarantee|commit)`,
-  asks: 'please, do you need',
+  asks: 'please(?! (note|be|rest)), do you need',
   notes: `noted, understand, understood, got it, written … down, you (need|require|requested),
     your (requirement|requested quantity), letting, passed, forwarded, shared, recorded,
     (asked|told) (our|the)`,

@@ -56,7 +56,7 @@ export const german: TradeWords = {
   we: 'wir, unsere?',
   restarts: '(der Preis|die (Lieferzeit|Lieferung|Zahlung))',
   disclaims: '(wir|ich) (können|kann) … (nicht|kein*|noch) … (bestätigen|versprechen|zusagen|garantieren)',
-  asks: 'bitte',
+  asks: 'bitte(?! beachten)',
   notes: `notiert?, vermerkt, verstanden, aufgenommen, weitergeleitet, weitergegeben, leite … weiter,
     gebe … weiter`,
   conditions: 'ob, sobald, wenn, falls, nachdem, nach Eingang',
