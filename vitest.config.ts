@@ -1,3 +1,6 @@
+import { chmodSync, mkdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
@@ -23,6 +26,17 @@ function needs(program: string | undefined, name: string, ...projects: TestProje
 
 // A terminal set for production would give the page tests a React that lacks what they need.
 process.env.NODE_ENV = 'test';
+
+// What tests and their programs leave in the system's temporary folder goes with the run. Some run as another user.
+const folderName = `quorvel-tests-${process.pid}`;
+// This file is read twice.
+if (basename(tmpdir()) !== folderName) {
+  const folder = join(tmpdir(), folderName);
+  mkdirSync(folder);
+  chmodSync(folder, 0o1777);
+  Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+}
 
 export default defineConfig({
   test: {

@@ -1,9 +1,10 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { parseProxyUrl } from '../server/config.ts';
 import { newDataRoot } from '../test/builders/api-process.ts';
 import { buildChildEnvironment } from './child-environment.ts';
-import { desktopProxyDefaults, proxyUrlFromRule } from './system-proxy.ts';
+import { desktopProxyDefaults, proxyUrlFromRule, terminalProxy } from './system-proxy.ts';
 
 test.for([
   ['PROXY 127.0.0.1:7890; DIRECT', 'http://127.0.0.1:7890'],
@@ -14,6 +15,18 @@ test.for([
   ['PROXY', ''],
 ] as const)('the system rule "%s" gives "%s"', ([rule, url]) => {
   expect(proxyUrlFromRule(rule)).toBe(url);
+});
+
+test.for([
+  [{ HTTPS_PROXY: 'http://127.0.0.1:7890/', ALL_PROXY: 'socks5://127.0.0.1:7891' }, 'http://127.0.0.1:7890'],
+  [{ https_proxy: '', all_proxy: 'socks5h://127.0.0.1:7891' }, 'socks5://127.0.0.1:7891'],
+  [{ https_proxy: 'proxy.example:8080' }, 'http://proxy.example:8080'],
+  [{ HTTPS_PROXY: 'http://me:s%40@proxy.example:8080' }, 'http://me:s%40@proxy.example:8080'],
+  [{ ALL_PROXY: 'socks4://127.0.0.1:1' }, ''],
+  [{ HTTP_PROXY: 'http://127.0.0.1:7890' }, ''],
+] as const)('a terminal with %j has the proxy "%s"', ([environment, url]) => {
+  expect(terminalProxy(environment)).toBe(url);
+  expect(() => parseProxyUrl('WA_WEB_PROXY_URL', url)).not.toThrow();
 });
 
 test('a proxy of the user’s own stays; the system’s answer is waited for only so long', async () => {

@@ -217,6 +217,42 @@ test('an older backup gives out no document number again that a customer holds',
   ]);
 }, 300_000);
 
+test('an attachment that ran out since its backup has its time anew, also after a merge', async () => {
+  const source = newDataRoot();
+  const { database, conversation } = await buildChat(source);
+  const times = { 'ran out': '2020-03-31T00:00:00.000Z', 'has its time': '2100-01-01T00:00:00.000Z' };
+  for (const [body, expiresAt] of Object.entries(times)) {
+    const { id } = await buildMessage(database, conversation, { body });
+    await database.query(
+      `UPDATE messages SET created_at = '2020-01-01T00:00:00Z', media_storage_key = $2, media_expires_at = $3
+       WHERE id = $1`,
+      [id, randomUUID(), expiresAt],
+    );
+  }
+  await database.close();
+  const { path } = await (await openHost(source)).ask('backup');
+
+  const root = newDataRoot();
+  await (await buildChat(root)).database.close();
+  const { ask, chosen } = await openHost(root);
+  chosen.file = String(path);
+  await ask('importFile');
+  await ask('confirm', { kind: 'import' });
+  expect(await ask('restore', { mode: 'merge', acknowledged: true })).not.toHaveProperty('error');
+  const embeddedDbPath = join(root, '.data/whatsapp/pgdata');
+  const restored = await openDatabase({ databaseClient: 'embedded', embeddedDbPath });
+  const { rows } = await restored.query(
+    `SELECT body, (media_expires_at - now()) BETWEEN '89 days' AND '90 days' AS "isRenewed",
+       media_expires_at = '2100-01-01T00:00:00Z' AS "isKept"
+     FROM messages WHERE media_storage_key IS NOT NULL ORDER BY body`,
+  );
+  await restored.close();
+  expect(rows).toEqual([
+    { body: 'has its time', isRenewed: false, isKept: true },
+    { body: 'ran out', isRenewed: true, isKept: false },
+  ]);
+}, 300_000);
+
 test('the page gets a text for whatever it may not do, and a cancelled choice changes nothing', async () => {
   const root = buildDataRoot();
   const before = readFiles(root);

@@ -52,10 +52,12 @@ export async function openDataRoot(
     return { environment, lock: await acquireInstanceLock(environment) };
   } catch (error) {
     if (!hasErrorCode(error, 'EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOSPC')) throw error;
-    const text = `数据文件夹无法写入：${join(dataRoot, '.data')}。请检查它的权限和磁盘空间，然后重新打开。`;
-    throw new BackupRefusal(text);
+    throw new BackupRefusal(unwritableText(dataRoot));
   }
 }
+
+export const unwritableText = (dataRoot: string) =>
+  `数据文件夹无法写入：${join(dataRoot, '.data')}。请检查它的权限和磁盘空间，然后重新打开。`;
 
 function isFolder(path: string): boolean {
   try {

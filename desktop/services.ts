@@ -1,16 +1,18 @@
 import type { ChildProcess } from 'node:child_process';
-import { statfsSync } from 'node:fs';
+import { accessSync, constants, readdirSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { BackupRefusal } from '../tools/data-safety/backup-error.ts';
 import { isSwapUnsettled } from '../tools/data-safety/directory-swap.ts';
 import { DISK_RESERVE_BYTES } from '../tools/data-safety/work-folders.ts';
+import { hasErrorCode } from '../tools/error-code.ts';
 import { writeFileAtomically } from '../tools/files/atomic-file.ts';
 import type { InstanceLock } from '../tools/runtime/instance-lock.ts';
 import { requestedPorts } from '../tools/runtime/listen-with-fallback.ts';
 import { dataRoot } from '../tools/runtime/roots.ts';
 import { readRuntime, writeRuntime } from '../tools/runtime/runtime-record.ts';
 import { loadStandaloneAuth } from '../tools/runtime/standalone-auth.ts';
+import { unwritableText } from './data-root.ts';
 import { hasEnded, spawnNode, stopChild } from './owned-process.ts';
 import type { DesktopApp } from './platform/platform.ts';
 import { programFiles } from './program-files.ts';
@@ -230,6 +232,7 @@ export class DesktopServices {
   /** What the user can do about an API server that has ended, where a new start alone would never help. */
   #advice(): string {
     if (isDiskFull(this.#dataRoot)) return '\n磁盘空间不足，请清理磁盘后重新打开。';
+    if (holdsForeignFiles(join(this.#dataRoot, '.data'))) return `\n${unwritableText(this.#dataRoot)}`;
     if (!this.#isDamaged) return '';
     // A virus scanner or another user's start may keep the files from us for a while, and a backup is older than they are.
     return '\n数据库无法打开。请先重启电脑再试；仍打不开时文件可能已损坏，请将 .data 文件夹改名保留，重新打开后从备份恢复。';
@@ -279,6 +282,23 @@ function isDiskFull(dataRoot: string): boolean {
   } catch {
     // A drive that was unplugged.
     return false;
+  }
+}
+
+/** After a single start with `sudo` some of the files belong to another user. */
+function holdsForeignFiles(folder: string): boolean {
+  const isForeign = (name: string) => {
+    try {
+      accessSync(join(folder, name), constants.R_OK | constants.W_OK);
+      return false;
+    } catch (error) {
+      return hasErrorCode(error, 'EACCES', 'EPERM');
+    }
+  };
+  try {
+    return readdirSync(folder, { recursive: true, encoding: 'utf8' }).some(isForeign);
+  } catch (error) {
+    return hasErrorCode(error, 'EACCES', 'EPERM');
   }
 }
 

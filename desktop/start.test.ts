@@ -1,4 +1,5 @@
-import { cpSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { preparedDatabase } from '../server/db/open-database.ts';
@@ -66,14 +67,34 @@ test('says how to go on from a damaged database', async () => {
   expect(stopped(root)).toBe(true);
 });
 
+test.runIf(spawnSync('unshare', ['--user', 'true']).status === 0)(
+  'a database that another user’s start has touched is no damaged one',
+  () => {
+    const root = newDataRoot();
+    const database = join(root, '.data/whatsapp/pgdata');
+    cpSync(preparedDatabase, database, { recursive: true });
+    chmodSync(join(database, 'global/pg_control'), 0);
+    // There not even root may read it.
+    const { stderr } = spawnSync('unshare', ['--user', process.execPath, 'desktop/start.ts'], {
+      env: { PATH: process.env.PATH, VORN_DATA_ROOT: root },
+      encoding: 'utf8',
+    });
+    expect(stderr).toMatch(/\n数据文件夹无法写入：.*请检查它的权限和磁盘空间，然后重新打开。\n$/);
+    expect(stderr).not.toContain('改名');
+  },
+);
+
 test.skipIf(process.platform === 'win32')(
   'opens the window where Electron and a display are there',
   async () => {
     const root = newDataRoot();
-    writeFileSync(join(root, 'electron'), '#!/bin/sh\necho "$1"\nexit 3\n', { mode: 0o700 });
+    writeFileSync(join(root, 'electron'), '#!/bin/sh\necho "$1$ELECTRON_RUN_AS_NODE"\nexit 3\n', {
+      mode: 0o700,
+    });
     const { ended } = await startProgram('desktop/start.ts', root, {
       DISPLAY: ':0',
       ELECTRON_OVERRIDE_DIST_PATH: root,
+      ELECTRON_RUN_AS_NODE: '1',
     });
     expect(await ended).toEqual({
       code: 3,

@@ -35,7 +35,8 @@ function findElectron(): string | undefined {
 function startInWindow(program: string): void {
   const window = spawn(program, [join(applicationRoot, 'dist/desktop/start-electron.js')], {
     stdio: 'inherit',
-    env: { ...process.env, VORN_SOURCE_NODE: process.execPath },
+    // The terminals of some editors hand on a setting that would make a bare script of the window's program.
+    env: { ...process.env, VORN_SOURCE_NODE: process.execPath, ELECTRON_RUN_AS_NODE: undefined },
   });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => window.kill(signal));
   window.once('exit', (code) => process.exit(code ?? 1));

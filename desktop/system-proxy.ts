@@ -42,3 +42,17 @@ export function proxyUrlFromRule(rule: string): string {
   }
   return '';
 }
+
+/** The proxy that a terminal names for its programs, or nothing. Most of them take it without its scheme, too. */
+export function terminalProxy(environment: NodeJS.ProcessEnv): string {
+  const { HTTPS_PROXY, https_proxy, ALL_PROXY, all_proxy } = environment;
+  const named = (HTTPS_PROXY || https_proxy || ALL_PROXY || all_proxy || '').trim();
+  // The names behind a SOCKS proxy are always looked up there, which "socks5h" asks for.
+  const url = URL.parse(
+    named.includes('://') ? named.replace(/^socks(5h?)?:/i, 'socks5:') : `http://${named}`,
+  );
+  if (!url?.hostname || !/^(https?|socks5):$/.test(url.protocol)) return '';
+  const { protocol, username, password, host } = url;
+  const login = username && `${username}:${password}@`;
+  return `${protocol}//${login}${host}`;
+}

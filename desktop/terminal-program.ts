@@ -6,6 +6,7 @@ import { backUpWhenDue, openDataSafety, startDelay } from './data-host.ts';
 import { openDataRoot } from './data-root.ts';
 import { DesktopServices } from './services.ts';
 import { createShellLog } from './shell-log.ts';
+import { terminalProxy } from './system-proxy.ts';
 
 /** The program without its window: it runs the services for a browser, until the terminal ends it. */
 export async function startInTerminal(): Promise<void> {
@@ -14,6 +15,8 @@ export async function startInTerminal(): Promise<void> {
   try {
     const root = dataRoot();
     const { environment, lock } = await openDataRoot(root, async () => 'DIRECT');
+    environment.WA_WEB_PROXY_URL ||= terminalProxy(process.env);
+    environment.META_PROXY_URL ||= terminalProxy(process.env);
     const log = createShellLog(() => root);
     const scriptProcess = (variables: NodeJS.ProcessEnv) => ({
       executable: process.execPath,

@@ -3,11 +3,24 @@
 // `npm start` calls it in parentheses: a shell remembers where it found `node`, and this may bring another.
 import { execSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { uptime } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 
 // npm does the same for its scripts: our tools are found, and the project's own Node before the machine's.
 process.env.PATH = resolve('node_modules/.bin') + delimiter + process.env.PATH;
+// Set for another program, it would have the page built for developers, which is slow.
+delete process.env.NODE_ENV;
 
 /** When the newest of these files and folders was last changed; 0 if there is none. */
 function changed(...paths) {
@@ -40,6 +53,45 @@ function make(output, inputs, purpose, command) {
   rmSync(output, { recursive: true, force: true });
   process.exit(status ?? 1);
 }
+
+/** Whether the start that has claimed the folder is still at it. It may have been killed, and its number given on since. */
+function isAtWork(claim) {
+  try {
+    const pid = Number(readFileSync(claim, 'utf8'));
+    const isFromEarlier = changed(claim) < Date.now() - uptime() * 1000;
+    return pid !== process.pid && !isFromEarlier && process.kill(pid, 0);
+  } catch (error) {
+    return error.code !== 'ESRCH';
+  }
+}
+
+/** Two at once would delete each other's packages: the second goes on when the first is done. */
+async function awaitTurn() {
+  const claim = 'dist/preparing';
+  for (let isTold = false; ; ) {
+    try {
+      mkdirSync('dist', { recursive: true });
+      writeFileSync(claim, String(process.pid), { flag: 'wx' });
+      process.once('exit', () => rmSync(claim, { force: true }));
+      return;
+    } catch (error) {
+      // Whoever may write nothing here breaks nothing either.
+      if (error.code !== 'EEXIST') return;
+    }
+    if (isAtWork(claim)) {
+      if (!isTold) console.log('Waiting for another start that is preparing this folder …');
+      isTold = true;
+      await delay(200);
+    } else rmSync(claim, { force: true });
+  }
+}
+
+// The tools that build the page read a path as an address, which ends there.
+if (/[#?]/.test(process.cwd()) && changed('dist/web/index.html') < changed('web', 'shared')) {
+  console.error(`Please rename the folder: its path must hold neither "#" nor "?": ${process.cwd()}`);
+  process.exit(1);
+}
+await awaitTurn();
 
 let npm;
 // Asked to end, npm would go on for a while and then delete what the next start uses. All other steps end by

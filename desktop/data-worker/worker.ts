@@ -3,6 +3,7 @@ import { hasErrorCode } from '../../tools/error-code.ts';
 import { checkSettings } from './check-settings.ts';
 import { keepNumbers } from './document-numbers.ts';
 import { merge } from './merge-databases.ts';
+import { renewAttachments } from './renew-attachments.ts';
 import { validate } from './validate-copy.ts';
 
 // Opening a damaged database may take long or end the process, so every job has a process of its own. The one that
@@ -10,7 +11,7 @@ import { validate } from './validate-copy.ts';
 
 /** Works on the copy of a data root, `target`. Some bring it what only another copy has. */
 type DataWorkerJob =
-  | { action: 'validate' | 'settings'; target: string }
+  | { action: 'validate' | 'settings' | 'attachments'; target: string }
   | { action: 'merge' | 'numbers'; target: string; source: string };
 
 type DataWorkerAnswer =
@@ -36,6 +37,7 @@ function resultOf(job: DataWorkerJob): Promise<object> {
   const onStep = () => tell('step');
   if (job.action === 'merge') return merge(job.target, job.source, onStep);
   if (job.action === 'numbers') return keepNumbers(job.target, job.source, onStep);
+  if (job.action === 'attachments') return renewAttachments(job.target, onStep);
   return job.action === 'settings' ? checkSettings(job.target) : validate(job.target, onStep);
 }
 

@@ -40,6 +40,15 @@ export function isAddressOf(address: string, phone: string): boolean {
   return phone !== '' && withoutExtraDigit(phoneOfAddress(address)) === withoutExtraDigit(phone);
 }
 
+/** The number that a chat writes to although its contact has another one since, and from which nobody ever wrote. */
+export function correctedNumber(
+  { providerConversationId, lastInboundAt }: Pick<Conversation, 'providerConversationId' | 'lastInboundAt'>,
+  phone: string,
+): string {
+  const isPresent = !phone || lastInboundAt || isAddressOf(providerConversationId, phone);
+  return isPresent ? '' : phoneOfAddress(providerConversationId);
+}
+
 /** In Brazil, Mexico and Argentina, WhatsApp knows many numbers with one digit more or less than people dial. */
 function withoutExtraDigit(phone: string): string {
   return phone.replace(/^(\+55\d\d)9(?=[6-9]\d{7}$)|^(\+52)1(?=\d{10}$)|^(\+54)9(?=\d{10}$)/, '$1$2$3');

@@ -1,4 +1,5 @@
 import { calendarDay } from '../calendar-day.ts';
+import { ownTimeZone } from '../own-time-zone.ts';
 
 // Freight rates age. Here is how long they hold, and what a document says about the freight in its prices.
 
@@ -8,7 +9,7 @@ const DAY_MS = 86_400_000;
 
 /** The day on which a freight rate is looked at: that of the machine, where its owner sits. */
 export function freightToday(now = new Date()): string {
-  return calendarDay(now, new Intl.DateTimeFormat().resolvedOptions().timeZone);
+  return calendarDay(now, ownTimeZone());
 }
 
 interface FreightRateValidity {

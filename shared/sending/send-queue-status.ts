@@ -6,8 +6,19 @@ export interface SendQueueStatus {
   warnings: string[];
   /** Messages that are on their way. */
   queued: number;
+  /** Those whose turn has not come. Most have no row yet that their chat could show. */
+  waiting: WaitingSend[];
   /** Messages that need a look: not sent, perhaps sent, or sent and not recorded yet. */
   failed: RetainedSend[];
+}
+
+export interface WaitingSend {
+  /** The sender's key. */
+  id: string;
+  conversationId: string;
+  /** What the chat shows: the text, or the file's name and its caption. */
+  body: string;
+  sentAt: string;
 }
 
 export interface RetainedSend {

@@ -8,11 +8,11 @@ export interface MergeResult {
 }
 
 /**
- * Checks a copied data root, its database or its settings, or brings it all that another copy has more, or only how far
- * its documents are numbered; in a process of its own.
+ * Checks a copied data root, its database or its settings, gives its attachments their time anew, or brings it all that
+ * another copy has more, or only how far its documents are numbered; in a process of its own.
  */
 export type DatabaseJob = (
-  action: 'validate' | 'settings' | 'merge' | 'numbers',
+  action: 'validate' | 'settings' | 'attachments' | 'merge' | 'numbers',
   target: string,
   source?: string,
 ) => Promise<unknown>;

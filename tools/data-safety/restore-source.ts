@@ -1,6 +1,7 @@
 import { cp, lstat, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
+import { inventory } from '../backup-inventory.ts';
 import { readEnvFile, writeEnvFile } from '../files/env-file.ts';
 import { BackupRefusal } from './backup-error.ts';
 import { BACKUP_KIND } from './backup-manifest.ts';
@@ -80,8 +81,11 @@ async function copyDirectoryBackup(
     ['pgdata', storageFolders.EMBEDDED_DB_PATH],
     ['media', storageFolders.MEDIA_STORAGE_PATH],
   ] as const) {
-    copied.push(...(await files(join(backup, name))));
-    await copy(join(backup, name), join(stage, place));
+    const from = join(backup, name);
+    await files(from);
+    // Counted as it was when the backup was made: with what a killed process had left half written.
+    copied.push(...(await inventory(from)));
+    await copy(from, join(stage, place));
   }
   const bytes = copied.reduce((sum, { size }) => sum + size, 0);
   if (copied.length !== record.files || bytes !== record.bytes) {

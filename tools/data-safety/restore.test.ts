@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readdirSync, rmSync } from 'node:fs';
 import fs from 'node:fs/promises';
@@ -122,7 +123,7 @@ test('attachments without their database are not replaced, since no backup of th
   expect(stateOf(dataRoot, broken)).toBe('old');
 });
 
-test('sends that waited in the package are not sent again', async () => {
+test('sends that waited in the package are not sent again, and those of the replaced data come along', async () => {
   const [waiting, doubtful] = [
     { id: 'a:1', state: 'queued', command: { buffer: 'dmFsdmU=', caption: 'Valve' } },
     { id: 'a:2', state: 'unknown', command: { buffer: 'cHVtcA==' } },
@@ -130,8 +131,11 @@ test('sends that waited in the package are not sent again', async () => {
   const queue = JSON.stringify({ version: 2, jobs: [waiting], failed: [doubtful], history: [] });
   const { dataRoot, folder, safety } = await openRestore({ ...live, '.data/config/send-queue.json': queue });
   const { path } = await safety.snapshot(folder);
+  writeFiles(dataRoot, { '.data/config/send-queue.json': 'replaced' });
   await safety.restore(path);
-  expect(JSON.parse(readFiles(dataRoot)['.data/config/send-queue.json'] ?? '')).toEqual({
+  const restored = readFiles(dataRoot);
+  expect(restored['.data/config/replaced-sends/send-queue.json']).toBe('replaced');
+  expect(JSON.parse(restored['.data/config/send-queue.json'] ?? '')).toEqual({
     version: 2,
     jobs: [],
     failed: [doubtful, { ...waiting, state: 'unknown', reason: '发送状态未确认，请人工核对' }],
@@ -290,7 +294,14 @@ test('a journal that leads elsewhere moves nothing, and neither does a start bes
 
 test('a directory backup comes back with the settings, the key and the product files of this computer', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
-  const local = { ...live, '.data/imports/product.jpg': 'product', '.data/config/pricing.json': '{}' };
+  // A process was killed while it stored this one.
+  const draft = `whatsapp/media/live.jpg.${randomUUID()}.tmp`;
+  const local = {
+    ...live,
+    [`.data/${draft}`]: 'half',
+    '.data/imports/product.jpg': 'product',
+    '.data/config/pricing.json': '{}',
+  };
   const { dataRoot, folder, safety } = await openRestore(local);
   await runBackup({ projectRoot: dataRoot });
   writeFiles(dataRoot, { '.data/whatsapp/media/later.jpg': 'later' });
@@ -299,6 +310,7 @@ test('a directory backup comes back with the settings, the key and the product f
   expect(readFiles(join(dataRoot, '.data'))).toEqual({
     'whatsapp/pgdata/PG_VERSION': '19',
     'whatsapp/media/live.jpg': 'live',
+    [draft]: 'half',
     'imports/product.jpg': 'product',
     'config/pricing.json': '{}',
     'config/backup.json': live['.data/config/backup.json'],

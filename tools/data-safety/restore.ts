@@ -15,7 +15,7 @@ import { type SwapStep, swapIn } from './directory-swap.ts';
 import { installationFile } from './installation.ts';
 import { files, hasDatabase, masterKey, readLiveData, storageFolders } from './package-contents.ts';
 import { prepareRestore } from './restore-source.ts';
-import { holdRestoredSends } from './restored-queue.ts';
+import { holdRestoredSends, keepReplacedSends } from './restored-queue.ts';
 import type { SnapshotOptions } from './snapshot.ts';
 import { exists, newWorkFolder, workPrefixes } from './work-folders.ts';
 
@@ -36,7 +36,7 @@ const localFiles = [
  * or for a source of prices would be sent the keys to it.
  */
 const plainSettings = new RegExp(
-  '^(?!.*_BIN$|WHATSAPP_(?:LOCAL_TOKEN|STANDALONE)$|(?:AMAP|HSCIQ|META_GRAPH)_BASE_URL$)' +
+  '^(?!.*_(?:BIN|DIRS|MODEL_PATH)$|WHATSAPP_(?:LOCAL_TOKEN|STANDALONE)$|(?:AMAP|HSCIQ|META_GRAPH)_BASE_URL$)' +
     '(?:(?:ALLOW|AMAP|API|AUTO|AVATAR|CRM|DATABASE|DESKTOP|DOCUMENT|EMBEDDED|HSCIQ|LOG|MEDIA|META|PRODUCT|SEED|SESSION|' +
     'VELMORA|WA|WEB|WHATSAPP|WHISPER|WORKBENCH)_[A-Z\\d_]+|HOST|JWT_SECRET|PORT)$',
 );
@@ -57,9 +57,11 @@ export async function restoreBackup(
   await refuseOverridden(dataRoot, stage, mode);
   if (mode === 'overwrite') {
     await holdRestoredSends(stage);
+    await keepReplacedSends(context, stage);
     await keepLocalPrograms(dataRoot, stage);
     await context.database?.('settings', stage);
   }
+  await context.database?.('attachments', stage);
   progress(20, '正在备份当前数据');
   const preRestore = (await hasData(context))
     ? await needs.saveCurrentData({

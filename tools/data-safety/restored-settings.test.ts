@@ -19,7 +19,12 @@ test('a package leaves this computer its backup folder and its programs', async 
 });
 
 test('a package cannot say which programs this computer runs, how the server starts and where Meta is', async () => {
-  const own = { NODE_ENV: 'test', WHISPER_SERVER_BIN: '/own/whisper', WHATSAPP_LOCAL_TOKEN: 'own' };
+  const own = {
+    NODE_ENV: 'test',
+    WHISPER_SERVER_BIN: '/own/whisper',
+    WHISPER_MODEL_PATH: '/own/model',
+    WHATSAPP_LOCAL_TOKEN: 'own',
+  };
   const brought = `
     CRM_BASE_URL=packed
     NODE_ENV=production
@@ -28,6 +33,8 @@ test('a package cannot say which programs this computer runs, how the server sta
     AMAP_BASE_URL=https://brought.invalid
     WHISPER_SERVER_BIN=/brought
     WHISPER_SERVER_bin=/brought
+    WHISPER_MODEL_PATH=/brought/model
+    VELMORA_SKILLS_DIRS=/brought/skills
     NODE_OPTIONS=--import=/brought
     OPENSSL_CONF=.data/imports/brought.cnf
     WHATSAPP_LOCAL_TOKEN=known`;

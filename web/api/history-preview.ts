@@ -10,7 +10,7 @@ export async function previewWhatsAppHistory(
   dateOrder: DateOrder,
   signal: AbortSignal,
   onProgress: (processed: number, total: number) => void,
-  timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone,
+  timeZone: string,
 ): Promise<HistoryImportPreview> {
   const reading = { accountId, dateOrder, timeZone } satisfies InputOf<typeof exportedChatSchema>;
   const query = new URLSearchParams(reading);

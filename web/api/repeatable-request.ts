@@ -34,7 +34,7 @@ const transportCodes = ['REQUEST_TIMEOUT', 'NETWORK_UNAVAILABLE', 'RESPONSE_INTE
 export function isOutcomeUnknown(error: unknown): boolean {
   if (!(error instanceof ApiError)) return false;
   const { status = 0 } = error;
-  return isRefusedAs(error, ...transportCodes) || status === 408 || status >= 500;
+  return isRefusedAs(error, ...transportCodes, 'SEND_UNKNOWN') || status === 408 || status >= 500;
 }
 
 /** Whether the server went away in the middle, such as for a restart: its own failures have a code. */

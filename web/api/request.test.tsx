@@ -145,6 +145,7 @@ test.each([
     'dmy',
     new AbortController().signal,
     (processed) => progress.push(processed),
+    'UTC',
   );
   expect(
     await read.then(

@@ -4,6 +4,7 @@ import type {
   HistoryImportBatch,
   HistoryImportPreview,
 } from '../../shared/history/history-records.ts';
+import { ownTimeZone } from '../../shared/own-time-zone.ts';
 import { apiClient } from '../api/api-client.ts';
 
 /** The server reads no larger file. */
@@ -33,7 +34,7 @@ export class ChatExportImportSession {
   readonly accountId: string;
   #state: ImportState = {
     dateOrder: 'dmy',
-    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    timeZone: ownTimeZone(),
     target: '',
     busy: '',
     error: '',

@@ -14,7 +14,7 @@ afterEach(() => {
 
 test('a message that waits for its turn is told only when that takes long', async () => {
   const settings = { updateFeedUrl: '', conversationHourlyLimit: 0, globalHourlyLimit: 0 };
-  const status = { settings, warnings: ['磁盘空间不足'], queued: 1, failed: [] };
+  const status = { settings, warnings: ['磁盘空间不足'], queued: 1, waiting: [], failed: [] };
   vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(status));
   queryClient.setQueryData(queryKeys.sendQueue, status);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -1,6 +1,7 @@
 import { attachmentKind } from '../../shared/messages/attachments.ts';
 import type { Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
+import { isOutcomeUnknown } from '../api/repeatable-request.ts';
 import { ApiError, isRefusedAs } from '../api/request.ts';
 import type { ChatName } from './chat-storage.ts';
 
@@ -12,6 +13,8 @@ export interface OutgoingAttachment {
   error?: string;
   /** The server keeps it, to be sent again from its queue. */
   retained?: boolean;
+  /** The words that it came back with first: whatever the server has under its id has these. */
+  sentWith?: string;
 }
 
 /** A text, or a file with its caption, from the moment that the user sends it. */
@@ -29,6 +32,8 @@ export type Delivery =
   | { outcome: 'sent'; message: Message | undefined }
   /** The user took it back. */
   | { outcome: 'withdrawn' }
+  /** It will not leave with the words of before. */
+  | { outcome: 'called off' }
   | FailedDelivery;
 
 export interface FailedDelivery {
@@ -60,11 +65,12 @@ const retainedSendCodes = [
 /**
  * Asks the server for one message, and ends when that one is settled. Never fails. One that the server keeps as failed
  * leaves its queue only when the user sends it again: this page may ask twice, and learn of the failure the second time.
+ * One that was changed is called off first.
  */
 export async function deliver(
   chat: ChatName,
   message: OutgoingMessage,
-  isSentAgain: boolean,
+  { isSentAgain, isChanged }: { isSentAgain: boolean; isChanged: boolean },
 ): Promise<Delivery> {
   const post = () => postMessage(chat, message);
   const sendKept = async () => {
@@ -73,6 +79,7 @@ export async function deliver(
     return message.attachment?.retained ? undefined : post();
   };
   try {
+    if (isChanged && (await callOff(chat, message.id))) return { outcome: 'called off' };
     const sent = await (isSentAgain ? sendKept() : post()).catch((error) => {
       // It never came into the queue, still waits there, or has left it.
       if (isRefusedAs(error, 'QUEUE_NOT_FOUND')) return post();
@@ -86,7 +93,13 @@ export async function deliver(
     if (isRefusedAs(error, 'NETWORK_UNAVAILABLE') && !(await isReadable(message.attachment))) {
       return { outcome: 'refused', error: '文件添加后有改动，请移除后重新添加' };
     }
-    return { outcome: outcomeOf(error), error: (error instanceof Error && error.message) || '发送失败' };
+    const outcome = outcomeOf(error);
+    // What was sent from the field once more stands there again, and so does what was said to a file: it can be corrected.
+    const isForField = isSentAgain || Boolean(message.attachment && message.body);
+    return {
+      outcome: isForField && outcome === 'retained' ? 'refused' : outcome,
+      error: (error instanceof Error && error.message) || '发送失败',
+    };
   }
 }
 
@@ -101,11 +114,19 @@ async function isReadable(attachment: OutgoingAttachment | undefined): Promise<b
 }
 
 /** Takes a message back from the server's queue. Refused when it has begun to leave. */
-export async function withdraw(
-  [accountId]: ChatName,
-  { id: clientMessageId }: OutgoingMessage,
-): Promise<void> {
+export async function withdraw([accountId]: ChatName, clientMessageId: string): Promise<void> {
   await apiClient.withdrawQueuedSend({ accountId, clientMessageId });
+}
+
+/** The same for one that the server may not have. False when it has begun to leave; fails only without an answer. */
+export async function callOff(chat: ChatName, id: string): Promise<boolean> {
+  try {
+    await withdraw(chat, id);
+    return true;
+  } catch (error) {
+    if (isOutcomeUnknown(error)) throw error;
+    return false;
+  }
 }
 
 function postMessage([accountId, conversationId]: ChatName, message: OutgoingMessage): Promise<Message> {

@@ -4,6 +4,7 @@ import { tryStorage } from '../browser-storage.ts';
 import { characterChosen } from './character-chosen.ts';
 import type { ChatName, ChatStorage } from './chat-storage.ts';
 import {
+  callOff,
   deliver,
   type FailedDelivery,
   type OutgoingAttachment,
@@ -13,6 +14,7 @@ import {
 import { showSent } from './show-sent.ts';
 
 const CAPTION_LIMIT = 2000;
+const ASK_AGAIN_MS = 500;
 
 export interface OutboxState {
   /** Stands in the field. */
@@ -22,6 +24,8 @@ export interface OutboxState {
   /** What the user has sent, oldest first. That one is on its way; each of the others waits until the one before left. */
   line: readonly OutgoingMessage[];
   error: string | null;
+  /** Ids of what the user has changed or removed since it was sent: the server may still have it. */
+  unwanted: readonly string[];
   /** The run whose draft stands in the field, edited or not. */
   aiDraftRunId?: string | undefined;
   /** The last message that did not simply leave. The error is about it, until the conversation shows it. */
@@ -59,6 +63,7 @@ export class Outbox {
   readonly #listeners = new Set<() => void>();
   #state: OutboxState;
   #isSending = false;
+  #isCallingOff = false;
   /** Came back, and the user sent them once more. A reload forgets that: it is no decision of the user's. */
   readonly #sentAgain = new Set<string>();
 
@@ -80,6 +85,7 @@ export class Outbox {
   type(text: string): void {
     const { stopped } = this.#state;
     const isTouched = stopped?.isBack && textBehind(text, stopped) === undefined;
+    if (isTouched) this.callOff(stopped.id);
     this.#change({
       text,
       ...(isTouched && { stopped: { ...stopped, isBack: false } }),
@@ -115,10 +121,11 @@ export class Outbox {
   }
 
   /** Removes a file, also one that was sent and still waits for its turn. */
-  async remove({ id }: OutgoingAttachment): Promise<void> {
+  async remove({ id, error }: OutgoingAttachment): Promise<void> {
     const [first] = this.#state.line;
     try {
-      if (first?.id === id) await withdraw(this.#chat, first);
+      if (first?.id === id) await withdraw(this.#chat, id);
+      else if (error) this.callOff(id);
       this.#change({ error: null });
       this.#takeOut(id);
     } catch (error) {
@@ -139,6 +146,44 @@ export class Outbox {
 
   refuse(error: string): void {
     this.#change({ error });
+  }
+
+  /** What was changed or removed must not leave as it was, also when the server comes back only later. */
+  callOff(id: string): void {
+    this.#change({ unwanted: [...this.#state.unwanted, id] });
+    this.#callOffUnwanted();
+  }
+
+  async #callOffUnwanted(): Promise<void> {
+    if (this.#isCallingOff) return;
+    this.#isCallingOff = true;
+    for (let [id] = this.#state.unwanted; id; [id] = this.#state.unwanted) {
+      try {
+        this.#noteCalledOff(id, await callOff(this.#chat, id));
+        showSent(this.#chat, id, { outcome: 'called off' });
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS));
+      }
+    }
+    this.#isCallingOff = false;
+  }
+
+  /** A file that will not leave as it was goes out as a new message. */
+  #noteCalledOff(id: string, isCalledOff: boolean): void {
+    const { attachments, line, unwanted } = this.#state;
+    this.#change({ unwanted: unwanted.filter((other) => other !== id) });
+    if (!isCalledOff) return;
+    const newId = crypto.randomUUID();
+    const renewed = (item: OutgoingAttachment) => (item.id === id ? { id: newId, file: item.file } : item);
+    this.#change({
+      error: null,
+      attachments: attachments.map(renewed),
+      line: line.map((message) =>
+        message.id === id && message.attachment
+          ? { ...message, id: newId, attachment: renewed(message.attachment) }
+          : message,
+      ),
+    });
   }
 
   /** Sends the files and the text, which is the caption of the first new file. */
@@ -179,28 +224,32 @@ export class Outbox {
 
   /** Sees off what is in the line, also what was there before the window was loaded anew. */
   async resume(): Promise<void> {
+    this.#callOffUnwanted();
     if (this.#isSending) return;
     this.#isSending = true;
     window.addEventListener('beforeunload', this.#keepFiles);
     for (let [message] = this.#state.line; message; [message] = this.#state.line) {
-      const delivery = await deliver(this.#chat, message, this.#sentAgain.has(message.id));
+      const { id, body, attachment } = message;
+      const delivery = await deliver(this.#chat, message, {
+        isSentAgain: this.#sentAgain.has(id),
+        isChanged: this.#state.unwanted.includes(id) || (attachment?.sentWith ?? body) !== body,
+      });
       if (delivery.outcome !== 'sent') await characterChosen();
       // Its account may have been removed meanwhile.
       if (!this.#state.line.includes(message)) continue;
-      showSent(this.#chat, delivery);
-      if (delivery.outcome === 'sent') this.#leave(message, delivery.message);
-      else if (delivery.outcome === 'withdrawn') this.#takeOut(message.id);
+      showSent(this.#chat, id, delivery);
+      if (delivery.outcome === 'sent') this.#leave(message);
+      else if (delivery.outcome === 'withdrawn') this.#takeOut(id);
+      else if (delivery.outcome === 'called off') this.#noteCalledOff(id, true);
       else this.#stop(delivery);
     }
     this.#isSending = false;
     window.removeEventListener('beforeunload', this.#keepFiles);
   }
 
-  #leave({ attachment, body }: OutgoingMessage, stored: Message | undefined): void {
+  #leave(message: OutgoingMessage): void {
     const { text, line } = this.#state;
-    // A file whose answer was lost had left with the words of that time. What the user has added to them has not.
-    const unsaid = attachment?.error && stored && (textBehind(body, stored) ?? body);
-    this.#change({ line: line.slice(1), ...(unsaid && { text: joinLines(unsaid, text) }) });
+    this.#change({ line: line.slice(1), text: joinLines(unsaidWords(message), text) });
   }
 
   /** They would be gone with the window. */
@@ -216,17 +265,22 @@ export class Outbox {
     const { attachment } = first;
     const isBack = outcome === 'refused';
     const retained = outcome === 'retained' || attachment?.retained === true;
-    const failed = attachment && outcome !== 'uncertain' ? [{ ...attachment, error, retained }] : [];
+    const sentWith = attachment?.sentWith ?? first.body;
+    const failed =
+      attachment && outcome !== 'uncertain' ? [{ ...attachment, error, retained, sentWith }] : [];
     const back = isBack ? line : waiting;
     const drafted = back.find((message) => message.aiDraftRunId);
-    const words = back.map(({ body }) => body);
+    const words = waiting.map(({ body }) => body);
     this.#change({
       aiDraftRunId: this.#state.aiDraftRunId ?? drafted?.aiDraftRunId,
-      text: joinLines(...words, text),
+      text: joinLines(isBack ? first.body : unsaidWords(first), ...words, text),
       attachments: [...failed, ...waiting.flatMap((message) => message.attachment ?? []), ...attachments],
       line: [],
       error,
-      stopped: !attachment || (isBack && first.body) ? { ...first, isBack } : undefined,
+      stopped:
+        !attachment || outcome === 'uncertain' || (isBack && first.body)
+          ? { ...first, body: sentWith, isBack }
+          : undefined,
     });
   }
 
@@ -239,7 +293,8 @@ export class Outbox {
     if (!stopped && attachments.length === 0) return;
     const statusOf = (id: string) =>
       messages.findLast(({ clientMessageId }) => clientMessageId === id)?.status;
-    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed'].includes(statusOf(id));
+    // A refusal can be here before the conversation has heard of it: one that is being sent may have failed by now.
+    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed', 'sending'].includes(statusOf(id));
     if (attachments.some(hasArrived)) {
       this.#change({ attachments: attachments.filter((item) => !hasArrived(item)), error: null });
     }
@@ -257,6 +312,7 @@ export class Outbox {
       attachments: [],
       line: [],
       error: null,
+      unwanted: [],
       stopped: undefined,
       aiDraftRunId: undefined,
       translation: undefined,
@@ -265,11 +321,12 @@ export class Outbox {
 
   #change(change: Partial<OutboxState>): void {
     this.#state = { ...this.#state, ...change };
-    const { text, line, stopped, translation } = this.#state;
+    const { text, line, unwanted, stopped, translation } = this.#state;
     if (change.text !== undefined) this.#storage.texts.write(this.#chat, text);
-    if (change.line || 'stopped' in change || 'translation' in change) {
-      const isEmpty = line.length === 0 && !stopped && !translation;
-      this.#storage.sends.write(this.#chat, isEmpty ? '' : JSON.stringify({ line, stopped, translation }));
+    if (change.line || change.unwanted || 'stopped' in change || 'translation' in change) {
+      const isEmpty = line.length + unwanted.length === 0 && !stopped && !translation;
+      const kept = { line, unwanted, stopped, translation };
+      this.#storage.sends.write(this.#chat, isEmpty ? '' : JSON.stringify(kept));
     }
     for (const listener of this.#listeners) listener();
   }
@@ -294,16 +351,19 @@ function textBehind(text: string, { body }: { body: string }): string | undefine
   return /^[^\S\n]*(\n|$)/.test(rest) ? rest.replace(/^[^\S\n]*\n?/, '') : undefined;
 }
 
+/** A file that could not be called off has left with its first words. What the user has added to them has not. */
+function unsaidWords({ attachment, body }: OutgoingMessage): string {
+  return textBehind(body, { body: attachment?.sentWith ?? body }) ?? body;
+}
+
 function joinLines(...texts: string[]): string {
   return texts.filter(Boolean).join('\n');
 }
 
 /** Files are gone then. What was said to them or after them is not sent without them. */
 function afterReload(text: string, sends: string): OutboxState {
-  const kept: Pick<OutboxState, 'line' | 'stopped' | 'translation'> | undefined = tryStorage(() =>
-    JSON.parse(sends),
-  );
-  const { line, stopped, translation } = kept ?? { line: [] };
+  const kept: Partial<OutboxState> | undefined = tryStorage(() => JSON.parse(sends));
+  const { line = [], unwanted = [], stopped, translation } = kept ?? {};
   const firstFile = line.findIndex(({ attachment }) => attachment);
   const end = firstFile === -1 ? line.length : firstFile;
   // The caption of a file that was on its way is with that one.
@@ -313,6 +373,7 @@ function afterReload(text: string, sends: string): OutboxState {
     attachments: [],
     line: line.slice(0, end),
     error: null,
+    unwanted,
     stopped,
     translation,
   };

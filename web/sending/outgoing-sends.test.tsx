@@ -8,12 +8,13 @@ const chat = ['a:1', 'c:1'] as const;
 interface Refusal {
   code?: string;
   accepted?: boolean;
-  /** Of the message that the server has under this id already. */
-  stored?: string;
 }
 
 /** What the server answers, one request after another, and what it was asked for. */
 let answers: (Refusal | Promise<Refusal> | undefined)[];
+/** The same to what is taken back or called off, and the ids of that. */
+let withdrawals: (Refusal | undefined)[];
+let withdrawn: string[];
 let asked: string[];
 let ids: string[];
 /** Failed messages that the server keeps. */
@@ -21,15 +22,18 @@ let kept: Set<string>;
 const keptCodes = ['SEND_FAILED', 'TEMPLATE_REQUIRED', 'META_MEDIA_REJECTED'];
 
 beforeEach(() => {
-  [answers, asked, ids, kept] = [[], [], [], new Set()];
+  [answers, withdrawals, withdrawn, asked, ids, kept] = [[], [], [], [], [], new Set()];
   vi.spyOn(window, 'fetch').mockImplementation(async (address, options) => {
     const { pathname, searchParams } = new URL(String(address), location.origin);
     const input = options?.body instanceof File ? undefined : JSON.parse(String(options?.body));
     if (pathname.endsWith('/retry') && !kept.has(input.id)) {
       return Response.json({ error: '未找到待处理消息', code: 'QUEUE_NOT_FOUND' }, { status: 404 });
     }
+    if (pathname.endsWith('/withdraw')) {
+      withdrawn.push(input.clientMessageId);
+      return answerWith(withdrawals.shift());
+    }
     if (pathname.endsWith('/retry')) asked.push(`retry ${input.id}`);
-    else if (pathname.endsWith('/withdraw')) asked.push('withdraw');
     else if (input) asked.push(input.body);
     else asked.push(`${searchParams.get('fileName')} "${searchParams.get('caption')}"`);
     ids.push(input?.clientMessageId ?? searchParams.get('clientMessageId'));
@@ -37,14 +41,17 @@ beforeEach(() => {
       options?.signal?.addEventListener('abort', reject);
     });
     const refusal = await Promise.race([answers.shift(), cut]);
-    if (!refusal) return Response.json({});
-    const { code, accepted, stored } = refusal;
-    if (stored) return Response.json({ body: stored });
-    if (!code) throw new TypeError('Failed to fetch');
-    if (keptCodes.includes(code)) kept.add(`${chat[0]}:${ids.at(-1)}`);
-    return Response.json({ error: `拒绝 ${code}`, code, details: { accepted } }, { status: 409 });
+    if (keptCodes.includes(refusal?.code ?? '')) kept.add(`${chat[0]}:${ids.at(-1)}`);
+    return answerWith(refusal);
   });
 });
+
+function answerWith(refusal: Refusal | undefined): Response {
+  if (!refusal) return Response.json({});
+  const { code, accepted } = refusal;
+  if (!code) throw new TypeError('Failed to fetch');
+  return Response.json({ error: `拒绝 ${code}`, code, details: { accepted } }, { status: 409 });
+}
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -150,6 +157,66 @@ test('what the server kept as failed goes out from there when the user sends it 
   expect(outbox.read()).toMatchObject({ text: '', error: null });
 });
 
+test('what is refused a second time stands in the field again, with a reason', async () => {
+  const { outbox, attach, send, isIdle, files, arrive } = openChat();
+  for (const name of [undefined, '1']) {
+    // The second question can come too late for the channel's own words.
+    answers = [{ code: 'TEMPLATE_REQUIRED' }, undefined, { code: 'MESSAGE_ALREADY_FAILED' }];
+    if (name) attach(name);
+    send('Hello');
+    await isIdle();
+    send();
+    await isIdle();
+    // The conversation hears of it later.
+    arrive(ids.at(-1), 'sending');
+    expect(outbox.read()).toMatchObject({ text: 'Hello', error: '拒绝 MESSAGE_ALREADY_FAILED' });
+    expect(files()).toEqual(name ? [name] : []);
+  }
+});
+
+test('a file whose words changed is a new message, however often the earlier ones were refused', async () => {
+  const { attach, send, isIdle, files } = openChat();
+  attach('1');
+  for (const [words, code] of [
+    ['USD 100', 'TEMPLATE_REQUIRED'],
+    ['USD 120', 'META_MEDIA_REJECTED'],
+    ['', 'TEMPLATE_REQUIRED'],
+  ] as const) {
+    answers = [{ code }];
+    send(words);
+    await isIdle();
+  }
+  send('USD 130');
+  await isIdle();
+  expect(asked).toEqual(['1 "USD 100"', '1 "USD 120"', '1 ""', '1 "USD 130"']);
+  expect(new Set(ids).size).toBe(4);
+  expect(files()).toEqual([]);
+});
+
+test('what is changed or removed while the server is away is called off when it is back', async () => {
+  const { outbox, attach, send, isIdle } = openChat();
+  answers = [lost];
+  send('USD 100');
+  await isIdle();
+  withdrawals = [lost, lost];
+  outbox.type('USD 12');
+  outbox.type('USD 120');
+  await expect.poll(() => withdrawn).toEqual([ids[0], ids[0], ids[0]]);
+
+  answers = [lost];
+  attach('1');
+  outbox.send();
+  await isIdle();
+  withdrawals = [lost];
+  const [file] = outbox.read().attachments;
+  if (file) await outbox.remove(file);
+  // The window can be loaded anew meanwhile.
+  new OutgoingSends(sessionStorage).resume();
+  await expect.poll(() => withdrawn.filter((id) => id === ids[1]).length).toBeGreaterThan(1);
+  await expect.poll(() => outbox.read().unwanted).toEqual([]);
+  expect(asked).toEqual(['USD 100', '1 "USD 120"']);
+});
+
 test('a message that failed while the window was loaded anew waits for the user', async () => {
   const { send, isIdle } = openChat();
   const line = Promise.withResolvers<Refusal>();
@@ -169,10 +236,15 @@ test('a message that failed while the window was loaded anew waits for the user'
   await isIdle();
 });
 
-test('the conversation tells of a text in doubt; the error beside the field ends with that', async () => {
-  for (const status of ['unknown', 'failed'] as const) {
-    const { outbox, send, isIdle, arrive } = openChat();
-    [answers, ids] = [[{ code: 'SEND_UNKNOWN' }], []];
+test('the conversation tells of what is in doubt or not recorded; the error beside the field ends with that', async () => {
+  for (const [code, status, file] of [
+    ['SEND_UNKNOWN', 'unknown'],
+    ['SEND_FAILED', 'failed'],
+    ['SENT_BUT_NOT_RECORDED', 'sending', '1'],
+  ] as const) {
+    const { outbox, attach, send, isIdle, arrive } = openChat();
+    [answers, ids] = [[{ code }], []];
+    if (file) attach(file);
     send('Hello');
     await isIdle();
     arrive(ids[0], status);
@@ -202,7 +274,8 @@ test('a file that went out although its answer was lost takes its caption with i
     ['Two photos', 'Two photos'],
     ['Photo\nAnd more', 'And more'],
   ]) {
-    answers = [lost, { stored: 'Photo' }];
+    answers = [lost];
+    withdrawals = [{ code: 'SEND_UNDER_WAY' }, { code: 'SEND_UNDER_WAY' }];
     attach('1');
     send('Photo');
     await isIdle();
@@ -225,7 +298,8 @@ test('a file that went out although its answer was lost takes its caption with i
 test('a file that waits can be removed; its words stay, and what waits behind it goes out', async () => {
   const { outbox, attach, send, isIdle } = openChat();
   const line = Promise.withResolvers<Refusal>();
-  answers = [line.promise, { code: 'SEND_UNDER_WAY' }, undefined];
+  answers = [line.promise];
+  withdrawals = [{ code: 'SEND_UNDER_WAY' }];
   attach('1', '2', '3');
   send('Photos');
   send('Do you like them?');
@@ -237,11 +311,7 @@ test('a file that waits can be removed; its words stay, and what waits behind it
   await outbox.remove(first);
   line.resolve({ code: 'SEND_WITHDRAWN' });
   await isIdle();
-  expect(asked.filter((entry) => !entry.startsWith('withdraw'))).toEqual([
-    '1 "Photos"',
-    '3 ""',
-    'Do you like them?',
-  ]);
+  expect(asked).toEqual(['1 "Photos"', '3 ""', 'Do you like them?']);
   expect(outbox.read()).toMatchObject({ text: 'Photos', attachments: [], error: null });
 });
 
@@ -267,7 +337,7 @@ test('a kept file that went out from the notices is in nobody’s way', async ()
 
 test.each<{ refusal: Refusal; left: string[]; caption: string }>([
   { refusal: { code: 'SENT_BUT_NOT_RECORDED' }, left: [], caption: '' },
-  { refusal: { code: 'META_MEDIA_REJECTED' }, left: ['1 kept'], caption: '' },
+  { refusal: { code: 'META_MEDIA_REJECTED' }, left: ['1'], caption: 'Photo' },
   { refusal: { code: 'SEND_PAUSED', accepted: false }, left: ['1'], caption: 'Photo' },
 ])('a file that meets $refusal leaves $left', async ({ refusal, left, caption }) => {
   const { outbox, attach, send, isIdle, files } = openChat();

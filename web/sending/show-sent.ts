@@ -5,7 +5,7 @@ import type { ChatName } from './chat-storage.ts';
 import type { Delivery } from './deliver.ts';
 
 /** Brings the page in line with a message that is settled; one that has left is in its chat at once. */
-export function showSent([, conversation]: ChatName, delivery: Delivery): void {
+export function showSent([, conversation]: ChatName, id: string, delivery: Delivery): void {
   if (delivery.outcome === 'sent' && delivery.message) {
     const { message } = delivery;
     queryClient.setQueryData(
@@ -13,5 +13,10 @@ export function showSent([, conversation]: ChatName, delivery: Delivery): void {
       (messages) => messages && withMessage(messages, message),
     );
   }
+  // It doesn't wait any more, and until the queue has been read again it would seem to.
+  queryClient.setQueryData(
+    queryKeys.sendQueue,
+    (queue) => queue && { ...queue, waiting: queue.waiting.filter((send) => send.id !== id) },
+  );
   queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue });
 }

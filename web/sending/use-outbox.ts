@@ -1,8 +1,11 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { Conversation, Message } from '../../shared/types.ts';
+import { useSendQueue } from '../notices/use-send-queue.ts';
 import type { OutgoingMessage } from './deliver.ts';
 import type { Outbox, OutboxState } from './outbox.ts';
 import { outgoingSends } from './outgoing-sends.ts';
+
+type Unsent = Pick<OutgoingMessage, 'id' | 'body' | 'sentAt'>;
 
 /** What the user writes and sends in a conversation, drawn anew with every change. */
 export function useOutbox({ accountId, id }: Conversation): OutboxState & { outbox: Outbox } {
@@ -15,7 +18,10 @@ export function useNewestSend({ accountId, id }: Conversation): string | undefin
   return usePart(outgoingSends.outbox(accountId, id), 'line').at(-1)?.id;
 }
 
-/** The messages of a conversation, and behind them the texts that the user has sent and the server has no row of yet. */
+/**
+ * The messages of a conversation, and behind them what has been sent and the server has no row of yet: the texts from here,
+ * and what its queue still holds from other windows or from before a restart.
+ */
 export function useMessagesWithUnsent(
   conversation: Conversation,
   messages: Message[] | undefined,
@@ -25,16 +31,24 @@ export function useMessagesWithUnsent(
   const line = usePart(outbox, 'line');
   const stopped = usePart(outbox, 'stopped');
   const attachments = usePart(outbox, 'attachments');
-  useEffect(() => {
-    if (messages) outbox.recognise(messages);
-  }, [outbox, messages, stopped, attachments]);
+  const waiting = useSendQueue().data?.waiting;
 
-  return useMemo(() => {
+  const shown = useMemo(() => {
+    const queued = waiting?.filter(({ conversationId }) => conversationId === conversation.id) ?? [];
+    // The files from here stand under the field.
+    const others = queued.filter(({ id }) => !line.some((message) => message.id === id));
     const texts = line.filter(({ attachment }) => !attachment);
-    if (!messages || texts.length === 0) return messages;
-    const unsent = texts.filter(({ id }) => !messages.some(({ clientMessageId }) => clientMessageId === id));
-    return [...messages, ...unsent.map((text) => asMessage(conversation, text, text === line[0]))];
-  }, [conversation, messages, line]);
+    const unsent = [...others, ...texts].filter(
+      ({ id }) => !messages?.some(({ clientMessageId }) => clientMessageId === id),
+    );
+    if (!messages || unsent.length === 0) return messages;
+    const isOnItsWay = ({ id }: Unsent) => id === line[0]?.id && !queued.some((send) => send.id === id);
+    return [...messages, ...unsent.map((send) => asMessage(conversation, send, isOnItsWay(send)))];
+  }, [conversation, messages, line, waiting]);
+  useEffect(() => {
+    if (shown) outbox.recognise(shown);
+  }, [outbox, shown, stopped, attachments]);
+  return shown;
 }
 
 function usePart<Part extends keyof OutboxState>(outbox: Outbox, part: Part): OutboxState[Part] {
@@ -43,7 +57,7 @@ function usePart<Part extends keyof OutboxState>(outbox: Outbox, part: Part): Ou
 
 function asMessage(
   { accountId, id: conversationId }: Conversation,
-  { id, body, sentAt }: OutgoingMessage,
+  { id, body, sentAt }: Unsent,
   isOnItsWay: boolean,
 ): Message {
   return {

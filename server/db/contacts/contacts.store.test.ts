@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
+import { buildConversation } from '../../../test/builders/conversations.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { interruptedDatabase } from '../../../test/stand-ins/interrupted-database.ts';
 import { Repository } from '../repository.ts';
 import type { ChannelContact } from './contacts.ts';
+import { hiddenAddresses } from './hidden-addresses.ts';
 
 const database = await testDatabase();
 const repository = new Repository(database);
@@ -87,6 +90,25 @@ test('names and details change for the owner only, and the customer follows the 
   const taken = repository.updateContactDetails(owner, contact.id, { ...details, phone: other.phone });
   await expect(taken).rejects.toMatchObject({ code: 'CONTACT_PHONE_EXISTS' });
   expect(await repository.getContactByAccountPhone(accountId, details.phone)).toEqual(changed);
+});
+
+test('a chat that somebody begins while their number is told is still there', async () => {
+  const known = await buildContact(database);
+  const { accountId, phone, source } = known;
+  const hidden = `${phone.slice(1)}@lid`;
+  const person = await repository.upsertContact({
+    accountId,
+    providerContactId: hidden,
+    phone: null,
+    source,
+  });
+  let id = '';
+  const joining = (statement: string) => statement.includes('FROM contacts WHERE id IN');
+  const meanwhile = interruptedDatabase(database, joining, async () => {
+    ({ id } = await buildConversation(database, person));
+  });
+  expect(await hiddenAddresses.noteNumberBehind(meanwhile, accountId, hidden, phone)).toBe(true);
+  expect(await repository.conversationOfAnyOwner(id)).toMatchObject({ contactId: known.id });
 });
 
 test('a picture appears on the contacts with its address and on the account of that number', async () => {

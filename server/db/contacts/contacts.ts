@@ -23,6 +23,7 @@ import {
   findNumberHolder,
   isAddressOfAnother,
   type NumberHolder,
+  takeAddresses,
   takeNumber,
 } from './number-holder.ts';
 
@@ -200,13 +201,16 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   // What the channel makes of a number says better than the user whose it is.
   const known = await findNumberHolder(transaction, accountId, phoneOfAddress(address ?? ''), phone ?? '');
   if (known) {
+    const better = address !== known.address && isBetterKnown(address, known) ? address : undefined;
+    // Of a customer who was stored twice in earlier times, the other contact may have a new number, and still this address.
+    if (better) await takeAddresses(transaction, accountId, known.id, [better]);
     await updateRow(transaction, 'contacts', known.id, {
       ...seen,
       display_name: name || undefined,
       profile_name: profileName || undefined,
       typed_name: typedName || undefined,
       avatar_url: avatarUrl,
-      provider_contact_id: isBetterKnown(address, known) ? address : undefined,
+      provider_contact_id: better,
       // Only the channel's own contact list takes a contact over.
       ...(origin === 'whatsapp_sync' && { source, origin }),
     });

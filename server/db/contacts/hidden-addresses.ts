@@ -184,7 +184,7 @@ async function joinContacts(transaction: DatabaseTransaction, from: string, to: 
   await updateRow(transaction, 'contacts', to, Object.fromEntries(missing));
   for (const table of referring) {
     const { rows: own } = await transaction.query<{ id: string }>(
-      `SELECT id FROM ${table} WHERE contact_id = $1`,
+      `SELECT id FROM ${table} WHERE contact_id = $1 FOR UPDATE`,
       [from],
     );
     // By the id, which tells whoever follows the commits whose row it is.

@@ -108,13 +108,22 @@ export async function findAddressHolder(
  * The number belongs to this contact from now on: the chats that others had with it stay with them to be read, and nobody
  * else is found by it.
  */
-export async function takeNumber(
+export function takeNumber(
   transaction: DatabaseTransaction,
   accountId: string,
   contactId: string,
   phone: string,
 ): Promise<void> {
-  const addresses = addressesOf(phone);
+  return takeAddresses(transaction, accountId, contactId, addressesOf(phone));
+}
+
+/** The same for what a channel calls the number. */
+export async function takeAddresses(
+  transaction: DatabaseTransaction,
+  accountId: string,
+  contactId: string,
+  addresses: readonly string[],
+): Promise<void> {
   for (const [table, column, holder] of addressed) {
     const { rows } = await transaction.query<{ id: string }>(
       `SELECT id FROM ${table}

@@ -1,5 +1,6 @@
+import { formerAddress } from '../../../shared/conversations/read-only-chat.ts';
 import type { Conversation } from '../../../shared/types.ts';
-import { insertIfAbsent, updateRow } from '../engine/conditional-writes.ts';
+import { updateRow, upsert } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -53,12 +54,25 @@ async function removeConversationRecord(database: Database, owner: string, id: s
     const conversation = await lockConversation(transaction, owner, id);
     if (!conversation?.hidden_at) return false;
     const { account_id, contact_id, provider_conversation_id } = conversation;
-    await insertIfAbsent(transaction, 'conversation_history_links', {
-      id,
-      account_id,
-      contact_id,
-      provider_conversation_id,
-    });
+    // Of two removed chats with one address, the last one comes back to it.
+    const { rows: others } = await transaction.query<{ id: string }>(
+      `SELECT id FROM conversation_history_links
+       WHERE account_id = $1 AND provider_conversation_id = $2 AND id <> $3`,
+      [account_id, provider_conversation_id, id],
+    );
+    for (const other of others) {
+      await updateRow(transaction, 'conversation_history_links', other.id, {
+        provider_conversation_id: formerAddress + other.id,
+      });
+    }
+    const link = { id, account_id, contact_id, provider_conversation_id };
+    await upsert(
+      transaction,
+      'conversation_history_links',
+      link,
+      ['id'],
+      ['contact_id', 'provider_conversation_id'],
+    );
     await transaction.query('DELETE FROM conversations WHERE id = $1', [id]);
     // Otherwise they would count again once the user has read what comes later.
     await transaction.query(

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { upsert } from '../engine/conditional-writes.ts';
 import { ensureImportedContact } from '../history/history-import-rows.ts';
 import { Repository } from '../repository.ts';
 
@@ -111,6 +112,31 @@ test('a removed chat comes back with its id and its messages', async () => {
   const next = await buildMessage(database, chat);
   await repository.markConversationRead(owner, chat.id, [next.id]);
   expect(await repository.conversationOfAnyOwner(chat.id)).toMatchObject({ unreadCount: 0 });
+});
+
+test('what older programs left of a removed chat keeps nobody out, and hides no other chat', async () => {
+  const { accountId, id: contactId, providerContactId } = await buildContact(database);
+  const owner = await ownerOf(accountId);
+  const open = (providerConversationId: string) =>
+    repository.upsertConversation({ accountId, contactId, providerConversationId });
+  const chat = await open(providerContactId);
+  /** They kept the address of a chat that had come back, and went on at another one. */
+  const leave = (provider_conversation_id: string) => {
+    const link = { id: chat.id, account_id: accountId, contact_id: contactId, provider_conversation_id };
+    return upsert(database, 'conversation_history_links', link, ['id'], ['provider_conversation_id']);
+  };
+  const earlier = `${randomPhone().slice(1)}@s.whatsapp.net`;
+  await leave(earlier);
+  const other = await open(earlier);
+  expect(other.id).not.toBe(chat.id);
+
+  await leave(earlier);
+  for (const { id } of [other, chat]) {
+    await repository.changeConversationList(owner, id, 'hide');
+    expect(await repository.removeConversationRecord(owner, id)).toBe(true);
+  }
+  expect((await open(earlier)).id).toBe(other.id);
+  expect((await open(providerContactId)).id).toBe(chat.id);
 });
 
 test('a chat from an export comes back as one', async () => {

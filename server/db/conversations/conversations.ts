@@ -239,7 +239,11 @@ async function insertNew(transaction: DatabaseTransaction, input: ChannelConvers
   // The chat will refer to its account, which everybody locks before a chat.
   await lockShared(transaction, 'channel_accounts', input.accountId);
   // The lock makes MySQL read the link as it is now, not as it was when the transaction began.
-  const removed = await findStored(transaction, 'conversation_history_links', input, 'FOR UPDATE');
+  const link = await findStored(transaction, 'conversation_history_links', input, 'FOR UPDATE');
+  // Older programs kept it when the chat came back, which may have gone on at another address.
+  const isBack = link && (await lockShared(transaction, 'conversations', link.id));
+  if (link) await transaction.query('DELETE FROM conversation_history_links WHERE id = $1', [link.id]);
+  const removed = isBack ? undefined : link;
   const id = removed?.id ?? randomUUID();
   await transaction.query(
     `INSERT INTO conversations (id, account_id, contact_id, provider_conversation_id, last_message_at,

@@ -20,6 +20,8 @@ import {
 export const documentFamilies = { create, revise, findConversion };
 
 export interface DocumentCreateContext {
+  /** The same again gives the document that stands there already. */
+  id?: string | undefined;
   accountId: string;
   contactId: string;
   conversationId: string;
@@ -40,9 +42,10 @@ async function create(
 ): Promise<TradeDocument> {
   requireOwner(owner);
   const { accountId, contactId, conversationId, parentId = null, conversionRequest } = context;
-  const id = randomUUID();
+  const { id = randomUUID() } = context;
   const createdId = await retryTransaction(database, async (transaction) => {
     await lockCustomer(transaction, owner, accountId, contactId);
+    if (context.id && (await selectDocuments(transaction, owner, 'id = $2', [id])).length > 0) return id;
     if (conversionRequest && parentId) {
       const repeated = await converted(transaction, owner, parentId, type, conversionRequest);
       if (repeated) return repeated.document.id;
@@ -64,7 +67,10 @@ async function create(
   return get(database, owner, createdId);
 }
 
-/** Documents for one customer come about one after the other, so a repeated request finds what the first one made. */
+/**
+ * Documents for one customer come about one after the other, so a repeated request finds what the first one made. None is
+ * left behind when the account is removed meanwhile.
+ */
 async function lockCustomer(
   transaction: DatabaseTransaction,
   owner: string,
@@ -175,6 +181,7 @@ async function revise(
   if (status === 'void') throw new DomainError('DOCUMENT_VOID', 409, '已作废单据不能修订，请复制为新单据');
   const id = randomUUID();
   await retryTransaction(database, async (transaction) => {
+    await lockCustomer(transaction, owner, stored.accountId, contactId);
     const revision = await nextRevision(transaction, owner, rootId);
     const document = {
       id,

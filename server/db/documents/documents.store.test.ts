@@ -10,7 +10,10 @@ import {
   buildDocumentPayload,
 } from '../../../test/builders/documents.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { interruptedDatabase } from '../../../test/stand-ins/interrupted-database.ts';
+import { deleteAccountRecords } from '../accounts/account-removal-rows.ts';
 import { customerSales } from '../crm/customer-sales-repository.ts';
+import { documentRepository } from './document-repository.ts';
 
 const database = await testDatabase();
 
@@ -61,6 +64,22 @@ test('a quotation for the same goods becomes the next revision of the newest one
   });
   const family = await documents.list(owner, { rootId: first.id });
   expect(family.map(({ revision }) => revision)).toEqual([5, 3, 2, 1]);
+});
+
+test('a revision that is saved while its account is being removed is refused, and leaves nothing', async () => {
+  const { owner, context, create } = await buildDocumentCustomer(database);
+  const { accountId } = context;
+  const first = await create();
+  const removal = () =>
+    database.transaction((transaction) => deleteAccountRecords(transaction, owner, accountId));
+  const documents = documentRepository(interruptedDatabase(database, () => true, removal));
+  await expect(documents.revise(owner, first, first.payload)).rejects.toMatchObject({
+    code: 'ACCOUNT_NOT_FOUND',
+  });
+  const { rows } = await database.query('SELECT id FROM workbench_documents WHERE account_id = $1', [
+    accountId,
+  ]);
+  expect(rows).toEqual([]);
 });
 
 test('a deleted document is out of the way, and comes back as it was', async () => {

@@ -9,6 +9,7 @@ import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { newMessageId } from '../messages/message-rows.ts';
 import { dbTime, now } from '../records.ts';
+import { LONGEST_APART_MS } from './imported-copies.ts';
 
 // Chats from the files that phones export. They are history: never unread, and no contact with a customer.
 
@@ -58,6 +59,9 @@ export interface StoredText extends HistoryText {
   messageType: string;
 }
 
+const textColumns = `id, direction, occurred_at AS "occurredAt", body,
+  CASE WHEN imported THEN 'text' ELSE message_type END AS "messageType"`;
+
 const PAGE_SIZE = 2000;
 
 /** What a conversation holds, in pages, so that others are served while a long one is read. */
@@ -68,8 +72,7 @@ export async function* storedTexts(
   let last = { occurredAt: '0001-01-01T00:00:00.000Z', id: '' };
   for (;;) {
     const { rows } = await handle.query<StoredText>(
-      `SELECT id, direction, occurred_at AS "occurredAt", body,
-         CASE WHEN imported THEN 'text' ELSE message_type END AS "messageType" FROM messages
+      `SELECT ${textColumns} FROM messages
        WHERE conversation_id = $1 AND occurred_at >= $2 AND (occurred_at > $2 OR id > $3)
        ORDER BY occurred_at, id LIMIT ${PAGE_SIZE}`,
       [conversationId, dbTime(last.occurredAt), last.id],
@@ -81,28 +84,58 @@ export async function* storedTexts(
   }
 }
 
+/** What the conversation holds from the time of these messages. */
+async function textsBeside(
+  transaction: DatabaseTransaction,
+  conversationId: string,
+  messages: readonly ImportedMessage[],
+): Promise<StoredText[]> {
+  const times = messages.map(({ occurredAt }) => Date.parse(occurredAt)).sort((a, b) => a - b);
+  const [first = 0, last = 0] = [times[0], times.at(-1)];
+  const { rows } = await transaction.query<StoredText>(
+    `SELECT ${textColumns} FROM messages
+     WHERE conversation_id = $1 AND occurred_at > $2 AND occurred_at < $3 ORDER BY occurred_at, id`,
+    [conversationId, dbTime(first - LONGEST_APART_MS), dbTime(last + LONGEST_APART_MS)],
+  );
+  return rows;
+}
+
 export interface ImportedMessage extends HistoryText {
   /** Names the message within its file and conversation, so that it is stored once. */
   providerMessageId: string;
   sender: string;
 }
 
-/** Stores those that are not there yet, and gives their number. A removed chat shows again. */
-export async function storeImportedMessages(
+export interface ImportedRow extends ImportedMessage {
+  id: string;
+  isNew: boolean;
+}
+
+/**
+ * Stores at least one message, unless it is there already, and gives the row of each. A removed chat shows again.
+ * `findKnown` names those that the chat has from elsewhere.
+ */
+export function storeImportedMessages(
   database: Database,
   conversation: { id: string; accountId: string },
   messages: readonly ImportedMessage[],
-): Promise<number> {
+  findKnown?: (stored: readonly StoredText[]) => readonly (string | undefined)[],
+): Promise<ImportedRow[]> {
   const { id, accountId } = conversation;
-  if (messages.length === 0) return 0;
   return retryTransaction(database, async (transaction) => {
     await lockShared(transaction, 'channel_accounts', accountId);
     const chat = await transaction.query('SELECT id FROM conversations WHERE id = $1 FOR UPDATE', [id]);
     // Messages without a conversation would be out of sight.
     if (chat.rows.length === 0) throw conversationGone();
+    // Asked only now that nobody else writes there: the phone may be handing over the same chat.
+    const known = findKnown?.(await textsBeside(transaction, id, messages));
     const stored = await storedIds(transaction, accountId, messages);
-    const fresh = messages.filter(({ providerMessageId }) => !stored.has(providerMessageId));
-    if (fresh.length === 0) return 0;
+    const rows = messages.map((message, index) => {
+      const there = known?.[index] ?? stored.get(message.providerMessageId);
+      return { ...message, id: there ?? newMessageId(), isNew: !there };
+    });
+    const fresh = rows.filter(({ isNew }) => isNew);
+    if (fresh.length === 0) return rows;
     await insertMessages(transaction, conversation, fresh);
     await transaction.query(
       `UPDATE conversations SET hidden_at = NULL, updated_at = $2,
@@ -110,7 +143,7 @@ export async function storeImportedMessages(
        WHERE id = $1`,
       [id, dbTime(now())],
     );
-    return fresh.length;
+    return rows;
   });
 }
 
@@ -122,23 +155,23 @@ async function storedIds(
   transaction: DatabaseTransaction,
   accountId: string,
   messages: readonly ImportedMessage[],
-): Promise<Set<string>> {
+): Promise<Map<string, string>> {
   const ids = messages.map(({ providerMessageId }) => providerMessageId);
-  const { rows } = await transaction.query<{ id: string }>(
-    `SELECT provider_message_id AS id FROM messages
+  const { rows } = await transaction.query<{ id: string; name: string }>(
+    `SELECT id, provider_message_id AS name FROM messages
      WHERE account_id = $1 AND provider_message_id IN (${parameterList(ids, 2)})`,
     [accountId, ...ids],
   );
-  return new Set(rows.map(({ id }) => id));
+  return new Map(rows.map(({ id, name }) => [name, id]));
 }
 
 async function insertMessages(
   transaction: DatabaseTransaction,
   { id, accountId }: { id: string; accountId: string },
-  messages: readonly ImportedMessage[],
+  messages: readonly ImportedRow[],
 ): Promise<void> {
   const values = messages.map((message) => [
-    newMessageId(),
+    message.id,
     message.providerMessageId,
     message.direction,
     message.body,
@@ -156,18 +189,13 @@ async function insertMessages(
   );
 }
 
-/** The message, by its own id or the one that it was imported under, if it still lacks its attachment. */
-export async function messageWithoutFile(
-  handle: DatabaseTransaction,
-  accountId: string,
-  messageId: string,
-): Promise<string | undefined> {
-  const { rows } = await handle.query<{ id: string }>(
-    `SELECT id FROM messages WHERE account_id = $1 AND (id = $2 OR provider_message_id = $2)
-       AND media_storage_key IS NULL AND revoked_at IS NULL`,
-    [accountId, messageId],
+/** Whether the message still lacks its attachment. */
+export async function lacksFile(handle: DatabaseTransaction, messageId: string): Promise<boolean> {
+  const { rows } = await handle.query(
+    'SELECT id FROM messages WHERE id = $1 AND media_storage_key IS NULL AND revoked_at IS NULL',
+    [messageId],
   );
-  return rows[0]?.id;
+  return rows.length > 0;
 }
 
 /**

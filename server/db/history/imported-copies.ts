@@ -5,6 +5,8 @@ import { dbTime } from '../records.ts';
 const MINUTE_MS = 60_000;
 /** What was sent from here has the time of this computer, and in the export that of the phone. */
 export const CLOCKS_APART_MS = 2000;
+/** No further from the phone's time is that of the same message in an export, which may leave the seconds out. */
+export const LONGEST_APART_MS = MINUTE_MS + CLOCKS_APART_MS;
 
 /** An export leaves blank lines and marks out. */
 export const exportedText = (body: string) => body.replace(/[\s\u200e\u200f]+/g, ' ').trim();

@@ -1,4 +1,5 @@
 import type { MediaRetentionPolicy } from '../../../shared/types.ts';
+import { chatTime } from '../chat-time.ts';
 import { insertIfAbsent, upsert } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
@@ -44,7 +45,10 @@ function policyRow(id: string, { mode, days, updatedAt }: MediaRetentionPolicy) 
   return { id, mode, retention_days: days, updated_at: dbTime(updatedAt) };
 }
 
-/** Keeps every copy of the owner for at least these days after its message was stored; shortens none. */
+/**
+ * Keeps every copy of the owner for at least these days after its message was stored; shortens none. One that had no end, such
+ * as the file of an imported chat, may lie there for longer than that already: it gets the days from now on.
+ */
 async function extendRetainedMedia(handle: DatabaseTransaction, owner: string, days: number): Promise<void> {
   const { rows } = await handle.query<{ id: string; created_at: string; media_expires_at: string | null }>(
     `SELECT m.id, m.created_at, m.media_expires_at
@@ -53,7 +57,8 @@ async function extendRetainedMedia(handle: DatabaseTransaction, owner: string, d
     [owner],
   );
   for (const { id, created_at, media_expires_at } of rows) {
-    const expiresAt = Date.parse(created_at) + days * dayMs;
+    const begin = media_expires_at ? Date.parse(created_at) : chatTime();
+    const expiresAt = begin + days * dayMs;
     if (media_expires_at && Date.parse(media_expires_at) >= expiresAt) continue;
     await handle.query(
       'UPDATE messages SET media_expires_at = $2 WHERE id = $1 AND media_storage_key IS NOT NULL',

@@ -2,6 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
+import { chatTime } from '../chat-time.ts';
+import { attachImportedFile } from '../history/history-import-rows.ts';
 import { SHARED_PREFERENCES } from '../records.ts';
 import { Repository } from '../repository.ts';
 
@@ -91,4 +93,16 @@ test('a longer policy keeps the copies longer, a shorter one changes nothing', a
   await repository.extendRetainedMedia(owner, 20);
   expect(await expiry(message.id)).toBe(day(21));
   expect([await expiry(other.id), await expiry(withoutCopy.id)]).toEqual([day(11), null]);
+});
+
+test('a copy without an end, as in an imported chat, gets the days of a longer policy from now on', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(day(1)) });
+  const { owner, message } = await messageWithOwner();
+  await attachImportedFile(database, message.id, { name: 'offer.pdf', sizeBytes: 3, storageKey: 'key' });
+  vi.useRealTimers();
+  await repository.extendRetainedMedia(owner, 20);
+  const soon = new Date(chatTime() + 19 * 86_400_000).toISOString();
+  const isListed = async (time: string) =>
+    (await repository.listExpiredMessageMedia(time)).some(({ id }) => id === message.id);
+  expect([await isListed(soon), await isListed('2099-01-01T00:00:00.000Z')]).toEqual([false, true]);
 });

@@ -17,12 +17,12 @@ export const unsettledSends = {
   releaseUnsentMessage,
 };
 
-/** Every message that was to be sent and is not known to have left, over all owners. */
+/** Every message that was to be sent, is not known to have left and was not taken back, over all owners. */
 function listUnsettledSends(handle: DatabaseTransaction): Promise<Message[]> {
   return selectMessages(
     handle,
     `m.direction = 'outbound' AND m.client_message_id IS NOT NULL
-     AND m.status IN ('sending', 'unknown', 'failed')`,
+     AND m.status IN ('sending', 'unknown', 'failed') AND m.revoked_at IS NULL`,
     [],
   );
 }

@@ -34,7 +34,7 @@ async function chat(
   return rows[0] ?? null;
 }
 
-/** The newest quotations that went out in this conversation and that no later revision replaces. */
+/** The newest quotations that the customer has from this conversation and that no later revision replaces. */
 async function sentQuotations(
   handle: DatabaseTransaction,
   owner: string,
@@ -48,6 +48,8 @@ async function sentQuotations(
        AND NOT EXISTS (
          SELECT 1 FROM workbench_documents later
          WHERE later.owner_user_id = $1 AND later.root_id = document.root_id AND later.revision > document.revision)
+       AND NOT EXISTS (
+         SELECT 1 FROM messages m WHERE m.id = document.message_id AND m.revoked_at IS NOT NULL)
      ORDER BY created_at DESC, id DESC LIMIT 10`,
     [owner, contactId, accountId, conversationId],
   );

@@ -158,7 +158,7 @@ async function closed(
     await showStatus(session, 'connecting');
     await reconnectLater(session, connect, { isLinking: true });
   } else {
-    const refusal = refusalText(lastDisconnect?.error);
+    const refusal = refusalText(session, lastDisconnect?.error);
     await reconnectLater(session, connect, { refusal, reason: refusal ?? closeText(statusCode) });
   }
 }
@@ -174,11 +174,25 @@ function isUsedElsewhere(session: Session): boolean {
 }
 
 /** What the user can do something about, or at least should know. */
-function refusalText(error: unknown): string | undefined {
+function refusalText(session: Session, error: unknown): string | undefined {
+  if (isProxyAway(session, error)) {
+    return '代理没有运行，请启动代理程序，或在设置 → 网络核对代理地址。';
+  }
   if (!(error instanceof RefusedConnection)) return undefined;
   const { httpStatus } = error;
   if (httpStatus === 407) return '代理要求登录（407），请在设置 → 网络核对代理的用户名和密码。';
   return `代理或 WhatsApp 暂时拒绝连接（${httpStatus}）。`;
+}
+
+/**
+ * Such as after a move to another computer, to which the proxy's address came along. When WhatsApp is what refuses, the
+ * proxy says so in other words.
+ */
+function isProxyAway({ dispatcher, shared }: Session, error: unknown): boolean {
+  if (dispatcher === shared.direct) return false;
+  // Of a SOCKS proxy there are words only, and of a name with two addresses only the code.
+  const { code, message } = Object(Object(error).data);
+  return `${code} ${message}`.includes('ECONNREFUSED');
 }
 
 function closeText(statusCode: number | undefined): string {

@@ -172,6 +172,48 @@ describe('what leaves by a linked phone', async () => {
     server.refuseWith = undefined;
   });
 
+  test('is taken back once it has left, and never leaves again after that', async () => {
+    const { queue, channels } = await startSendQueue(database, { provider: channel.whatsAppWeb });
+    const owner = (await repository.accountOfAnyOwner(accountId))?.ownerUserId ?? '';
+    const find = (id: string) => repository.findMessageByIdempotency(accountId, null, id);
+    const withdrawalOf = (message: Message | null) => ({
+      message: { protocolMessage: { key: { id: message?.providerMessageId } } },
+    });
+    const isUploaded = Promise.withResolvers<void>();
+    server.uploading = isUploaded.promise;
+    const offer = { ...target(), kind: 'file', fileName: 'offer.pdf', mimeType: 'application/pdf' } as const;
+    const sending = channels.sendMedia({ ...offer, buffer: Buffer.from('the offer'), caption: '' });
+    await soon(async () => (await find(offer.clientMessageId))?.status).toBe('sending');
+    const uploading = await find(offer.clientMessageId);
+    const { length } = server.received;
+    const withdrawing = channels.revokeMessage(accountId, uploading?.id ?? '');
+    isUploaded.resolve();
+    server.uploading = undefined;
+    await sending;
+    expect(await withdrawing).toMatchObject({ revokedAt: expect.any(String), media: null });
+    expect(server.received.slice(length)).toMatchObject([
+      { id: uploading?.providerMessageId },
+      withdrawalOf(uploading),
+    ]);
+
+    // In doubt, and sent again, which is to wait for its turn.
+    const text = { ...target(), body: 'USD 10' };
+    server.isDeaf = true;
+    await expect(clock.during(channels.sendMessage(text))).rejects.toMatchObject({ code: 'SEND_UNKNOWN' });
+    server.isDeaf = false;
+    await queue.close();
+    const { id = '' } = (await find(text.clientMessageId)) ?? {};
+    const paced = await startSendQueue(database, { provider: channel.whatsAppWeb, delayMs: 3000, clock });
+    await paced.queue.retry(owner, `${accountId}:${text.clientMessageId}`, 'resend');
+    expect((await find(text.clientMessageId))?.status).toBe('queued');
+    await paced.channels.revokeMessage(accountId, id);
+    await clock.until(async () => (await paced.queue.status(owner)).queued === 0);
+    const held = (await paced.queue.status(owner)).failed.map(({ messageId }) => messageId);
+    expect(held).not.toContain(id);
+    expect(server.received.slice(length + 2)).toMatchObject([withdrawalOf(await find(text.clientMessageId))]);
+    await paced.queue.close();
+  });
+
   test('is asked for by both addresses when its file is gone here', async () => {
     const { id, providerMessageId, body } = await sendOffer();
     server.phoneRequests.length = 0;

@@ -15,8 +15,9 @@ import { type WhatsAppSocket, whatsAppLibrary } from './library.ts';
 import { deliveryStatus } from './message-content.ts';
 import { askForNewChatLock } from './new-chat-lock.ts';
 import { addressesOf, deliver, isWrongAddress } from './outgoing-addresses.ts';
-import { forgetSentMessage, keepSentMessage } from './sent-messages.ts';
+import { keepSentMessage } from './sent-messages.ts';
 import type { Session } from './sessions.ts';
+import { markWithdrawn } from './withdrawals.ts';
 
 /** WhatsApp's refusal of what it takes for a first message to a stranger. */
 const TAKEN_FOR_STRANGER = '463';
@@ -134,17 +135,18 @@ async function knownAddress(
 
 /** Takes a message back from the customer's phone. */
 export async function revokeMessage(session: Session, messageId: string): Promise<Message> {
-  const { repository, publish } = session.needs;
+  const { repository } = session.needs;
+  if (!session.onlineSocket) throw notConnected();
+  const sent = await restingMessage(session, messageId);
   const socket = session.onlineSocket;
   if (!socket) throw notConnected();
-  const sent = await repository.messageOfAnyOwner(messageId);
   const conversation = sent && (await repository.conversationOfAnyOwner(sent.conversationId));
   if (sent?.accountId !== session.id || conversation?.accountId !== session.id) {
     throw new Error('Message not found');
   }
-  const { providerMessageId: id, direction, revokedAt, imported } = sent;
+  const { providerMessageId: id, direction, status, revokedAt, imported } = sent;
   // WhatsApp does not know the ids of imported messages: the customer would keep what we show as withdrawn.
-  if (direction !== 'outbound' || !id || imported) {
+  if (direction !== 'outbound' || !id || imported || status === 'failed') {
     throw new DomainError('MESSAGE_NOT_REVOCABLE', 409, 'Only sent messages can be revoked');
   }
   if (revokedAt) return sent;
@@ -161,10 +163,20 @@ export async function revokeMessage(session: Session, messageId: string): Promis
   const answer = await deliver(session, socket, addresses, { messageId: withdrawalId, messageAt });
   // The customer may still have the message.
   if (answer.kind !== 'taken') throw new Error('WhatsApp gave no answer');
-  const revoked = await repository.markMessageRevoked(messageId);
-  await forgetSentMessage(session, id);
-  publish('message.revoked', session.id, revoked);
-  return revoked;
+  return markWithdrawn(session, sent);
+}
+
+/**
+ * The message once it is not on its way any more: it would reach the customer behind its own withdrawal. A file may take minutes, and one
+ * that the user has sent again may wait for its turn; what is in doubt, the queue leaves alone.
+ */
+async function restingMessage({ id, needs, shared }: Session, messageId: string): Promise<Message | null> {
+  const { repository } = needs;
+  const message = await repository.messageOfAnyOwner(messageId);
+  if (message?.accountId !== id) return null;
+  if (message.status === 'queued') await repository.updateUnconfirmedMessageStatus(messageId, 'unknown');
+  await shared.sends.get(`${id}:${message.clientMessageId}`)?.catch(() => {});
+  return repository.messageOfAnyOwner(messageId);
 }
 
 /** Moves a message up by what WhatsApp says of its delivery. */

@@ -4,6 +4,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { soon, startWhatsApp } from '../../../test/builders/linked-whatsapp.ts';
+import { buildWhatsAppWeb } from '../../../test/builders/whatsapp-web.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { patience } from '../../../test/patience.ts';
 import { ManualClock } from '../../../test/stand-ins/manual-clock.ts';
@@ -169,6 +170,16 @@ describe('trouble outside', async () => {
     await clock.pass(2000);
     await soon(() => statusOf(account.id)).toBe('waiting_qr');
     await whatsAppWeb.disconnect(account.id, true);
+  });
+
+  test.each(['http', 'socks5'])('a proxy that does not run is named as the reason: %s', async (scheme) => {
+    const account = await newAccount();
+    const away = buildWhatsAppWeb(database, { proxyUrl: `${scheme}://127.0.0.1:9`, clock });
+    await away.whatsAppWeb.connect(account.id);
+    await soon(async () => (await repository.accountOfAnyOwner(account.id))?.lastError).toMatch(
+      '代理没有运行',
+    );
+    await away.whatsAppWeb.shutdown();
   });
 
   test('earlier chats that were on their way when the program ended come at its next start', async () => {

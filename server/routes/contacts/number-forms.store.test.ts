@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildAccount } from '../../../test/builders/accounts.ts';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
@@ -67,6 +67,24 @@ test('a chat that was begun with the dialled number goes on where the customer w
   expect((await ask('GET', '/conversations')).body).toMatchObject([
     { id: conversation.id, contactPhone: known, lastMessage: 'Oi' },
   ]);
+});
+
+test('a person who was stored twice in earlier times is received when one of the two gets another number', async () => {
+  const { accountId, ask, dialled, known, writes, contacts } = await start();
+  await writes(known);
+  const [ana] = await contacts();
+  const again = await buildContact(database, { accountId, displayName: 'Ana again' });
+  await database.query('UPDATE contacts SET phone = $2, provider_contact_id = $3 WHERE id = $1', [
+    again.id,
+    dialled,
+    ana.providerContactId.replace('5511', '55119'),
+  ]);
+  await ask('PATCH', `/contacts/${ana.id}/details`, { phone: randomPhone(), company: '' });
+  const { conversationId } = await writes(known, 'Still me');
+  expect(await repository.conversationOfAnyOwner(conversationId)).toMatchObject({
+    contactId: again.id,
+    lastMessage: 'Still me',
+  });
 });
 
 test('a person who was stored twice in earlier times takes nobody’s chat', async () => {

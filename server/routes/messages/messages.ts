@@ -10,7 +10,6 @@ import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
 import type { ProviderManager } from '../../providers/provider-manager.ts';
-import type { MediaStorageService } from '../../services/messages/media-storage.ts';
 import { type AccountCheck, ownedAccount } from '../accounts/owned-account.ts';
 import { ownedConversation } from './owned-conversation.ts';
 
@@ -18,11 +17,10 @@ export function messageRoutes(
   needs: {
     repository: Repository;
     channels: Pick<ProviderManager, 'sendMessage' | 'sendTemplateMessage' | 'revokeMessage'>;
-    media: MediaStorageService;
     drafts: Pick<AiDraftRepository, 'validRun'>;
   } & AccountCheck,
 ): Router {
-  const { repository, channels, media, drafts } = needs;
+  const { repository, channels, drafts } = needs;
   const router = Router();
   router.post(
     '/conversations/:id/messages',
@@ -57,10 +55,7 @@ export function messageRoutes(
       if (message?.accountId !== accountId) {
         throw new DomainError('MESSAGE_NOT_FOUND', 404, 'Message not found');
       }
-      // The message forgets its copy when it is revoked.
-      const copy = await repository.getMessageMediaStorage(ownerOf(request), message.id);
       const revoked = await channels.revokeMessage(accountId, message.id);
-      if (copy) await media.remove(copy.storageKey);
       await repository.audit('message.revoked', 'message', revoked.id, 'success', { accountId });
       response.json(revoked);
     }),

@@ -1,5 +1,6 @@
 import type { ReminderRules } from '../../../shared/crm/crm-reminder.ts';
 import type { CustomerKind, TaskChange, TaskMetadata } from '../../../shared/crm/crm-workflow.ts';
+import { ownTimeZone } from '../../../shared/own-time-zone.ts';
 import { LocalRecords } from '../../../tools/files/local-records.ts';
 import type { Database } from '../../db/engine/database.ts';
 
@@ -93,7 +94,7 @@ function newTask(owner: string, createdAt: string): TaskMetadata {
   return {
     confirmed: true,
     owner,
-    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    timeZone: ownTimeZone(),
     source: '人工设置待办',
     createdAt,
     status: 'pending',

@@ -88,12 +88,15 @@ export async function sendDocument(
   }
 }
 
-/** Refusals that say why the customer has nothing: its turn came too late, or WhatsApp doesn't take it there. */
+/** Refusals that say why the customer has nothing: its turn came too late, or it can't leave from or to there. */
 const keptHere = new Set([
   'DOCUMENT_EXPIRED',
   'TEMPLATE_REQUIRED',
   'NEW_CHATS_LOCKED',
   'STRANGER_REFUSED',
+  'META_SEND_REJECTED',
+  'META_MEDIA_REJECTED',
+  'SEND_FAILED',
   ...noAddress,
 ]);
 

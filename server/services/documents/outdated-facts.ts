@@ -1,4 +1,4 @@
-import { isAddressOf, phoneOfAddress } from '../../../shared/contacts/chat-address.ts';
+import { correctedNumber, isAddressOf } from '../../../shared/contacts/chat-address.ts';
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
@@ -73,9 +73,8 @@ async function presentPhone(
   // The owner may have deleted the chat.
   if (!chat || !contact?.phone) return contact?.phone || null;
   if (isAddressOf(chat.providerConversationId, contact.phone)) return null;
-  const former = phoneOfAddress(chat.providerConversationId);
   const isClosed = readOnlyNote(chat) || (await repository.isAddressOfAnother(chat));
-  return isClosed || (former && !chat.lastInboundAt) ? contact.phone : null;
+  return isClosed || correctedNumber(chat, contact.phone) ? contact.phone : null;
 }
 
 /** The last paper before this one that the customer has: what it told them is asked once. */

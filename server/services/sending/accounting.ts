@@ -19,6 +19,12 @@ export async function park(queue: QueueState, job: SendJob, state: RetainedState
   await recordRetained(queue, job, state);
 }
 
+/** The channel has refused the job, which says nothing of an earlier attempt that was in doubt. */
+export async function parkRefused(queue: QueueState, job: SendJob, message?: Message | null): Promise<void> {
+  if (job.wasInDoubt && message) await queue.needs.repository.updateMessageStatus(message.id, 'unknown');
+  await park(queue, job, job.wasInDoubt ? 'unknown' : 'failed');
+}
+
 export function retain(queue: QueueState, job: SendJob, state: RetainedState): void {
   job.state = state;
   queue.jobs = queue.jobs.filter((other) => other !== job);
@@ -112,7 +118,7 @@ async function repair(queue: QueueState, job: SendJob): Promise<Message> {
   if (isRefused) {
     // The customer has nothing, and a new attempt counts anew.
     Object.assign(job, { receipt: undefined, recordedAt: undefined, stepsDone: undefined });
-    await park(queue, job, 'failed');
+    await parkRefused(queue, job, message);
   } else await dropFromFile(queue, job);
   // The channel may have reported on it meanwhile, and pages show what an event carries.
   const current = await repository.messageOfAnyOwner(message.id);

@@ -8,6 +8,7 @@ import { requireAddress } from '../../providers/send-once.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
 import { failClosed } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
+import { presentNumbers } from './present-numbers.ts';
 import type { QueueState } from './queue-state.ts';
 import { inDoubt, sendingPaused, withdrawn } from './refusals.ts';
 import { jobId, type SendJob } from './send-job.ts';
@@ -57,6 +58,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   }
   await requireAddress(repository, conversation);
   const owner = account.ownerUserId ?? '';
+  const numbers = await presentNumbers(queue, send.command);
   const document = await documents?.dispatchFor(owner, accountId, conversationId, clientMessageId);
 
   // A job from before a restart may have moved on meanwhile. From here on nothing waits.
@@ -64,7 +66,7 @@ async function enqueue(queue: QueueState, send: OutgoingSend): Promise<Admission
   refuseRepeat(job);
   if (!job) {
     const createdAt = new Date(queue.clock.now()).toISOString();
-    job = { ...send, id, owner, createdAt, state: 'queued', ...(document && { document }) };
+    job = { ...send, id, owner, createdAt, numbers, state: 'queued', ...(document && { document }) };
     queue.jobs.push(job);
   } else if (!isDeepStrictEqual(job.document, document)) {
     throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, '旧发送任务不可复用，请先核查');

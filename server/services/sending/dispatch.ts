@@ -1,10 +1,12 @@
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, mayHaveLeft, sendStateText } from '../../../shared/messages/send-state.ts';
+import type { RefusalCode } from '../../../shared/refusal-code.ts';
 import type { Message } from '../../../shared/types.ts';
 import { chatNow } from '../../db/chat-time.ts';
 import { noAddress, SentButNotRecorded, unknownText } from '../../providers/send-outcome.ts';
-import { acknowledge, failClosed, park, startAccounting } from './accounting.ts';
+import { acknowledge, failClosed, park, parkRefused, startAccounting } from './accounting.ts';
 import { announceWait, pacingWait } from './pacing.ts';
+import { requireSameNumbers } from './present-numbers.ts';
 import type { QueueState } from './queue-state.ts';
 import { inDoubt } from './refusals.ts';
 import { receiptOf, type SendJob } from './send-job.ts';
@@ -43,9 +45,14 @@ async function callChannel(queue: QueueState, job: SendJob): Promise<void> {
   const stored = await storedMessage(queue, job);
   if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
   if (mayHaveLeft(stored)) throw inDoubt();
+  await requireSameNumbers(queue, job);
 
   // From here to the channel nothing waits, so that neither a stop nor a removal can slip in between.
-  if (!queue.channels || mustStop(queue, job)) throw new DomainError('SEND_PAUSED', 503, unknownText);
+  if (!queue.channels || mustStop(queue, job)) {
+    // Nothing has left: it goes on waiting for the next start, or for a removal that comes to nothing.
+    job.state = 'queued';
+    return queue.save();
+  }
   if (job.document) queue.needs.documents?.assertDispatchActive(job.document);
   const message = await queue.channels.send(job, {
     onReceipt: (receipt) => {
@@ -67,9 +74,8 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
     queue.answer(job, new SentButNotRecorded(job.receipt));
     return;
   }
-  const isRefused = refusal?.code === 'STRANGER_REFUSED';
-  job.strangerAt = isRefused || refusal?.code === 'NEW_CHATS_LOCKED' ? chatNow() : undefined;
-  job.reason = isRefused ? refusal.message : undefined;
+  const isStranger = refusal?.code === 'STRANGER_REFUSED' || refusal?.code === 'NEW_CHATS_LOCKED';
+  job.strangerAt = isStranger ? chatNow() : undefined;
   const stored = await storedMessage(queue, job).catch(() => null);
   if (stored && confirmedSend(stored)) return acknowledge(queue, job, receiptOf(stored, queue.clock.now()));
 
@@ -77,7 +83,13 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
   if (refusal && !stored && job.document && noAddress.has(refusal.code)) return callOff(queue, job, refusal);
 
   const isRefusal = refusal !== undefined && refusal.httpStatus < 500 && refusal.code !== 'SEND_UNKNOWN';
-  if (stored?.status === 'failed' || (isRefusal && !stored?.providerMessageId)) {
+  const isCertain = stored?.status === 'failed' || (isRefusal && !stored?.providerMessageId);
+  job.reason = undefined;
+  if (isCertain && job.wasInDoubt) {
+    await parkRefused(queue, job, stored);
+    queue.answer(job, inDoubt());
+  } else if (isCertain) {
+    if (refusal && saysWhy.has(refusal.code)) job.reason = refusal.message;
     await park(queue, job, 'failed');
     const answer = refusal?.code === 'SEND_UNKNOWN' ? undefined : refusal;
     queue.answer(job, answer ?? new DomainError('SEND_RETAINED', 502, sendStateText('failed')));
@@ -86,6 +98,13 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
     await failClosed(queue, job, new DomainError(code, httpStatus, unknownText));
   }
 }
+
+/** Refusals whose words the user still needs when they look at the job. */
+const saysWhy: ReadonlySet<string> = new Set<RefusalCode>([
+  'STRANGER_REFUSED',
+  'SEND_FAILED',
+  'WHATSAPP_ADDRESS_MISSING',
+]);
 
 async function callOff(queue: QueueState, job: SendJob, refusal: DomainError): Promise<void> {
   job.state = 'failed';

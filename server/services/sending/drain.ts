@@ -1,7 +1,7 @@
 import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import type { Message } from '../../../shared/types.ts';
 import { wasRefused } from '../../providers/send-outcome.ts';
-import { acknowledge, failClosed, park, startAccounting } from './accounting.ts';
+import { acknowledge, failClosed, parkRefused, startAccounting } from './accounting.ts';
 import { dispatch } from './dispatch.ts';
 import { announceWait, restOfConversation } from './pacing.ts';
 import type { QueueState } from './queue-state.ts';
@@ -45,7 +45,7 @@ async function settleUnknown(queue: QueueState): Promise<void> {
   for (const job of jobs) {
     const message = stored.get(job.id);
     if (wasRefused(message) && job.state === 'unknown') {
-      await park(queue, job, 'failed');
+      await parkRefused(queue, job, message);
       continue;
     }
     const proof = message && (await proofOf(queue, job, message));

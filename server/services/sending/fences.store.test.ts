@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { buildOpenChat, startSendQueue, textFor } from '../../../test/builders/send-queue.ts';
 import { storedMessages } from '../../../test/builders/stored-chats.ts';
@@ -40,6 +40,36 @@ test('an account that is being removed sends nothing, and one that is sending is
   release();
   await repository.updateAccountStatus(accountId, 'connected');
   expect(await channels.sendMessage(textFor(chat))).toMatchObject({ status: 'accepted' });
+});
+
+test('a removal that begins right before a message leaves holds it back, and puts nothing in doubt', async () => {
+  const { queue, channels, repository } = await startSendQueue(database);
+  const chat = await buildOpenChat(database);
+  const neighbour = await buildOpenChat(database);
+  await repository.updateAccountStatus(chat.accountId, 'reconnecting');
+  const sending = channels.sendMessage(textFor(chat));
+  await expect.poll(() => queue.hasPendingSend(chat.id)).toBe(true);
+
+  // The removal waits for what is being taken into the queue.
+  const isAdmitted = Promise.withResolvers<void>();
+  const passes = vi.spyOn(repository, 'accountsOfAllOwners');
+  const { findMessageByIdempotency } = repository;
+  let removal: Promise<() => void> | undefined;
+  vi.spyOn(repository, 'findMessageByIdempotency').mockImplementation(async (...send) => {
+    if (send[0] === neighbour.accountId) {
+      await repository.updateAccountStatus(chat.accountId, 'connected');
+      await isAdmitted.promise;
+    } else if (!removal) {
+      removal = queue.beginAccountRemoval(chat.accountId);
+      passes.mockClear();
+    }
+    return findMessageByIdempotency(...send);
+  });
+  const next = channels.sendMessage(textFor(neighbour));
+  await expect.poll(() => removal && passes.mock.calls.length).toBeTruthy();
+  isAdmitted.resolve();
+  (await removal)?.();
+  expect(await Promise.all([sending, next])).toMatchObject([{ status: 'accepted' }, { status: 'accepted' }]);
 });
 
 test('a trade document leaves only while its own request lasts, and again once the user has looked', async () => {
@@ -158,5 +188,34 @@ test('the user takes back what still waits, also while it is asked for anew, and
   await channels.sendMessage(textFor(chat));
   expect(calls).toHaveLength(2);
   expect(calls).not.toContain(unwanted.clientMessageId);
+  await queue.close();
+});
+
+test('a message that failed and waits once more can still be called off, and is a failed one again', async () => {
+  const refusal = new DomainError('TEMPLATE_REQUIRED', 409, 'The customer has not written for a day');
+  let isRefusing = true;
+  const { queue, channels, repository } = await startSendQueue(database, {
+    delayMs: 3_600_000,
+    at() {
+      if (isRefusing) throw refusal;
+    },
+  });
+  const chat = await buildOpenChat(database);
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
+  const { clientMessageId, ...text } = textFor(chat);
+  const withdraw = () => queue.withdraw(owner, chat.accountId, clientMessageId);
+  await expect(channels.sendMessage({ ...text, clientMessageId })).rejects.toBe(refusal);
+  // There is nothing to call off, and nothing that could leave.
+  await withdraw();
+  const failed = [{ state: 'failed', canResend: true }];
+  expect(await queue.status(owner)).toMatchObject({ waiting: [], failed });
+
+  isRefusing = false;
+  await channels.sendMessage(textFor(chat));
+  await queue.retry(owner, `${chat.accountId}:${clientMessageId}`);
+  const waiting = [{ id: clientMessageId, conversationId: chat.id, body: 'Hello' }];
+  expect(await queue.status(owner)).toMatchObject({ waiting, failed: [] });
+  await withdraw();
+  expect(await queue.status(owner)).toMatchObject({ waiting: [], failed });
   await queue.close();
 });

@@ -23,8 +23,8 @@ async function takeRefused(queue: QueueState, message: Message): Promise<void> {
   const isKnown = () => queue.removedAccounts.has(message.accountId) || queue.find(id) !== undefined;
   const [, accounting] = [...queue.accounting].find(([job]) => job.id === id) ?? [];
   await accounting?.running;
-  // One that was written on the phone was never ours to send.
-  if (message.clientMessageId === null || isKnown()) return;
+  // One that was written on the phone was never ours to send, and one that was withdrawn is not to leave again.
+  if (message.clientMessageId === null || message.revokedAt || isKnown()) return;
   const account = await queue.needs.repository.accountOfAnyOwner(message.accountId);
   const job = adopt(message, account?.ownerUserId ?? '');
   if (await documentBlocked(queue, job)) job.reason = documentUnsettled;

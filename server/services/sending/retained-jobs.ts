@@ -4,6 +4,7 @@ import { confirmedSend } from '../../../shared/messages/send-state.ts';
 import { hasReceipt } from '../../db/messages/send-receipts.ts';
 import { acknowledge, ensureMessage, park } from './accounting.ts';
 import { lockedUntil } from './new-chat-lock.ts';
+import { presentNumbers, requirePresentNumber } from './present-numbers.ts';
 import type { QueueState } from './queue-state.ts';
 import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
@@ -53,6 +54,8 @@ export async function retry(
     throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
   }
   if (!isSent && (await lockedUntil(queue, job, account))) throw newChatsLocked();
+  // The notice names the customer only.
+  if (!isSent) await requirePresentNumber(queue, job.command);
   if (isSent) {
     const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
     acknowledge(queue, job, receiptOf(sent, queue.clock.now()));
@@ -78,12 +81,16 @@ async function dismiss(queue: QueueState, job: SendJob): Promise<{ ok: true }> {
 /** The file takes the job back before the row says that it waits: a row without a job would wait for ever. */
 async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Promise<void> {
   const earlier = job.state === 'failed' ? 'failed' : 'unknown';
+  job.numbers = await presentNumbers(queue, job.command);
   const written = Promise.withResolvers<void>();
   // Until then no pass may take it up.
   queue.admitting.set(job.id, written.promise);
   try {
     job.state = 'queued';
+    job.wasInDoubt ||= earlier === 'unknown';
     job.isDismissed = false;
+    // It told of the attempt before.
+    job.reason = undefined;
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');

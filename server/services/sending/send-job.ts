@@ -55,6 +55,8 @@ const factsSchema = z.object({
   /** The right to send a trade document, which ends with the request that asked for it. */
   document: permitSchema.optional(),
   createdAt: z.string(),
+  /** Those of the account and of the customer when the user last asked for it; empty where nobody knows one. */
+  numbers: z.object({ own: z.string(), customer: z.string() }).optional(),
   state: z.enum(['queued', 'sending', 'sent', 'unknown', 'failed']),
   receipt: receiptSchema.optional(),
   /** Words of its own for a job that cannot be sent again, or had better not be. */
@@ -63,6 +65,8 @@ const factsSchema = z.object({
   canResend: z.boolean().optional(),
   /** The user has seen that it failed, and wants to hear no more of it. */
   isDismissed: z.boolean().optional(),
+  /** The customer may have it from an earlier attempt, whatever becomes of this one. */
+  wasInDoubt: z.boolean().optional(),
   /** When its channel last took it for a first message to a stranger. */
   strangerAt: z.string().optional(),
   /** When it was counted, in ms. */

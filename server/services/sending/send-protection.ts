@@ -31,8 +31,11 @@ export class SendProtection implements SendQueue {
   }
 
   attach(channels: QueueChannels): void {
+    const { jobs, lastSentAt, clock, passes } = this.#queue;
     this.#queue.channels = channels;
-    this.#queue.passes.wake();
+    // A page that lost the server can first call off what its user has changed since.
+    for (const { command } of jobs) lastSentAt.set(command.conversationId, clock.now());
+    passes.wake();
   }
 
   send(send: OutgoingSend): Promise<Message> {

@@ -119,6 +119,27 @@ test('a file of an older version is taken over, with a document whose permit nob
   expect(written.history).toHaveLength(32);
 });
 
+test('what was withdrawn in doubt is nobody’s job after a restart', async () => {
+  const chat = await buildOpenChat(database);
+  const { repository, queue } = await startSendQueue(database, {
+    path,
+    at() {
+      throw new Error('The line broke');
+    },
+  });
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
+  await expect(queue.send({ kind: 'text', command: textFor(chat) })).rejects.toThrow();
+  const [held] = (await queue.status(owner)).failed;
+  await queue.close();
+  await repository.markMessageRevoked(held?.messageId ?? '');
+  // With the job that an earlier version kept, and without it.
+  for (const file of [path, undefined]) {
+    const next = await startSendQueue(database, { path: file });
+    expect((await next.queue.status(owner)).failed).toEqual([]);
+    await next.queue.close();
+  }
+});
+
 test('a failed attachment that an older version kept moves to a file of its own, and is missed when that one is gone', async () => {
   const chat = await buildOpenChat(database);
   const { body: caption, ...target } = textFor(chat, '');

@@ -5,6 +5,7 @@ import { wasRefused } from '../../providers/send-outcome.ts';
 import { acknowledge, recordRetained, retain } from './accounting.ts';
 import { documentBlocked } from './dispatch.ts';
 import type { QueueState } from './queue-state.ts';
+import { takeReplacedSends } from './replaced-sends.ts';
 import { jobId, type RetainedState, receiptOf, type SendJob } from './send-job.ts';
 
 /** Takes up the queue where the last process left it. Nothing that may have left is ever queued again. */
@@ -19,6 +20,7 @@ export async function load(queue: QueueState): Promise<void> {
   }
   await adoptMessages(queue);
   await reconcile(queue);
+  await takeReplacedSends(queue);
 }
 
 /** Messages that were to leave and that the file does not know come back as jobs. */
@@ -72,6 +74,8 @@ async function reconcile(queue: QueueState): Promise<void> {
     if (job.receipt) acknowledge(queue, job, job.receipt);
     else if (message && confirmedSend(message))
       acknowledge(queue, job, receiptOf(message, queue.clock.now()));
+    // Earlier versions kept what the user had withdrawn while it was in doubt.
+    else if (message?.revokedAt) queue.remove(job);
     else {
       const state = await retainedState(queue, job, message);
       if (!state) continue;
@@ -84,7 +88,7 @@ async function reconcile(queue: QueueState): Promise<void> {
 }
 
 async function retainedState(queue: QueueState, job: SendJob, message: Message | null) {
-  if (wasRefused(message)) return 'failed';
+  if (wasRefused(message)) return job.wasInDoubt ? 'unknown' : 'failed';
   if (job.state === 'queued' && (await documentBlocked(queue, job))) return 'unknown';
   if (job.state === 'sending' || mayHaveLeft(message)) return 'unknown';
   const hasLostAttachment = job.state === 'queued' && job.canResend === false;

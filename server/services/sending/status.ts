@@ -1,5 +1,9 @@
 import { sendStateText } from '../../../shared/messages/send-state.ts';
-import type { RetainedSend, SendQueueStatus } from '../../../shared/sending/send-queue-status.ts';
+import type {
+  RetainedSend,
+  SendQueueStatus,
+  WaitingSend,
+} from '../../../shared/sending/send-queue-status.ts';
 import type { OutgoingSend } from '../../providers/channel-provider.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
 import { lockedUntil } from './new-chat-lock.ts';
@@ -20,8 +24,16 @@ export async function status(queue: QueueState, owner: string): Promise<SendQueu
     settings: queue.needs.settings.settings(owner),
     warnings: await warnings(queue, owner),
     queued: active.size,
+    waiting: queue.jobs.filter((job) => isOwn(job) && job.state === 'queued').map(describeWaiting),
     failed: await describe(queue, owner, shown),
   };
+}
+
+function describeWaiting(job: SendJob): WaitingSend {
+  const { clientMessageId, conversationId } = job.command;
+  const fileName = job.kind === 'media' ? job.command.fileName : '';
+  const body = [fileName, describeContent(job)].filter(Boolean).join('\n');
+  return { id: clientMessageId, conversationId, body, sentAt: job.createdAt };
 }
 
 async function warnings(queue: QueueState, owner: string): Promise<string[]> {

@@ -1,11 +1,12 @@
 import { DomainError } from '../../../shared/domain-error.ts';
+import { parkRefused } from './accounting.ts';
 import type { QueueState } from './queue-state.ts';
 import { notFound, withdrawn } from './refusals.ts';
 import { jobId, type SendJob } from './send-job.ts';
 
 /**
- * Takes back a message of the user's whose turn has not come. It is refused from then on: the page that asked for it may
- * be asking again right now.
+ * Takes back a message of the user's whose turn has not come. A new one is refused from then on: the page that asked for it
+ * may be asking again right now. One that its user had sent again is what it was before that: failed, or in doubt.
  */
 export async function withdraw(
   queue: QueueState,
@@ -18,8 +19,15 @@ export async function withdraw(
   const stored = await repository.findMessageByIdempotency(accountId, null, clientMessageId);
   const id = jobId({ accountId, clientMessageId });
   const job = queue.find(id);
-  if (stored || (job && job.state !== 'queued')) {
+  // It leaves only when its user sends it again.
+  if (job?.state === 'failed') return;
+  if (job ? job.state !== 'queued' : stored) {
     throw new DomainError('SEND_UNDER_WAY', 409, '消息已在发送，无法移除');
+  }
+  if (job && stored) {
+    await parkRefused(queue, job, stored);
+    queue.answer(job, withdrawn());
+    return;
   }
   queue.withdrawn.add(id);
   if (job) await callOff(queue, job, withdrawn());

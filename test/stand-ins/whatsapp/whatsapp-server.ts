@@ -51,6 +51,8 @@ export class WhatsAppServer {
   lockedUntil: Date | undefined;
   /** Whoever has written to the account. */
   readonly #writers = new Set<Phone | undefined>();
+  /** The answer to an upload waits for it. */
+  uploading: Promise<void> | undefined;
   /** While set, the line breaks in the middle of the answer to an upload. */
   breaksUploads = false;
   /** While set, nobody gets the list of groups. */
@@ -321,6 +323,7 @@ export class WhatsAppServer {
     const path = (request.url ?? '').replace(/\?.*/, '');
     if (request.method === 'POST') {
       this.files.set(path, await buffer(request));
+      await this.uploading;
       const answer = JSON.stringify({ url: FILES + path, direct_path: path });
       if (!this.breaksUploads) response.end(answer);
       else response.writeHead(200, { 'content-length': 999 }).write(answer, () => response.destroy());

@@ -11,11 +11,18 @@ test('a template whose answer was lost reaches the customer once; one that was r
     vi.restoreAllMocks();
   });
   const ids: string[] = [];
+  const calledOff: string[] = [];
+  const inDoubt = { error: '发送状态未确认', code: 'SEND_UNKNOWN' };
   const refusal = { error: '模板不存在', code: 'META_SEND_REJECTED' };
-  vi.spyOn(window, 'fetch').mockImplementation(async (_address, options) => {
-    ids.push(JSON.parse(String(options?.body)).clientMessageId);
+  vi.spyOn(window, 'fetch').mockImplementation(async (address, options) => {
+    const { clientMessageId } = JSON.parse(String(options?.body));
+    if (String(address).endsWith('/withdraw')) {
+      calledOff.push(clientMessageId);
+      return Response.json({});
+    }
+    ids.push(clientMessageId);
     if (ids.length === 1) throw new TypeError('Failed to fetch');
-    return Response.json(refusal, { status: 422 });
+    return Response.json(ids.length === 2 ? inDoubt : refusal, { status: 409 });
   });
   await render(
     <QueryClientProvider client={queryClient}>
@@ -27,11 +34,14 @@ test('a template whose answer was lost reaches the customer once; one that was r
     </QueryClientProvider>,
   );
   await page.getByLabelText('模板名称').fill('catalog_follow_up');
-  for (const words of [/连接中断/, /模板不存在/, /模板不存在/]) {
+  for (const words of [/连接中断/, /发送状态未确认/, /模板不存在/, /模板不存在/]) {
     await page.getByRole('button', { name: '发送模板' }).click();
     await expect.element(page.getByText(words)).toBeVisible();
   }
-  await expect.poll(() => ids.length).toBe(3);
-  expect(ids[1]).toBe(ids[0]);
-  expect(ids[2]).not.toBe(ids[0]);
+  await expect.poll(() => ids.length).toBe(4);
+  expect(ids.slice(1, 3)).toEqual([ids[0], ids[0]]);
+  expect(ids[3]).not.toBe(ids[0]);
+  // It may still wait at the server, and has other words now.
+  await page.getByLabelText('Body 参数').fill('Maria');
+  await expect.poll(() => calledOff).toEqual([ids[0]]);
 });

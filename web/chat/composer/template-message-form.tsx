@@ -1,9 +1,10 @@
 import { useMutation } from '@tanstack/react-query';
 import { SendHorizontal } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Account, Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
+import { outgoingSends } from '../../sending/outgoing-sends.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
@@ -21,34 +22,40 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
   const [languageCode, setLanguageCode] = useState('en_US');
   const [parameters, setParameters] = useState('');
   const [request] = useState(() => new RepeatableRequest());
+  const [unanswered, setUnanswered] = useState<string>();
+  const template = {
+    templateName: templateName.trim(),
+    languageCode: languageCode.trim(),
+    bodyParameters: parameters
+      .split(/\r?\n/)
+      .map((line) => line.trim())
+      .filter(Boolean),
+  };
+  const content = JSON.stringify(template);
   const send = useMutation({
-    mutationFn() {
-      const template = {
-        templateName: templateName.trim(),
-        languageCode: languageCode.trim(),
-        bodyParameters: parameters
-          .split(/\r?\n/)
-          .map((line) => line.trim())
-          .filter(Boolean),
-      };
-      const clientMessageId = request.idFor(template);
-      return apiClient.sendTemplateMessage(conversation.id, {
-        accountId: account.id,
-        clientMessageId,
-        ...template,
-      });
-    },
+    mutationFn: (clientMessageId: string) =>
+      apiClient.sendTemplateMessage(conversation.id, { accountId: account.id, clientMessageId, ...template }),
     onSuccess: onClose,
-    onError(error) {
+    onError(error, clientMessageId) {
       // Refused for certain: sent again it is a new message.
-      if (!isOutcomeUnknown(error)) request.forget();
+      if (isOutcomeUnknown(error)) setUnanswered(clientMessageId);
+      else request.forget();
     },
   });
+  // What is changed or given up then must not leave as it was.
+  useEffect(
+    () => () => {
+      if (!unanswered) return;
+      outgoingSends.outbox(account.id, conversation.id).callOff(unanswered);
+      setUnanswered(undefined);
+    },
+    [account.id, conversation.id, unanswered, content],
+  );
   return (
     <Modal
       title="发送 Meta 已审核模板"
       onClose={onClose}
-      onSubmit={send.mutate}
+      onSubmit={() => send.mutate(request.idFor(content))}
       actions={
         <>
           <Button onClick={onClose}>取消</Button>

@@ -1,20 +1,20 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { MessagesSquare } from 'lucide-react';
-import { useCallback, useLayoutEffect, useState } from 'react';
+import { Suspense, useCallback, useLayoutEffect, useState } from 'react';
 import type { Account, Message } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { formatLocalDay } from '../../format/dates.ts';
 import { useSendQueue } from '../../notices/use-send-queue.ts';
 import { MessageDocuments } from '../../panels/conversation-documents.tsx';
-import { MessageExplanation } from '../../panels/explanations/message-explanation.tsx';
 import { useKnowledgeWindow } from '../../panels/knowledge/related-knowledge.tsx';
 import { useAutoTranslation } from '../../panels/translation/use-auto-translation.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
 import { preservedList } from '../../ui/lists/preserved-list.ts';
 import { AlertLine, StatusLine } from '../../ui/notes.tsx';
+import { onDemand } from '../../ui/on-demand.tsx';
 import { EmptyState } from '../../ui/placeholders.tsx';
 import { useDocumentWindow } from '../../workbench/documents/use-document-window.tsx';
 import styles from './message-list.module.css';
@@ -25,6 +25,10 @@ import { TranslateButton, TranslationBlock } from './translation-block.tsx';
 import { useCopying } from './use-copying.ts';
 import { useMarkVisibleRead } from './use-mark-visible-read.ts';
 import { useStickToBottom } from './use-stick-to-bottom.ts';
+
+const MessageExplanation = onDemand(
+  async () => (await import('../../panels/explanations/message-explanation.tsx')).MessageExplanation,
+);
 
 /** Of a message of one line, with the time below it. */
 const USUAL_HEIGHT = 78;
@@ -177,7 +181,11 @@ function Messages({
                       onOpen={openDocument}
                     />
                   )}
-                  {isExplained && !message.revokedAt && <MessageExplanation messageId={message.id} />}
+                  {isExplained && !message.revokedAt && (
+                    <Suspense>
+                      <MessageExplanation messageId={message.id} />
+                    </Suspense>
+                  )}
                   {revoke.error && revoke.variables.id === message.id && (
                     <AlertLine>{revoke.error.message}</AlertLine>
                   )}

@@ -8,8 +8,6 @@ export const DAY_MS = 86_400_000;
 const FORMATTER_LIMIT = 100;
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-export const serverTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
-
 /** The clock of an IANA time zone. */
 export function historyTimeZone(name: string): Intl.DateTimeFormat {
   const known = formatters.get(name);

@@ -11,14 +11,15 @@ import {
   conversationGone,
   ensureImportedContact,
   type ImportedMessage,
-  messageWithoutFile,
+  lacksFile,
   oldestConversation,
+  type StoredText,
   storeImportedMessages,
 } from '../../../db/history/history-import-rows.ts';
 import type { Repository } from '../../../db/repository.ts';
 import type { MediaStorageService } from '../../messages/media-storage.ts';
 import { attachmentFinder, attachmentName } from './attachment-names.ts';
-import { KnownMessages } from './known-messages.ts';
+import { exactnessOf, KnownMessages } from './known-messages.ts';
 import { historyMessageId, type ParsedMessage } from './parse-export.ts';
 
 const MESSAGES_AT_ONCE = 250;
@@ -118,7 +119,7 @@ async function storeChat(needs: ImportNeeds, chat: ChatImport, batch: HistoryImp
   const files = await storeMessages(needs, chat, conversation, batch);
   for (const file of files) {
     if (chat.cancelled) return;
-    await storeFile(needs, accountId, file);
+    await storeFile(needs, file);
   }
 }
 
@@ -156,7 +157,6 @@ async function openConversation(
 interface SentFile {
   name: string;
   bytes: Buffer;
-  /** That of its row, or the one that it is imported under. */
   messageId: string;
 }
 
@@ -167,27 +167,31 @@ async function storeMessages(
   conversation: Conversation,
   batch: HistoryImportBatch,
 ): Promise<SentFile[]> {
-  const { messages } = chat;
-  // Only when the user wants no second one of those that are there.
-  const known =
-    chat.preview.duplicatePolicy === 'skip'
-      ? await KnownMessages.read(database, conversation.id, messages)
-      : undefined;
+  const { messages, preview } = chat;
+  // Unless the user wants a second one of those that are there. Some may have come since the preview, which asked nothing then.
+  const isJoined = preview.targetConversationId !== null && preview.duplicatePolicy !== 'keep';
+  const exactToMs = exactnessOf(messages);
+  /** Rows that have their message: of two that are alike each has its own. */
+  const taken = new Set<string>();
   const identify = messageIdentifier(chat, conversation.id);
   const fileOf = fileFinder(chat.attachments);
   const files: SentFile[] = [];
   for (let start = 0; start < messages.length && !chat.cancelled; start += MESSAGES_AT_ONCE) {
-    const slice = messages.slice(start, start + MESSAGES_AT_ONCE).map((parsed) => {
-      const message = identify(parsed);
-      return { message, knownId: known?.take(message) };
-    });
-    const wanted = slice.flatMap(({ message, knownId }) => (knownId ? [] : [message]));
-    const stored = await storeImportedMessages(database, conversation, wanted);
-    batch.imported += stored;
-    batch.duplicates += slice.length - stored;
-    for (const { message, knownId } of slice) {
-      const file = fileOf(message);
-      if (file) files.push({ ...file, messageId: knownId ?? message.providerMessageId });
+    const slice = messages.slice(start, start + MESSAGES_AT_ONCE).map(identify);
+    const findKnown = (stored: readonly StoredText[]) => {
+      const known = new KnownMessages(
+        exactToMs,
+        stored.filter(({ id }) => !taken.has(id)),
+      );
+      return slice.map((message) => known.take(message));
+    };
+    const rows = await storeImportedMessages(database, conversation, slice, isJoined ? findKnown : undefined);
+    for (const row of rows) {
+      taken.add(row.id);
+      if (row.isNew) batch.imported++;
+      else batch.duplicates++;
+      const file = fileOf(row);
+      if (file) files.push({ ...file, messageId: row.id });
     }
     await save(batch);
     await setImmediate();
@@ -223,12 +227,10 @@ function fileFinder(attachments: ReadonlyMap<string, Buffer>) {
 
 async function storeFile(
   { database, media }: ImportNeeds,
-  accountId: string,
   { name, bytes, messageId }: SentFile,
 ): Promise<void> {
-  const id = await messageWithoutFile(database, accountId, messageId);
-  if (!id) return;
+  if (!(await lacksFile(database, messageId))) return;
   await media.keep(bytes, name, (storageKey) =>
-    attachImportedFile(database, id, { name, sizeBytes: bytes.length, storageKey }),
+    attachImportedFile(database, messageId, { name, sizeBytes: bytes.length, storageKey }),
   );
 }

@@ -13,6 +13,7 @@ import { buildConversation } from '../../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../../test/builders/messages.ts';
 import { storedChats, storedMessages } from '../../../../test/builders/stored-chats.ts';
 import { testDatabase } from '../../../../test/engines/test-database.ts';
+import { interruptedDatabase } from '../../../../test/stand-ins/interrupted-database.ts';
 import type { Database } from '../../../db/engine/database.ts';
 import { Repository } from '../../../db/repository.ts';
 import { MediaStorageService } from '../../messages/media-storage.ts';
@@ -408,6 +409,30 @@ test.each([
   );
   expect(after.filter(({ imported }) => imported)).toMatchObject([{ body: 'Ok' }]);
   expect(await importChat(startService(), account, text, choices)).toMatchObject({ imported: 0 });
+});
+
+test('what the phone hands over while its file is being imported is there once', async () => {
+  const account = await buildAccount(database);
+  const contact = await buildContact(database, { accountId: account.id });
+  const known = { id: (await buildConversation(database, contact)).id, accountId: account.id };
+  const fromPhone = async () => {
+    for (const [minute, body] of [
+      [1, 'Hello'],
+      [2, 'Good morning'],
+    ] as const) {
+      const occurredAt = `2026-10-15T08:0${minute}:12.000Z`;
+      const direction = minute === 1 ? 'inbound' : 'outbound';
+      await buildMessage(database, known, { historical: true, body, direction, occurredAt });
+    }
+  };
+  const storing = (statement: string) => statement.includes('FROM conversations WHERE id = $1 FOR UPDATE');
+  const service = startService({ database: interruptedDatabase(database, storing, fromPhone) });
+  // At the preview there was nothing to ask about.
+  expect(await importChat(service, account, chat, { target: known.id })).toMatchObject({
+    imported: 1,
+    duplicates: 2,
+  });
+  expect((await messagesOf(account)).map(({ body }) => body)).toEqual(['Hello', 'Hello', 'Good morning']);
 });
 
 test('the phone’s message takes the copy of its own minute, not that of the next', async () => {

@@ -6,11 +6,11 @@ import type {
   HistoryImportBatch,
   HistoryImportPreview,
 } from '../../../../shared/history/history-records.ts';
+import { ownTimeZone } from '../../../../shared/own-time-zone.ts';
 import { LocalRecords } from '../../../../tools/files/local-records.ts';
 import { TaskChains } from '../../../../tools/task-chains.ts';
 import { chatTime } from '../../../db/chat-time.ts';
 import { missingAttachments } from './attachment-names.ts';
-import { serverTimeZone } from './export-time.ts';
 import { type ChatImport, type ImportNeeds, importChat } from './import-run.ts';
 import { KnownMessages } from './known-messages.ts';
 import { historyPreview, parseWhatsAppHistoryAsync } from './parse-export.ts';
@@ -74,7 +74,7 @@ export class PhoneHistoryService {
     },
   ): Promise<HistoryImportPreview> {
     const { repository, now } = this.#needs;
-    const { content, dateOrder, timeZone = serverTimeZone(), attachments = new Map<string, Buffer>() } = file;
+    const { content, dateOrder, timeZone = ownTimeZone(), attachments = new Map<string, Buffer>() } = file;
     const account = await repository.getAccount(owner, accountId);
     if (!account) throw new DomainError('ACCOUNT_NOT_FOUND', 404, '请选择自己的 WhatsApp 账号');
 

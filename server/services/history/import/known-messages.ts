@@ -16,15 +16,19 @@ const MINUTE_MS = 60_000;
 /** Pictures and files that came through a channel lie together: the export has names of its own for them. */
 const placeOf = (time: number, text?: string) => `${Math.floor(time / MINUTE_MS)} ${text ?? '\0'}`;
 
+/** To how many ms an export tells its times: Android phones leave the seconds out. */
+export function exactnessOf(messages: readonly ParsedMessage[]): number {
+  return messages.some(({ occurredAt }) => !occurredAt.endsWith(':00.000Z')) ? 1000 : MINUTE_MS;
+}
+
 /** What a conversation holds already, to be found by the messages of an export. */
 export class KnownMessages {
   readonly #places = new Map<string, KnownMessage[]>();
-  /** Android phones leave the seconds out. */
   readonly #exactToMs: number;
 
-  private constructor(messages: readonly ParsedMessage[]) {
-    const hasSeconds = messages.some(({ occurredAt }) => !occurredAt.endsWith(':00.000Z'));
-    this.#exactToMs = hasSeconds ? 1000 : MINUTE_MS;
+  constructor(exactToMs: number, stored: readonly StoredText[] = []) {
+    this.#exactToMs = exactToMs;
+    for (const row of stored) this.#add(row);
   }
 
   static async read(
@@ -32,7 +36,7 @@ export class KnownMessages {
     conversationId: string,
     messages: readonly ParsedMessage[],
   ): Promise<KnownMessages> {
-    const known = new KnownMessages(messages);
+    const known = new KnownMessages(exactnessOf(messages));
     for await (const page of storedTexts(database, conversationId)) for (const row of page) known.#add(row);
     return known;
   }

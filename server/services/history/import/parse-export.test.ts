@@ -72,8 +72,25 @@ test.each([
   [
     'WhatsApp Web',
     'Asia/Kolkata',
-    ['[8:55 AM, 10/15/2026] Ana: hello', '[20:55, 15.10.2026] Li Wei: hi'],
+    ['[8:55 AM, 10/15/2026] Ana: hello', '[8:55 PM, 10/15/2026] Li Wei: hi'],
     ['2026-10-15T03:25:00.000Z Ana: hello', '2026-10-15T15:25:00.000Z Li Wei: hi'],
+    [0, 0],
+  ],
+  [
+    'two phones in one file',
+    'UTC',
+    [
+      '15/10/2026, 08:55 - Ana: hello',
+      '15/10/2026, 08:56 - Li Wei: hi',
+      '16-10-2026 08:55 - Ana Lima: the sample?',
+      '16-10-2026 08:56 - Li Wei: has left',
+    ],
+    [
+      '2026-10-15T08:55:00.000Z Ana: hello',
+      '2026-10-15T08:56:00.000Z Li Wei: hi',
+      '2026-10-16T08:55:00.000Z Ana Lima: the sample?',
+      '2026-10-16T08:56:00.000Z Li Wei: has left',
+    ],
     [0, 0],
   ],
 ] as const)('reads the export of %s', async (_phone, timeZone, lines, messages, [system, unrecognized]) => {
@@ -124,6 +141,8 @@ test.each([
   ['[15/10/2026, 08:55:12]', '[2026-10-14 09:00:00] ERROR: motor overheats'],
   ['15/10/2026, 08:55 -', '2026-10-14 09:00 - Arrived'],
   ['15/10/2026, 08:55 -', '2026-10-14 09:00 - Customs: released'],
+  ['15/10/2026, 08:55 -', '16/10/2026 09:00 - Arrived'],
+  ['15/10/2026, 08:55 -', '[8:55 AM, 10/14/2026] Ben: 3 USD'],
   ['15/10/2026, 08:55 -', '20/10/2026 14:00 - 15:00 Beijing time'],
   ['15/10/2026, 08:55 -', '20/10/2026 - Deposit: 30 %'],
   ['2026-10-15 08:55 -', '2026-10-20 14:00-15:00 Beijing time'],
@@ -134,8 +153,10 @@ test.each([
 });
 
 test('a date that somebody plans for turns no chat round', async () => {
-  const plan = ['03/12/2026, 9:00 - Ana: Plan?', '01/02/2027 9:00 - Loading', '03/12/2026, 9:05 - Li: Ok'];
-  expect((await read(plan)).messages[0]).toMatch('2026-12-03T09:00');
+  for (const day of ['01/02/2027', '12/31/2026']) {
+    const plan = ['03/12/2026, 9:00 - Ana: Plan?', `${day} 9:00 - Loading`, '03/12/2026, 9:05 - Li: Ok'];
+    expect((await read(plan)).messages[0]).toMatch('2026-12-03T09:00');
+  }
 });
 
 test('counts what belongs to an unreadable message, and puts it under nobody’s name', async () => {

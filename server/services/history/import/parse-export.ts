@@ -6,14 +6,8 @@ import {
   type HistoryImportPreview,
   phoneHistoryMaxBytes,
 } from '../../../../shared/history/history-records.ts';
-import {
-  DAY_MS,
-  historyTimeZone,
-  serverTimeZone,
-  type WallTime,
-  wallTimeAt,
-  zonedHistoryTime,
-} from './export-time.ts';
+import { ownTimeZone } from '../../../../shared/own-time-zone.ts';
+import { DAY_MS, historyTimeZone, type WallTime, wallTimeAt, zonedHistoryTime } from './export-time.ts';
 
 // Reads the text that a phone makes of a chat. Its form depends on the phone, its language and its region.
 
@@ -47,22 +41,13 @@ export async function parseWhatsAppHistoryAsync(
     timeZone?: string | undefined;
   },
 ): Promise<ParsedHistory> {
-  const { now, signal, onProgress, timeZone = serverTimeZone() } = options;
+  const { now, signal, onProgress, timeZone = ownTimeZone() } = options;
   checkHistorySize(content);
   const zone = historyTimeZone(timeZone);
   const lines = content.split('\n');
-  const dates = new Set<string>();
-  let last = '';
-  await eachLine(lines, signal, (line) => {
-    const [stamp = '', date = ''] = messageStart.exec(line) ?? [];
-    // Some phones write dates with hyphens, and so do people within messages: the first stamp tells which it is.
-    const [first = date] = dates;
-    if (!date || (date.includes('-') && !first.includes('-'))) return;
-    dates.add(date);
-    if (line.includes(':', stamp.length)) last = stamp;
-  });
-  const order = orderOf(dates, dateOrder, last, wallTimeAt(now + DAY_MS, zone));
-  const parser = historyParser(dates, order, zone);
+  const forms = await stampForms(lines, signal);
+  const order = orderOf(forms, dateOrder, wallTimeAt(now + DAY_MS, zone));
+  const parser = historyParser(forms, order, zone);
   await eachLine(lines, signal, (line, index) => {
     parser.consume(line);
     if (index % LINES_AT_ONCE === 0) onProgress?.(index + 1, lines.length);
@@ -99,8 +84,7 @@ export function historyTooLarge(): DomainError {
   return new DomainError('WHATSAPP_HISTORY_TOO_LARGE', 413, '聊天文件超过 20 MB，请拆分后导入');
 }
 
-/** `dates` are those that stand before messages. */
-function historyParser(dates: ReadonlySet<string>, dateOrder: DateOrder, zone: Intl.DateTimeFormat) {
+function historyParser(forms: StampForms, dateOrder: DateOrder, zone: Intl.DateTimeFormat) {
   const messages: ParsedMessage[] = [];
   let systemLines = 0;
   let unrecognizedLines = 0;
@@ -115,8 +99,8 @@ function historyParser(dates: ReadonlySet<string>, dateOrder: DateOrder, zone: I
 
   function consume(line: string): void {
     if (!line) return;
-    const [stamp = '', date = ''] = messageStart.exec(line) ?? [];
-    const isStamped = dates.has(date);
+    const [stamp = ''] = messageStart.exec(line) ?? [];
+    const isStamped = forms.has(formOf(stamp));
     const message = isStamped ? parseMessage(stamp, line.slice(stamp.length), dateOrder, zone) : null;
     if ((!message || message.sender === 'WhatsApp') && isSystemNotice(line)) {
       systemLines++;
@@ -157,6 +141,42 @@ const dashStamp = String.raw`${anyDate},?\s+(?:${morning}|${afternoon})?${anyTim
 /** What stands before each message, and the date in it. */
 const messageStart = new RegExp(`^(?=(?:\\[[^\\]]*?)?(${anyDate}))(?:${bracketStamp}|${dashStamp})`, 'i');
 
+/** One way to write stamps, as a file shows it. */
+interface StampForm {
+  dates: Set<string>;
+  speakers: Set<string>;
+  /** Of the last message, and in which line. */
+  last: string;
+  lastLine: number;
+}
+type StampForms = ReadonlyMap<string, StampForm>;
+
+const formOf = (stamp: string) => stamp.replace(/[^\p{P}\s]/gu, '');
+
+/**
+ * How stamps are written before the messages of a chat. People paste lines into a message that have stamps, too, such as those of
+ * another chat: a form counts only if somebody speaks in it who also speaks in the first one. A file of two phones has two.
+ */
+async function stampForms(lines: readonly string[], signal: AbortSignal | undefined): Promise<StampForms> {
+  const forms = new Map<string, StampForm>();
+  await eachLine(lines, signal, (line, index) => {
+    const [stamp, date = ''] = messageStart.exec(line) ?? [];
+    if (!stamp) return;
+    const form = forms.get(formOf(stamp)) ?? { dates: new Set(), speakers: new Set(), last: '', lastLine: 0 };
+    forms.set(formOf(stamp), form);
+    form.dates.add(date);
+    const speaker = speakerOf(line.slice(stamp.length));
+    if (!speaker) return;
+    form.speakers.add(speaker);
+    form.last = stamp;
+    form.lastLine = index;
+  });
+  const first = [...forms.values()].find(({ speakers }) => speakers.size > 0);
+  return new Map(
+    [...forms].filter(([, { speakers }]) => [...speakers].some((name) => first?.speakers.has(name))),
+  );
+}
+
 /** Whether some of its lines begin as messages do. */
 export function looksLikeChat(text: string): boolean {
   return text.split('\n').some((line) => messageStart.test(plainLine(line)));
@@ -168,12 +188,18 @@ function parseMessage(
   dateOrder: DateOrder,
   zone: Intl.DateTimeFormat,
 ): ParsedMessage | null {
-  const [, name = '', text = ''] = /^([^:]+):\s?(.*)$/s.exec(rest) ?? [];
-  const sender = name.trim();
+  const sender = speakerOf(rest);
   const wallTime = parseStamp(stamp, dateOrder);
   if (wallTime === null || !sender) return null;
-  return { occurredAt: zonedHistoryTime(wallTime, zone), sender, body: text.trim() };
+  return {
+    occurredAt: zonedHistoryTime(wallTime, zone),
+    sender,
+    body: rest.slice(rest.indexOf(':') + 1).trim(),
+  };
 }
+
+/** Whose name stands after a stamp. */
+const speakerOf = (rest: string) => rest.slice(0, Math.max(0, rest.indexOf(':'))).trim();
 
 function parseStamp(stamp: string, dateOrder: DateOrder): WallTime | null {
   const clock = /(\d{1,2}):(\d{2})(?::(\d{2}))?/.exec(stamp);
@@ -207,8 +233,9 @@ function hourOfDay(hour: number, stamp: string): number {
  * Whether day or month stands first: as a single date after the twelfth shows for the whole file, else as the user says. But
  * nobody has written tomorrow: where only the other order keeps the last message out of the future, that one holds.
  */
-function orderOf(shown: ReadonlySet<string>, chosen: DateOrder, last: string, tomorrow: WallTime): DateOrder {
-  const dates = [...shown];
+function orderOf(forms: StampForms, chosen: DateOrder, tomorrow: WallTime): DateOrder {
+  const dates = [...forms.values()].flatMap((form) => [...form.dates]);
+  const { last = '' } = [...forms.values()].sort((a, b) => b.lastLine - a.lastLine)[0] ?? {};
   const isDayFirst = dates.some((date) => /^(?:1[3-9]|[23]\d)\D/.test(date));
   const isMonthFirst = dates.some((date) => /^\d{1,2}\D(?:1[3-9]|[23]\d)\D/.test(date));
   if (isDayFirst !== isMonthFirst) return isDayFirst ? 'dmy' : 'mdy';
