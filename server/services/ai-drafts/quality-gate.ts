@@ -6,8 +6,9 @@ import {
   normalizedDraftLanguage,
 } from '../../../shared/ai-drafts/draft-language.ts';
 import { amountsIn } from '../commercial-claims/amounts.ts';
+import { clausesOf } from '../commercial-claims/clauses.ts';
 import { saying } from '../commercial-claims/trade-words/patterns.ts';
-import { isConfirmation, sentencesOf, withoutThanks, wordCount } from './draft-words.ts';
+import { isConfirmation, trimmedSentences, withoutThanks, wordCount } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
 import { type DraftEvidence, type DraftReview, isReadable, recoveryText } from './review.ts';
 import { draftSimilarity } from './similarity.ts';
@@ -81,9 +82,10 @@ function namesStep(text: string): boolean {
 }
 
 function hasSubstance(text: string): boolean {
-  const said = sentencesOf(text)
-    .filter((sentence) => !isConfirmation(sentence))
-    .map(withoutThanks)
+  const said = trimmedSentences(text)
+    .flatMap((sentence) => clausesOf(withoutThanks(sentence)).flat())
+    .filter((clause) => !isConfirmation(clause.text))
+    .map((clause) => clause.text)
     .join(' ');
   return (said.match(/[\p{L}\p{N}]/gu)?.length ?? 0) >= 12;
 }
@@ -115,7 +117,7 @@ function actionText(chinese: string, english: string, preference: DraftPreferenc
 
 /** Gives up sentences from the end until all fits. */
 function appended(text: string, action: string): string {
-  const sentences = sentencesOf(text);
+  const sentences = trimmedSentences(text);
   while (sentences.length > 0 && wordCount([...sentences, action].join('\n')) > WORD_LIMIT) sentences.pop();
   return [...sentences, action].join('\n');
 }

@@ -2,7 +2,7 @@ import type { DraftPreference, DraftResult, DraftTone, ReplyDraft } from '../../
 import { bilingualText, lineLabel } from '../../../shared/ai-drafts/draft-language.ts';
 import type { CommercialEvidence, EvidenceProduct } from '../commercial-claims/evidence.ts';
 import { ungroundedCommercialClaim } from '../commercial-claims/evidence-check.ts';
-import { isConfirmation, sentencesOf, withoutThanks } from './draft-words.ts';
+import { isConfirmation, trimmedSentences, withoutThanks } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
 import { draftSimilarity } from './similarity.ts';
 
@@ -47,7 +47,7 @@ function reviewedText(
   isSupported: (sentence: string) => boolean,
 ): { text: string; note: string } {
   const lines = text.split('\n').map((line) => line.trim());
-  const saidIn = (line: string) => sentencesOf(line).map(withoutThanks).filter(Boolean);
+  const saidIn = (line: string) => trimmedSentences(line).map(withoutThanks).filter(Boolean);
   const unsupported = new Set(lines.flatMap(saidIn).filter((said) => !isSupported(said)));
   const isKept = (said: string) => unsupported.size === 0 || !(unsupported.has(said) || isConfirmation(said));
   const kept = new Set<string>();

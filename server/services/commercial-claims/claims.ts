@@ -1,6 +1,6 @@
 import { withoutModels } from '../../../shared/text.ts';
 import { type Amount, amountsIn } from './amounts.ts';
-import { type Clause, disclaims, sentencesOf } from './clauses.ts';
+import { type Clause, clausesOf, disclaims } from './clauses.ts';
 import { namesDate, needs, type Topic, topicsOf } from './topics.ts';
 import { saying, unitsOf } from './trade-words/patterns.ts';
 import type { WordColumn } from './trade-words/trade-words.ts';
@@ -28,7 +28,7 @@ const callsTerm = before('minimum', 'discount', 'delivery');
 export function claimsIn(text: string, asked = '', names: readonly string[] = []): Claims[][] {
   const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(asked.normalize('NFC')) };
   if (namesDate(asked)) own.topics.add('shipsSoon');
-  return sentencesOf(text.normalize('NFC')).map((clauses) =>
+  return clausesOf(text.normalize('NFC')).map((clauses) =>
     clauses
       .filter((clause) => !disclaims(clause))
       .map((clause) => ({
@@ -54,7 +54,7 @@ function claimsOf(
     text,
     amounts.some((amount) => amount.kind === 'money' && isOwn(amount)),
   );
-  const isGranted = grants.test(text);
+  const isGranted = grants.test(text) && !(leavesOpen && isCondition);
   // "I will ask whether" is as good as "noted".
   const isNoted = !isGranted && (isQuestion || notes.test(text) || (leavesOpen && isCondition));
   const isClaimed = (amount: Amount) => {
@@ -67,6 +67,10 @@ function claimsOf(
         // "Your 300 pcs are above our minimum of 100 pcs" is true if the minimum is.
         if (topics.has('minimum')) return !isOwn(amount) || amounts.every(isOwn);
         return isGranted || !(isOwn(amount) || asks || isCondition);
+      case 'time':
+        // "Could you share your forecast for the next 12 months?"
+        if (isQuestion && !isGranted && !topics.has('delivery')) return false;
+        return isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
       default:
         return isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
     }
@@ -79,8 +83,10 @@ function claimsOf(
         return false;
       case 'event':
         return !isQuestion && !isCondition;
+      case 'deed':
+        return !isOpen && !isNoted && !asks && !isCondition;
       case 'gift':
-        return !isRepeated;
+        return !isRepeated && !(leavesOpen && isCondition);
       case 'person':
         return !isOpen;
       case 'fact':

@@ -1,3 +1,4 @@
+import { sentencesOf } from '../../../shared/sentences.ts';
 import { amountsIn } from './amounts.ts';
 import { saying } from './trade-words/patterns.ts';
 
@@ -16,8 +17,6 @@ export interface Clause {
 const [but, and, we, restarts, notes] = (['but', 'and', 'we', 'restarts', 'notes'] as const).map(
   (column) => `(?:${saying(column).source})`,
 );
-/** "1000 шт. по 3 доллара" goes on. Thai has no full stop, but polite words in its place. */
-const sentenceEnd = /(?<=[;；。！？!?؟\n])|(?<=\.)(?=\s+[^\s\p{Ll}]|\s*$)|(?<=ครับ|ค่ะ|คะ)\s/u;
 /** Somebody else speaks or acts from here on: what was left open before excuses no offer that follows. */
 const newStart = new RegExp(
   `(?<=^\\s*${notes}\\s*[,，、،])|[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`,
@@ -32,12 +31,12 @@ const condition = saying('conditions');
 const open = saying('leavesOpen', 'asksFactory');
 
 /** The sentences with their clauses. */
-export function sentencesOf(text: string): Clause[][] {
-  return withoutListNumbers(text)
-    .split(sentenceEnd)
+export function clausesOf(text: string): Clause[][] {
+  return sentencesOf(withoutListNumbers(text))
+    .flatMap((sentence) => sentence.split(/(?<=[;；])/))
     .map((sentence) => {
       const asks = /[?？؟]\s*$/.test(sentence) || asking.test(sentence);
-      const parts = sentence.replace(/[;；。！？!?؟\n.]$/, '').split(newStart);
+      const parts = sentence.replace(/[;；。！？!?؟.]*\s*$/, '').split(newStart);
       const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
       return [...parts, ...last].flatMap((part, index, all) => {
         const isQuestion = asks && index === all.length - 1;
@@ -52,7 +51,7 @@ const proposal = saying('price', 'delivery', 'discount', 'orderConfirmed');
 
 /** The clauses that assert something, a line each. Disclaimers and plain questions to the customer are left out. */
 export function commercialAssertionText(text: string): string {
-  return sentencesOf(text)
+  return clausesOf(text)
     .flat()
     .filter((clause) => !disclaims(clause) && !(clause.isQuestion && !proposes(clause.text)))
     .map(({ text }) => text)

@@ -99,7 +99,7 @@ function isSampleFee(amount: Amount, { topics }: Claims, { facts }: Known): bool
 /** Whether the owner has published something on that topic. */
 function isPublished(topic: Topic, { text, topics }: Claims, facts: Known['facts']): boolean {
   const published = facts.filter((fact) => fact.topics.has(topic));
-  if (needs[topic] === 'person' || needs[topic] === 'event') return false;
+  if (['person', 'event', 'deed'].includes(needs[topic])) return false;
   // That samples are free says nothing of repairs, nor of the freight.
   if (needs[topic] === 'gift') {
     return published.some(

@@ -1,3 +1,4 @@
+import { sentencesOf } from '../../../shared/sentences.ts';
 import { amountsIn, modelTokens } from './amounts.ts';
 import { commercialAssertionText } from './clauses.ts';
 import { type EvidenceProduct, termIn } from './evidence.ts';
@@ -8,8 +9,8 @@ import { ungroundedCommercialClaim } from './evidence-check.ts';
  * its own terms only.
  */
 export function ungroundedTextClaim(reply: string, source: string, asked = ''): boolean {
-  const rows = source
-    .split(/[\n;；。]|\.(?=\s|$)/)
+  const rows = sentencesOf(source)
+    .flatMap((sentence) => sentence.split(/[;；]/))
     .map(commercialAssertionText)
     .filter((row) => row.trim() && !namesSeveralProducts(row));
   const isGeneral = (row: string) => modelTokens(row).length === 0;

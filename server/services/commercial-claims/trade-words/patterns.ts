@@ -12,7 +12,7 @@ export const englishWord = (words: string) =>
 const entriesOf = (column: string) => column.split(/,\s+/);
 
 /** What the entries of a column say, as a pattern. Words end where they end: "200 dial gauges" are no days. */
-function patternOf(column: string, start: string): string {
+export function patternOf(column: string, start: string): string {
   return entriesOf(column)
     .map((entry) => {
       const letters = entry.match(/\p{L}/gu) ?? [];

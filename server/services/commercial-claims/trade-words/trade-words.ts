@@ -46,17 +46,22 @@ export interface TradeWords {
   discount: string;
   bankAccount: string;
   orderConfirmed: string;
-  /** Only together: "the deposit has arrived", "it ships tomorrow". */
+  /** Money of the customer's, unless the text tells how one pays. */
   payment: string;
+  terms: string;
   arrived: string;
-  delivery: string;
+  /** A date is promised, unless papers, samples or good wishes are spoken of. "At once" only with a delivery. */
   soon: string;
+  atOnce: string;
+  delivery: string;
   /** These only tell what an amount is about. */
   price: string;
   minimum: string;
   sample: string;
   /** What one sends to bring a deal forward. */
   papers: string;
+  /** "Happy New Year", "thank you" */
+  wishes: string;
 
   /** Manner. Here a new clause begins: "but", "we", "the price". */
   but: string;

@@ -1,3 +1,4 @@
+import { sentencesOf } from '../../../../shared/sentences.ts';
 import type { Message } from '../../../../shared/types.ts';
 import { englishWord, saying } from '../../commercial-claims/trade-words/patterns.ts';
 import { inLanguage } from './customer-texts.ts';
@@ -141,11 +142,11 @@ export function avoidRepeatedReceptionQuestion(
 ): { reply: string; changed: boolean } {
   const open = fields.findIndex((field) => !known[field]);
   let changed = false;
-  const rewritten = reply.replace(/[^.!。！？?؟]+[?？؟]/g, (question) => {
-    if (!repeats(question, known)) return question;
-    const replacement = changed ? '' : ` ${inLanguage<string[]>(questions, language).at(open)}`;
+  const rewritten = sentencesOf(reply).map((sentence) => {
+    if (!/[?？؟]\s*$/.test(sentence) || !repeats(sentence, known)) return sentence;
+    const replacement = changed ? '' : `${inLanguage<string[]>(questions, language).at(open)} `;
     changed = true;
     return replacement;
   });
-  return { reply: rewritten.trim(), changed };
+  return { reply: rewritten.join('').trim(), changed };
 }
