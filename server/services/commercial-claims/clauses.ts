@@ -36,7 +36,7 @@ export function clausesOf(text: string): Clause[][] {
     .flatMap((sentence) => sentence.split(/(?<=[;；])/))
     .map((sentence) => {
       const asks = /[?？؟]\s*$/.test(sentence) || asking.test(sentence);
-      const parts = sentence.replace(/[;；。！？!?؟.]*\s*$/, '').split(newStart);
+      const parts = sentence.replace(/(?:[;；。！？!?؟.]+\s*|\n+)$/, '').split(newStart);
       const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
       return [...parts, ...last].flatMap((part, index, all) => {
         const isQuestion = asks && index === all.length - 1;

@@ -25,6 +25,7 @@ const columns = {
   refund: 'gift',
   discount: 'person',
   bankAccount: 'person',
+  assures: 'person',
   orderConfirmed: 'event',
   minimum: 'nothing',
   delivery: 'nothing',

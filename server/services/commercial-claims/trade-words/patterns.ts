@@ -4,6 +4,7 @@ const rows: readonly TradeWords[] = Object.values(tradeWords);
 
 const parted = '\\p{Script=Latin}\\p{Script=Cyrillic}';
 const begins = `(?<![${parted}\\p{Script=Hangul}_])`;
+const ends = `(?![${parted}\\p{Nd}_])`;
 
 /** An English word ends at Latin letters and digits. Chinese runs on without a blank: "报FOB价". */
 export const englishWord = (words: string) =>
@@ -11,33 +12,52 @@ export const englishWord = (words: string) =>
 
 const entriesOf = (column: string) => column.split(/,\s+/);
 
-/** What the entries of a column say, as a pattern. Words end where they end: "200 dial gauges" are no days. */
-export function patternOf(column: string, start: string): string {
-  return entriesOf(column)
-    .map((entry) => {
-      const letters = entry.match(/\p{L}/gu) ?? [];
-      const isParted = (letter = '') => new RegExp(`[${parted}]`, 'u').test(letter);
-      // Korean parts its words, but has the small ones right behind the noun.
-      const isWord = isParted(letters[0]) || /\p{Script=Hangul}/u.test(letters[0] ?? '');
-      const words = entry
-        .replaceAll(/\((?!\?)/g, '(?:')
-        .replaceAll('*', '\\p{L}*')
-        .replaceAll("'", "['’]")
-        .replaceAll(' … ', '(?: [^,;，；]{0,40})? ')
-        .replaceAll('…', '[^,;，；]{0,40}')
-        .replaceAll(' ', '\\s+');
-      return `${isWord ? start : ''}(?:${words})${isParted(letters.at(-1)) ? `(?![${parted}\\p{Nd}_])` : ''}`;
+/** What the entries of these columns say, as a pattern. Words end where they end: "200 dial gauges" are no days. */
+export function patternOf(columns: readonly string[], start = ''): string {
+  const entries = columns.flatMap(entriesOf);
+  // Each boundary is written once for all that have it: there are thousands of entries.
+  const groups = Map.groupBy(
+    entries,
+    (entry) => `${beginsWord(entry) ? start : ''}|${endsWord(entry) ? ends : ''}`,
+  );
+  return [...groups]
+    .map(([boundaries, group]) => {
+      const [before, after] = boundaries.split('|');
+      return `${before}(?:${group.map(wordsOf).join('|')})${after}`;
     })
     .join('|');
 }
 
+/** Korean parts its words, but has the small ones right behind the noun. "*zahlung" may begin anywhere. */
+const beginsWord = (entry: string) =>
+  /^[^\p{L}*]*[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Hangul}]/u.test(entry);
+const endsWord = (entry: string) => /[\p{Script=Latin}\p{Script=Cyrillic}]\P{L}*$/u.test(entry);
+
+/** No part is without limit: a reply may be long, and have no blank or nothing else. */
+const wordsOf = (entry: string) =>
+  entry
+    .replace(/^\*/, '')
+    .replaceAll(/\((?!\?)/g, '(?:')
+    .replaceAll('*', '\\p{L}{0,30}')
+    .replaceAll("'", "['’]")
+    .replaceAll(' … ', '(?: [^,;，；]{0,40})? ')
+    .replaceAll('…', '[^,;，；]{0,40}')
+    .replaceAll(' ?', '\\s{0,3}')
+    .replaceAll(' ', '\\s{1,3}');
+
 /** What all languages have in these columns: answers mix them, and nobody always knows which one a text is in. */
 export const saying = (...columns: WordColumn[]) =>
-  new RegExp(columns.flatMap((column) => rows.map((row) => patternOf(row[column], begins))).join('|'), 'iu');
+  new RegExp(
+    patternOf(
+      columns.flatMap((column) => rows.map((row) => row[column])),
+      begins,
+    ),
+    'iu',
+  );
 
 /** The months and weekdays of all languages. In English, one of them "may" be another word. */
 export const dates = new RegExp(
-  patternOf([...new Set(Object.keys(tradeWords).flatMap(dateWords))].join(', '), begins),
+  patternOf([...new Set(Object.keys(tradeWords).flatMap(dateWords))], begins),
   'iu',
 );
 
@@ -51,13 +71,13 @@ function dateWords(language: string): string[] {
 }
 
 /** The same for what follows a number, with or without a blank: "500pcs", "2-jährige". */
-export const unitWords = (column: WordColumn) => rows.map((row) => patternOf(row[column], '')).join('|');
+export const unitWords = (column: WordColumn) => patternOf(rows.map((row) => row[column]));
 
 /** Each unit or currency with its words in all languages. */
 export function unitsOf(column: 'money' | 'quantities' | 'times'): [unit: string, words: string][] {
   const words = new Map<string, string[]>();
   for (const [unit, entries] of rows.flatMap((row) => Object.entries(row[column]))) {
-    words.set(unit, [...(words.get(unit) ?? []), patternOf(entries, '')]);
+    words.set(unit, [...(words.get(unit) ?? []), patternOf([entries])]);
   }
   return [...words].map(([unit, patterns]) => [unit, patterns.join('|')]);
 }

@@ -46,6 +46,8 @@ export interface TradeWords {
   discount: string;
   bankAccount: string;
   orderConfirmed: string;
+  /** "Don't worry": whoever says so promises something. */
+  assures: string;
   /** Money of the customer's, unless the text tells how one pays. */
   payment: string;
   terms: string;
