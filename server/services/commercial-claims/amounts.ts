@@ -50,6 +50,8 @@ const currencies: Unit[] = [
   ...unitsOf('money'),
 ].map(([unit, words]) => ({ kind: 'money', unit, words: `(?:${words})(?!\\p{Script=Latin})` }));
 
+/** In words. "一块" is a piece of something, too. */
+const countedCurrencies = currencies.filter(({ unit }) => unit !== 'CNY');
 const percent: Unit = { kind: 'percent', unit: '%', words: `[%％٪]|${unitWords('percent')}` };
 /** Without "piece" and "set", which a number in words says too often: "one set of samples". */
 const timesAndShares: Unit[] = [
@@ -78,7 +80,7 @@ const before = [...currencies, percent].map(({ words, ...unit }) => ({
 
 const digits = '(?<!\\p{Script=Latin}-?)\\d{1,3}(?:[ \\u00a0\\u202f]\\d{3})+(?!\\d)|\\d+(?:[.,]\\d+)*';
 const anyNumber = new RegExp(
-  `${digits}|(?:${numberWords.join('|')})(?=[\\s-]*(?:${anyWord(timesAndShares)}))`,
+  `${digits}|(?:${numberWords.join('|')})(?=[\\s-]*(?:${anyWord([...timesAndShares, ...countedCurrencies])}))`,
   'giu',
 );
 const wordValues = numberWords.map((words) => new RegExp(`^(?:${words})$`, 'iu'));
