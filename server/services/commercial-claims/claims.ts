@@ -57,10 +57,15 @@ function claimsOf(
   const isGranted = grants.test(text) && !(leavesOpen && isCondition);
   // "I will ask whether" is as good as "noted".
   const isNoted = !isGranted && (isQuestion || notes.test(text) || (leavesOpen && isCondition));
+  const isUnsaid = (amount: Amount) =>
+    isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
   const isClaimed = (amount: Amount) => {
     switch (amount.kind) {
       case 'measure':
         return false;
+      case 'percent':
+        // "100 % cotton"
+        return amount.digits !== '100' && isUnsaid(amount);
       case 'number':
         return !isOwn(amount) && callsTerm.test(text.slice(0, amount.start));
       case 'quantity':
@@ -69,10 +74,9 @@ function claimsOf(
         return isGranted || !(isOwn(amount) || asks || isCondition);
       case 'time':
         // "Could you share your forecast for the next 12 months?"
-        if (isQuestion && !isGranted && !topics.has('delivery')) return false;
-        return isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
+        return (!isQuestion || isGranted || topics.has('delivery')) && isUnsaid(amount);
       default:
-        return isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
+        return isUnsaid(amount);
     }
   };
   const isPromised = (topic: Topic) => {
@@ -86,7 +90,7 @@ function claimsOf(
       case 'deed':
         return !isOpen && !isNoted && !asks && !isCondition;
       case 'gift':
-        return !isRepeated && !(leavesOpen && isCondition);
+        return !isRepeated && !(leavesOpen && isCondition) && !(isQuestion && topics.has('price'));
       case 'person':
         return !isOpen;
       case 'fact':

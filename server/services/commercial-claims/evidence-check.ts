@@ -19,11 +19,15 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
 
     const known = evidenceAbout(sentence, text, evidence);
     if (!known) return true;
+    const isSample = clauses.some(({ topics }) => topics.has('sample'));
     const prices = claims.flatMap((claim) =>
-      claim.claimed.amounts.filter((amount) => amount.kind === 'money' && !isSampleFee(amount, claim, known)),
+      claim.claimed.amounts.filter(
+        (amount) => amount.kind === 'money' && !(isSample && isSampleFee(amount, known)),
+      ),
     );
     return (
-      !pricesHold(prices, { quantities, term }, known) || !claims.every((claim) => isSupported(claim, known))
+      !pricesHold(prices, { quantities, term }, known) ||
+      !claims.every((claim) => isSupported(claim, known, isSample))
     );
   });
 }
@@ -67,7 +71,7 @@ function countOf({ readings }: Amount): Range {
 /** An amount that is told about one of these needs a fact about it. */
 const bound: readonly Topic[] = ['delivery', 'warranty', 'minimum', 'free', 'refund'];
 
-function isSupported(claim: Claims, known: Known): boolean {
+function isSupported(claim: Claims, known: Known, isSample: boolean): boolean {
   const about = bound.filter((topic) => claim.topics.has(topic));
   const facts = known.facts.filter(
     ({ topics }) => about.length === 0 || about.some((topic) => topics.has(topic)),
@@ -75,7 +79,7 @@ function isSupported(claim: Claims, known: Known): boolean {
   const isSold = (amount: Amount) =>
     amount.kind === 'quantity' && known.quantities.some((quantity) => fits(amount, quantity));
   return (
-    claim.claimed.topics.every((topic) => isPublished(topic, claim, known.facts)) &&
+    claim.claimed.topics.every((topic) => isPublished(topic, claim, known.facts, isSample)) &&
     claim.claimed.amounts.every(
       (amount) => amount.kind === 'money' || isTold(amount, facts) || isSold(amount),
     )
@@ -86,26 +90,26 @@ const isTold = (amount: Amount, facts: Known['facts']) =>
   facts.some(({ amounts }) => amounts.some((known) => known.unit === amount.unit && isSame(amount, known)));
 
 /** A sample has a price of its own, the same for every product. */
-function isSampleFee(amount: Amount, { topics }: Claims, { facts }: Known): boolean {
-  return (
-    topics.has('sample') &&
-    isTold(
-      amount,
-      facts.filter((fact) => fact.topics.has('sample')),
-    )
+const isSampleFee = (amount: Amount, { facts }: Known) =>
+  isTold(
+    amount,
+    facts.filter(({ topics }) => topics.has('sample')),
   );
-}
 
 /** Whether the owner has published something on that topic. */
-function isPublished(topic: Topic, { text, topics }: Claims, facts: Known['facts']): boolean {
+function isPublished(
+  topic: Topic,
+  { text, topics }: Claims,
+  facts: Known['facts'],
+  isSample: boolean,
+): boolean {
   const published = facts.filter((fact) => fact.topics.has(topic));
   if (['person', 'event', 'deed'].includes(needs[topic])) return false;
   // That samples are free says nothing of repairs, nor of the freight.
   if (needs[topic] === 'gift') {
     return published.some(
       (fact) =>
-        fact.topics.has('sample') === topics.has('sample') &&
-        (fact.topics.has('delivery') || !topics.has('delivery')),
+        fact.topics.has('sample') === isSample && (fact.topics.has('delivery') || !topics.has('delivery')),
     );
   }
   const standards = published.flatMap((fact) => standardsIn(fact.text));
