@@ -19,7 +19,7 @@ const [but, and, we, restarts, notes] = (['but', 'and', 'we', 'restarts', 'notes
 );
 /** Somebody else speaks or acts from here on: what was left open before excuses no offer that follows. */
 const newStart = new RegExp(
-  `(?<=^\\s*${notes}\\s*[,，、،])|[;；]|[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`,
+  `(?<=^\\s*${notes}\\s*[,，、،])|[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`,
   'iu',
 );
 const newPoint = new RegExp(`[,，،]\\s*(?=${restarts})|${and}\\s*(?=${restarts})`, 'iu');
@@ -32,16 +32,18 @@ const open = saying('leavesOpen', 'asksFactory');
 
 /** The sentences with their clauses. */
 export function clausesOf(text: string): Clause[][] {
-  return sentencesOf(withoutListNumbers(text)).map((sentence) => {
-    const asks = /[?？؟]\s*$/.test(sentence) || asking.test(sentence);
-    const parts = sentence.replace(/(?:[;；。！？!?؟.]+\s*|\n+)$/, '').split(newStart);
-    const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
-    return [...parts, ...last].flatMap((part, index, all) => {
-      const isQuestion = asks && index === all.length - 1;
-      const manner = { asks, isQuestion, isCondition: condition.test(part), leavesOpen: open.test(part) };
-      return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));
+  return sentencesOf(withoutListNumbers(text))
+    .flatMap((sentence) => sentence.split(/(?<=[;；])/))
+    .map((sentence) => {
+      const asks = /[?？؟]\s*$/.test(sentence) || asking.test(sentence);
+      const parts = sentence.replace(/(?:[;；。！？!?؟.]+\s*|\n+)$/, '').split(newStart);
+      const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
+      return [...parts, ...last].flatMap((part, index, all) => {
+        const isQuestion = asks && index === all.length - 1;
+        const manner = { asks, isQuestion, isCondition: condition.test(part), leavesOpen: open.test(part) };
+        return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));
+      });
     });
-  });
 }
 
 const disclaimer = new RegExp(`^\\s*(?:${saying('disclaims').source})`, 'iu');

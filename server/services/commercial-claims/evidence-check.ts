@@ -9,17 +9,19 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
   const names = [...modelsIn(evidence), ...evidence.quotes.map(({ number }) => number)];
   // The last quantity holds on: "For 1000 pcs? USD 3.55."
   let quantities: readonly Amount[] = [];
+  // So does the sample: "Samples are possible; they cost USD 20."
+  let isSample = false;
   return claimsIn(text, evidence.asked, names).some((clauses) => {
     const sentence = clauses.map((clause) => clause.text).join(' ');
     const named = clauses.flatMap(({ amounts }) => amounts.filter(({ kind }) => kind === 'quantity'));
     if (named.length > 0) quantities = named;
+    isSample = clauses.some(({ topics }) => topics.has('sample')) || (isSample && named.length === 0);
     const claims = clauses.filter(({ claimed }) => claimed.topics.length + claimed.amounts.length > 0);
     const term = termIn(sentence);
     if (claims.length === 0 && !term) return false;
 
     const known = evidenceAbout(sentence, text, evidence);
     if (!known) return true;
-    const isSample = clauses.some(({ topics }) => topics.has('sample'));
     const prices = claims.flatMap((claim) =>
       claim.claimed.amounts.filter(
         (amount) => amount.kind === 'money' && !(isSample && isSampleFee(amount, known)),
