@@ -70,21 +70,27 @@ function countOf({ readings }: Amount): Range {
   return readings.reduce((known, other) => (other[0] > known[0] ? other : known));
 }
 
-/** An amount that is told about one of these needs a fact about it. */
-const bound: readonly Topic[] = ['delivery', 'warranty', 'minimum', 'free', 'refund'];
+/** An amount that is told about one of these needs a fact about it: in "at least 200 pcs, shines 8 hours", the first. */
+const bound: Partial<Record<Amount['kind'], readonly Topic[]>> = {
+  quantity: ['minimum', 'free', 'refund'],
+  number: ['minimum', 'delivery'],
+  time: ['delivery', 'warranty', 'refund'],
+  percent: ['refund'],
+};
 
 function isSupported(claim: Claims, known: Known, isSample: boolean): boolean {
-  const about = bound.filter((topic) => claim.topics.has(topic));
-  const facts = known.facts.filter(
-    ({ topics }) => about.length === 0 || about.some((topic) => topics.has(topic)),
-  );
+  const isFact = (amount: Amount) => {
+    const about = (bound[amount.kind] ?? []).filter((topic) => claim.topics.has(topic));
+    return isTold(
+      amount,
+      known.facts.filter(({ topics }) => about.length === 0 || about.some((topic) => topics.has(topic))),
+    );
+  };
   const isSold = (amount: Amount) =>
     amount.kind === 'quantity' && known.quantities.some((quantity) => fits(amount, quantity));
   return (
     claim.claimed.topics.every((topic) => isPublished(topic, claim, known.facts, isSample)) &&
-    claim.claimed.amounts.every(
-      (amount) => amount.kind === 'money' || isTold(amount, facts) || isSold(amount),
-    )
+    claim.claimed.amounts.every((amount) => amount.kind === 'money' || isFact(amount) || isSold(amount))
   );
 }
 

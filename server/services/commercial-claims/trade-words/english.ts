@@ -39,7 +39,7 @@ export const english: TradeWords = {
     (enough|hundreds|thousands|lots|loads) of (them|these|those), (them|these|those|it) (here|left|waiting),
     sitting (in|here|on|ready), ex stock, (we have|we've got|got) (enough|some left),
     available (now|today|right away|straight away|immediately), always keep, keep … ready, good stock,
-    (have|got) [0-9,]+ (pcs|pieces|units|sets|of), happen to have,
+    (have|got) [0-9,]+ (of|left), happen to have,
     (have|got) … (finished|in the warehouse|ready|on the shelf),
     (reserve|reserved|hold|holding|set aside|put aside) … for you`,
   free: `(?<!BPA |feel |lead |duty |tax |-)free(?! to| trade| size| time), at no (extra )?(cost|charge),

@@ -29,7 +29,7 @@ export const portuguese: TradeWords = {
     (temos|tem|há|sobrou|restam) (bastante|muit[oa]s?|suficientes?|de sobra|estoque),
     (temos|tem|há) (?!.{0,12}amostra)… (pront[oa]s?|disponíve(l|is)|guardad*),
     disponíve(l|is) (agora|hoje|para), na prateleira, no galpão, a pronta entrega, já (fabricad|produzid)*,
-    (temos|tem|há|restam|sobraram) [0-9.]+, tem … pront[oa], temos tudo,
+    (restam|sobraram|sobrou) [0-9.]+, tem … pront[oa], temos tudo,
     (reserv|separ|guard)(amos|aremos|o|ei|ado|ados|ada|adas)`,
   free: `grátis, gratuit*, de graça, sem (custo|cobrar|cobrança)*, cortesia, por nossa conta, de brinde,
     (pagamos|cobrimos|bancamos) o, frete (incluso|grátis), por nossa parte,

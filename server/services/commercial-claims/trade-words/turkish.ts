@@ -57,7 +57,7 @@ export const turkish: TradeWords = {
   assures: `merak etmeyin, endişelenmeyin, içiniz rahat*, söz veriyor*, kesinlikle (yetiş|gel|ulaş)*,
     mutlaka (yetiş|gel|ulaş)*, rahat (ol|yetiş|çık)*`,
   payment: `ödeme*, kapora*, depozito*, havale*, para(nız|mız|yı)*, avans*, peşinat*, bakiye*, ön ?ödeme*,
-    dekont, taksit*, vade*, veresiye`,
+    dekont, taksit*, vade*, veresiye, teslimat* sonra öde*`,
   terms: `ödeme (şart|koşul|yöntem|şekil|şekl|seçenek)*, (havale|kart)* ile,
     (kapora|depozito|avans)* (gerek|lazım)*`,
   arrived: `aldık, alındı, ulaştı, geldi, geçti, yattı, hesabımız*,
