@@ -94,7 +94,7 @@ function claimsOf(
       case 'person':
         return !isOpen;
       case 'fact':
-        return !isOpen && (isGranted || !isCondition);
+        return !isOpen;
     }
   };
   const claimedTopics = [...topics].filter(isPromised);
