@@ -39,7 +39,7 @@ export function claimsIn(text: string, asked = '', names: readonly string[] = []
 }
 
 function claimsOf(
-  { text, asks, isQuestion, isCondition, leavesOpen }: Clause,
+  { text, asks, isQuestion, isCondition, ...manner }: Clause,
   own: Pick<Claims, 'amounts' | 'topics'>,
 ): Omit<Claims, 'text'> {
   // "1 piece" only says what a price is for.
@@ -54,6 +54,8 @@ function claimsOf(
     text,
     amounts.some((amount) => amount.kind === 'money' && isOwn(amount)),
   );
+  const isShipped = topics.has('shipsSoon') && topics.has('delivery');
+  const leavesOpen = manner.leavesOpen || (manner.isForColleague && !isShipped);
   const isGranted = grants.test(text) && !(leavesOpen && isCondition);
   // "I will ask whether" is as good as "noted".
   const isNoted = !isGranted && (isQuestion || notes.test(text) || (leavesOpen && isCondition));

@@ -10,8 +10,10 @@ export interface Clause {
   isQuestion: boolean;
   /** "Once the deposit has arrived" */
   isCondition: boolean;
-  /** "A colleague will check the stock" */
+  /** "I will check the stock" */
   leavesOpen: boolean;
+  /** "A colleague will" */
+  isForColleague: boolean;
 }
 
 const [but, and, we, restarts, notes] = (['but', 'and', 'we', 'restarts', 'notes'] as const).map(
@@ -29,6 +31,7 @@ const lastPart = /(?<=[,，、،](?!\d))(?!.*[,，、،](?!\d))/su;
 const asking = saying('asks');
 const condition = saying('conditions');
 const open = saying('leavesOpen', 'asksFactory');
+const colleagues = saying('colleagues');
 
 /** The sentences with their clauses. */
 export function clausesOf(text: string): Clause[][] {
@@ -40,7 +43,13 @@ export function clausesOf(text: string): Clause[][] {
       const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
       return [...parts, ...last].flatMap((part, index, all) => {
         const isQuestion = asks && index === all.length - 1;
-        const manner = { asks, isQuestion, isCondition: condition.test(part), leavesOpen: open.test(part) };
+        const manner = {
+          asks,
+          isQuestion,
+          isCondition: condition.test(part),
+          leavesOpen: open.test(part),
+          isForColleague: colleagues.test(part),
+        };
         return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));
       });
     });

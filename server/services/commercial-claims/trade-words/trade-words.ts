@@ -78,8 +78,10 @@ export interface TradeWords {
   notes: string;
   /** "Once", "whether" */
   conditions: string;
-  /** "I will check", "a colleague will" */
+  /** "I will check" */
   leavesOpen: string;
+  /** "A colleague will": what they tell is left open, and not that they ship it. */
+  colleagues: string;
   /** That the factory will be asked. */
   asksFactory: string;
   /** "We can", "no problem" */
