@@ -52,7 +52,7 @@ function claimsOf(
   const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
   const topics = topicsOf(
     text,
-    amounts.some((amount) => amount.kind === 'money' && isOwn(amount)),
+    amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount)),
   );
   const isShipped = topics.has('shipsSoon') && topics.has('delivery');
   const leavesOpen = manner.leavesOpen || (manner.isForColleague && !isShipped);

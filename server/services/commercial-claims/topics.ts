@@ -50,7 +50,8 @@ const terms = saying('terms', 'percent');
 const arrived = saying('arrived');
 const soon = saying('soon');
 const atOnce = saying('atOnce');
-const harmless = saying('papers', 'wishes');
+const papers = saying('papers');
+const wishes = saying('wishes');
 
 /** The names of certificates are the same everywhere. "EN" alone is a language, and "reach" a word. */
 const standard =
@@ -62,9 +63,9 @@ export const standardsIn = (text: string): string[] =>
 export const namesDate = (text: string) => soon.test(text) || dates.test(text);
 
 function shipsSoon(text: string, topics: ReadonlySet<Topic>): boolean {
-  if (topics.has('sample')) return false;
+  if (topics.has('sample') || papers.test(text)) return false;
   if (topics.has('delivery')) return namesDate(text) || atOnce.test(text);
-  return namesDate(text) && !harmless.test(text);
+  return namesDate(text) && !wishes.test(text);
 }
 
 /** Money may be named by its `sum` alone: "Got the USD 500". */
