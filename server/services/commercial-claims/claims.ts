@@ -94,7 +94,6 @@ function claimsOf(
       case 'gift':
         return !isRepeated && !(leavesOpen && isCondition) && !(isQuestion && topics.has('price'));
       case 'person':
-        return !isOpen;
       case 'fact':
         return !isOpen;
     }

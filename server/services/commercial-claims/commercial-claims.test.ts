@@ -149,6 +149,11 @@ test.each([
   ['مصباح بضمان سنتين 2 سنوات.', 'الضمان 5 سنوات.'],
   ['A produção leva 15 dias.', 'A produção leva 15 dias úteis.'],
   ['800件已记下。', '2800件没问题。'],
+  ['Our team will write to you tomorrow.', 'Our team will ship it tomorrow.'],
+  ['Die Versandkosten berechnen wir gern.', 'Keine Sorge, den Versand zahlen wir.'],
+  ['No puedo prometerle un descuento.', 'Le llega antes de la boda.'],
+  ['Nous attendons votre avance, merci.', 'Votre avance est bien là, merci.'],
+  ['Чехол можно поменять.', 'Чехол поменяем.'],
 ])('"%s" may be told, and not "%s"', (open, promise) => {
   expect([open, promise].map((text) => ungroundedCommercialClaim(text, lamp))).toEqual([false, true]);
 });
