@@ -186,7 +186,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
                   shipmentQty={deal.shipmentQty}
                   otherGoods={goodsBeside(work.lines, productId)}
                   freightTotals={freightTotals}
-                  deliveryPlace={work.deliveryPlace}
+                  deliveryPlace={deal.deliveryPlace}
                   deliveryAddress={deal.destination}
                   incoterm={known.defaults?.incoterm}
                   paymentTerms={deal.paymentTerms}
