@@ -14,9 +14,16 @@ const addresses = [
   /(?<!\d)\d{6,}(?::\d+)?@(?:s\.whatsapp\.net|lid|g\.us)/gi,
   /(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi,
 ];
+/** What stands on the next line is another number. */
+const nextDigit = '(?:(?:[^\\S\\n]|[().-])*\\d)';
+/** "10 000+ 500 pcs" is none, nor is a tolerance of "+0.05 -0.05 1200 mm". */
+const internationalNumber = new RegExp(`(?<!${letter})\\+(?!0)\\d${nextDigit}{7,14}(?!\\d)`, 'gu');
 /** Blanks after the label fit in one way only: two runs of them side by side would take minutes over a long one. */
-const labelledNumber =
-  /((?<![\p{L}\p{N}_])(?:phone|telephone|tel|mobile|whatsapp)(?![\p{L}\p{N}_])|电话|手機|手机|联系号码|聯絡號碼)(\s*(?:[:：=]\s*)?)\+?\d(?:[\s().-]*\d){6,14}(?!\d)/giu;
+const labelledNumber = new RegExp(
+  `((?<![\\p{L}\\p{N}_])(?:phone|telephone|tel|mobile|whatsapp)(?![\\p{L}\\p{N}_])|电话|手機|手机|联系号码|聯絡號碼)` +
+    `(\\s*(?:[:：=]\\s*)?)\\+?\\d${nextDigit}{6,14}(?!\\d)`,
+  'giu',
+);
 
 type Redact = (text: string) => string;
 
@@ -35,7 +42,7 @@ export function identityRedactor(identities: readonly (string | null | undefined
   if (rule === 'whole') return hiding(patternsOf(identities, 'gu'));
   const parts = identities.flatMap((identity) => identity?.split(/[\s·]+/) ?? []);
   const values = [...identities, ...parts.filter((part) => !/\d/.test(part))];
-  const hide = hiding([...patternsOf(values, 'giu'), ...addresses]);
+  const hide = hiding([...patternsOf(values, 'giu'), ...addresses, internationalNumber]);
   return (text) => hide(text).replace(labelledNumber, `$1$2${CUSTOMER}`);
 }
 
