@@ -5,13 +5,16 @@ import type { WorkbenchRepository } from '../../db/settings/workbench-repository
 import { identityRedactor } from './identity-redactor.ts';
 import { receptionSafeText } from './text-safety.ts';
 
+/** In place of a number or an address. It tells a model what was there, and no reply may hold it. */
+export const HIDDEN_CONTACT = '[联系方式]';
+
 /** What the owner wants no customer to hear, and no model to read. */
 export interface RedLines {
   /** For the model, as the owner wrote them. */
   prohibited: string[];
   /** The one that a text says all the same. */
   crossedBy: (text: string) => string | undefined;
-  /** Puts "客户" in place of all that tells how to reach somebody, if the owner wants that. */
+  /** Takes out all that tells how to reach somebody, if the owner wants that. */
   hideContacts: (text: string) => string;
 }
 
@@ -55,10 +58,10 @@ export function redLinesOf(
     crossedBy(text) {
       const named = namedIn(text);
       const meant = named.length > 0 ? named : discussed;
-      const lines = [...prohibited, ...meant.flatMap((product) => product.prohibited)];
+      const lines = [HIDDEN_CONTACT, ...prohibited, ...meant.flatMap((product) => product.prohibited)];
       return lines.find((line) => says(text, line));
     },
-    hideContacts: excludeContactDetails ? identityRedactor([phone], 'parts') : (text) => text,
+    hideContacts: excludeContactDetails ? identityRedactor([phone], 'parts', HIDDEN_CONTACT) : (text) => text,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { MessageText } from '../../db/messages/message-texts.ts';
+import { HIDDEN_CONTACT } from '../ai-models/red-lines.ts';
 import { withTexts } from '../ai-models/text-safety.ts';
 import type { CrmClient } from '../crm/crm-client.ts';
 import { buildCrmContext, type CrmContext } from '../crm/crm-context.ts';
@@ -65,7 +66,10 @@ export async function buildReplyRequest(
     ...crmContextSystemLines(crm),
     ...list('Writing guidelines:', profile?.guidelines ?? []),
     ...list('Hard rules (never break them):', mergedGuardrails(task)),
-    ...list('Never write any of these phrases in your reply:', library?.forbiddenPhrases ?? []),
+    ...list('Never write any of these phrases in your reply:', [
+      HIDDEN_CONTACT,
+      ...(library?.forbiddenPhrases ?? []),
+    ]),
     ...list('Never say or promise any of this:', redLines.prohibited),
   ];
   const user = {

@@ -188,7 +188,7 @@ test('a model analyses what comes in on an official number, and must show a mess
     { title: '确认会面', status: 'pending' },
   ]);
   expect(models.calls()[0]?.userJson).toMatchObject([
-    { body: 'We meet at the fair in Hanover, call 客户 or 客户' },
+    { body: 'We meet at the fair in Hanover, call [联系方式] or [联系方式]' },
   ]);
 
   models.answer({ content: { ...answer, traits: 'none' } });

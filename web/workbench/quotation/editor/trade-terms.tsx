@@ -50,7 +50,7 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
   const { terms } = work;
   const { deliveryPlace, destination, factories, payment } = deal;
   const setTerms = (changes: Parameters<typeof withTerms>[1]) => change((last) => withTerms(last, changes));
-  const setDestination = (place: string) => change((last) => withDestination(last, place));
+  const setDestination = (place: string) => change((last) => withDestination(last, deliveryPlace, place));
   // An address needs more room than the name of a port.
   const isPort = deliveryPlace === 'originPort' || deliveryPlace === 'destinationPort';
   const ownPlaces = [defaults?.seller.address ?? '', ...ownOrigins.map(({ address }) => address)];

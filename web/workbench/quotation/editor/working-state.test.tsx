@@ -26,8 +26,8 @@ const destination = (work: Work) => dealOf(work, known).destination;
 const turnTo = (work: Work, place: DeliveryPlace) => withDeliveryPlace(work, place, dealOf(work, known));
 
 test('each place of delivery keeps its own address, until another customer is chosen', () => {
-  const toPort = withDestination(turnTo(emptyWork('x'), 'destinationPort'), 'Hamburg');
-  const toDoor = withDestination(turnTo(toPort, 'door'), 'Berlin');
+  const toPort = withDestination(emptyWork('x'), 'destinationPort', 'Hamburg');
+  const toDoor = withDestination(turnTo(toPort, 'door'), 'door', 'Berlin');
   expect(destination(turnTo(toDoor, 'destinationPort'))).toBe('Hamburg');
   expect(destination(turnTo(turnTo(toDoor, 'destinationPort'), 'door'))).toBe('Berlin');
 
@@ -74,7 +74,9 @@ test('a quotation begins with the usual term and its port, and one that goes on 
   expect(deal(fresh)).toMatchObject({ deliveryPlace: 'destinationPort', destination: 'Hamburg' });
   const toPort = withDeliveryPlace(fresh, 'originPort', deal(fresh));
   expect(deal(toPort)).toMatchObject({ deliveryPlace: 'originPort', destination: '宁波' });
-  expect(deal(withDestination(fresh, '')).destination).toBe('');
+  // What was typed while another term was usual stands.
+  const typed = withDestination(fresh, 'originPort', '');
+  expect(deal(typed)).toMatchObject({ deliveryPlace: 'originPort', destination: '' });
 
   const earlier = workOf(
     { ...draftInputOf(fresh, deal(fresh)), destination: '', deliveryLocations: { destinationPort: '' } },

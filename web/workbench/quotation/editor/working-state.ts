@@ -263,10 +263,12 @@ export function withDeliveryPlace(
   };
 }
 
+/** What was typed as a port of loading stays one, whatever term is the usual one by then. */
 export function withDestination(
   work: Work,
+  deliveryPlace: DeliveryPlace,
   destination: string,
   addressSource?: Work['addressSource'],
 ): Work {
-  return { ...work, destination, addressSource };
+  return { ...work, deliveryPlace, destination, addressSource };
 }
