@@ -39,7 +39,7 @@ export async function readKnowledgeFile(file: File): Promise<KnowledgeFile> {
   if (text === undefined) throw new Error('文件编码无法识别，请另存为 UTF-8 后再导入');
   const records = /\.csv$/i.test(file.name) ? parseKnowledgeCsv(text) : recordsOf(text);
   const isRead = Array.isArray(records) && records.length > 0;
-  // An export can be read back, however much the owner knows.
+  // An export can be read back, however many entries it has.
   const whole = isRead && records.every((record) => isRow(record) && 'data' in record);
   if (!isRead || (!whole && records.length > MAX_ROWS)) {
     throw new Error('请选择包含1–500条记录的JSON数组或CSV');

@@ -71,7 +71,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   const { identity, privacy } = await needs.workbench.getSettings(owner);
   const contact = await needs.repository.getContact(owner, place.contactId);
   const redLines = redLinesOf(privacy, offer.known, {
-    said: messages.map(({ body }) => body).join('\n'),
+    said: [...messages.map(({ body }) => body), talk.translated].join('\n'),
     phone: contact?.phone,
   });
   const ownClientMessageId = clientMessageIdOf(job);
