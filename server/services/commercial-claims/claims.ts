@@ -2,7 +2,7 @@ import { withoutModels } from '../../../shared/text.ts';
 import { type Amount, amountsIn } from './amounts.ts';
 import { type Clause, clausesOf, disclaims } from './clauses.ts';
 import { namesDate, needs, type Topic, topicsOf } from './topics.ts';
-import { saying, unitsOf } from './trade-words/patterns.ts';
+import { pieceUnits, saying } from './trade-words/patterns.ts';
 import type { WordColumn } from './trade-words/trade-words.ts';
 
 /** What a clause speaks of, and what of it needs a fact. */
@@ -20,8 +20,7 @@ const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
   new RegExp(`(?:${saying(...columns).source})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`, 'iu');
 const callsPrice = before('price');
-const pieces = unitsOf('quantities').find(([unit]) => unit === 'piece')?.[1];
-const besideQuantity = new RegExp(`\\d\\s*(?:${pieces})\\s+\\p{L}{1,3}\\s+$`, 'iu');
+const besideQuantity = new RegExp(`\\d\\s*${pieceUnits}\\s+\\p{L}{1,3}\\s+$`, 'iu');
 const callsTerm = before('minimum', 'discount', 'delivery');
 
 /** What a reply says, sentence by sentence. It may repeat what the customer has `asked` where it promises nothing. */

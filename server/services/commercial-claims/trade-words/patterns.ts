@@ -82,6 +82,12 @@ export function unitsOf(column: 'money' | 'quantities' | 'times'): [unit: string
   return [...words].map(([unit, patterns]) => [unit, patterns.join('|')]);
 }
 
+/** What is counted: "500 pcs", "20 sets". */
+export const pieceUnits = `(?:${unitsOf('quantities')
+  .filter(([unit]) => unit === 'piece' || unit === 'set')
+  .map(([, words]) => words)
+  .join('|')})`;
+
 /** From one to ten. German writes them and their unit in one word: "zweijährige". */
 export const numberWords = Array.from({ length: 10 }, (_, index) => {
   return `${begins}(?:${rows.map(({ numbers }) => entriesOf(numbers)[index]).join('|')})`;

@@ -23,6 +23,8 @@ export function checkReceptionReply(
   if (claimsAttachment.test(reply) || (!imageProductId && claimsSending.test(reply))) {
     return '回复声称发送了不存在的附件';
   }
+  const prohibited = context.redLines.crossedBy(reply);
+  if (prohibited) return `回复含禁答项「${prohibited}」`;
   if (reply && !draftSafeText(reply)) return '回复包含内部业务信息';
   if ('reason' in authorized) return authorized.reason;
   if (!authorized.text && saysTooMuch(reply, context)) return '回复包含未获授权的价格或商业承诺';
