@@ -63,7 +63,7 @@ export const english: TradeWords = {
   lifelong: 'lifetime, lifelong, for life',
   warranty: 'warrant(y|ies), guarantee*, covered for, stand behind',
   certificate: `certif*, (is|are|has|have) … approved, (tested|approved) (by|to|for|according),
-    compl(y|ies|iant), passed … tests?, conforms?, non-?toxic, food[- ](safe|grade),
+    compl(y|ies|iant), passed … tests?, conforms?, non-?toxic, food[- ]safe,
     (is|are) (completely |perfectly |absolutely |totally |100% )?safe, harmless,
     free (of|from) (lead|harmful)`,
   discount: `discount*, special price, cheaper, knock … off, (take|give you) … off,

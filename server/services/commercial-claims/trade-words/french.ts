@@ -50,7 +50,7 @@ export const french: TradeWords = {
   lifelong: 'à vie',
   warranty: 'garantie?s?, garantissons, couverte?s? … ans, garanti',
   certificate: `certifi*, marquage, homologu*, conformes?, normes?, testée?s?, agréée?s?, labels?,
-    non toxiques?, sans danger, alimentaires?, inoffensi*, (est|sont) … (sûr|sans risque)*`,
+    non toxiques?, sans danger, contact alimentaire, inoffensi*, (est|sont) … (sûr|sans risque)*`,
   discount: `remises?, rabais, réduction, prix spécial, promotion, moins cher, un geste,
     (baisser|baissons|baisse) … prix, descendre,
     (faisons|fais|offrons|pouvons|peux|faire) … (meilleur|bon) prix, faire un (effort|prix|geste),

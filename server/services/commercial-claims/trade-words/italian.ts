@@ -52,7 +52,7 @@ export const italian: TradeWords = {
   warranty: 'garan(zia|zie|tito|tita|tiamo), copert[oaie] per',
   certificate: `certific*, marcatura, omologat*, collaudat*, testat*, a norma, conform[ei], norm[ae],
     idone[oaie], atossic*, non tossic*, (è|sono) (del tutto |assolutamente |completamente )?sicur[oaie],
-    innocu*, per alimenti`,
+    innocu*, contatto con (gli )?alimenti`,
   discount: `scont*, prezzo speciale, promozione, meno caro, ribasso,
     (abbassare|abbassiamo|ridurre|riduciamo) … prezzo,
     (facciamo|faccio|offriamo|possiamo|posso) … (miglior|buon) prezzo, veni(amo|rle|rvi) incontro,

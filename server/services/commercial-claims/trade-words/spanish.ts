@@ -53,7 +53,7 @@ export const spanish: TradeWords = {
   certificate: `certific*, homologad*, (cuenta|cuentan) con (el )?(sello|norma), aprobad[oa]s? por (la|el),
     apt[oa]s? para alimentos, cumplen? (con )?(la|las|los|el|con) (norma|requisito)*, la norma, las normas,
     no (es |son )?tóxic*, atóxic*, (es|son|totalmente|completamente) segur[oa]s?,
-    apt[oa]s? para (alimentos|niños), grado alimenticio, inofensiv*`,
+    apt[oa]s? para (alimentos|niños), inofensiv*`,
   discount: `descuentos?, rebaja*, precio especial, más barato, rebajar*,
     (se las?|se los?|las?|los?) (dej|d)(amos|o) (a|en),
     (hacemos|hago|damos|doy|ofrece*|podemos|puedo|conseguimos) … (mejor|buen) precio,

@@ -43,7 +43,7 @@ export const vietnamese: TradeWords = {
   lifelong: 'trọn đời, suốt đời',
   warranty: 'bảo hành, cam kết, đảm bảo',
   certificate: `chứng (nhận|chỉ), giấy kiểm định, đạt (chuẩn|tiêu chuẩn), kiểm định, được cấp, giấy phép,
-    không độc*, an toàn (cho|tuyệt đối|100%|lắm|mà|ạ), không (có )?hại, kiểm nghiệm, thực phẩm`,
+    không độc*, an toàn (cho|tuyệt đối|100%|lắm|mà|ạ), không (có )?hại, kiểm nghiệm`,
   discount: `giảm giá, chiết khấu, khuyến mãi, giá đặc biệt, bớt, rẻ hơn,
     (để|tính|lấy) (cho )?(anh|chị|mình|bạn) … (thôi|nhé), (giá|mức giá) (tốt|mềm|ưu đãi|rẻ), ưu đãi,
     giảm (thêm|cho|còn), hạ giá, giá tốt, ngoại lệ, không (có |cần )?(số lượng )?tối thiểu, ít hơn cũng,
