@@ -39,12 +39,15 @@ export interface TradeWords {
   /** Topics. These promise something. */
   stock: string;
   free: string;
+  /** Money or goods that go back, and new ones for broken ones. */
   refund: string;
   warranty: string;
   lifelong: string;
   certificate: string;
+  /** A lower price, or other terms that not everybody gets: to pay later, to sell alone. */
   discount: string;
   bankAccount: string;
+  /** How far an order is: accepted, in production, under way. */
   orderConfirmed: string;
   /** "Don't worry": whoever says so promises something. */
   assures: string;
