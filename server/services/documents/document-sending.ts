@@ -5,6 +5,7 @@ import type { TradeDocument } from '../../../shared/documents/document-types.ts'
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
+import { heldBackCodes } from '../../../shared/sending/held-back.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { applicationRoot } from '../../../tools/runtime/roots.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
@@ -89,14 +90,10 @@ export async function sendDocument(
 }
 
 /** Refusals that say why the customer has nothing: its turn came too late, or it can't leave from or to there. */
-const keptHere = new Set([
+const keptHere: ReadonlySet<string> = new Set([
   'DOCUMENT_EXPIRED',
   'TEMPLATE_REQUIRED',
-  'NEW_CHATS_LOCKED',
-  'STRANGER_REFUSED',
-  'META_SEND_REJECTED',
-  'META_MEDIA_REJECTED',
-  'SEND_FAILED',
+  ...heldBackCodes,
   ...noAddress,
 ]);
 
