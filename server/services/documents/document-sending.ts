@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Logger } from 'pino';
 import { documentSummary } from '../../../shared/documents/document-summary.ts';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { isFormal, type TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
@@ -71,8 +71,8 @@ export async function sendDocument(
   const { document, accountId } = await documents.raw(owner, id);
   const assertCurrent = () => assertQuotationCurrent(document, documentToday());
   assertCurrent();
-  const isFormal = document.type === 'PI' || document.type === 'CONTRACT';
-  if (isFormal && documentMissingInfo({ ...document.payload, type: document.type }).length > 0) {
+  const { type, payload } = document;
+  if (isFormal(type) && documentMissingInfo({ ...payload, type }).length > 0) {
     const message = '正式单据发送前请补齐待确认信息；收款方式可填写信用证，或明确银行资料另行提供';
     throw new DomainError('DOCUMENT_INFO_REQUIRED', 422, message);
   }
