@@ -23,15 +23,8 @@ export async function retry(
   const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
   if (!job) throw notFound();
   if (action === 'dismiss') return dismiss(queue, job);
+  if (action !== 'mark-sent') refuseSendingAgain(job);
   const { accountId } = job.command;
-  if (isReceptionReply(job.command) && action !== 'mark-sent') {
-    const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
-    throw new DomainError('RECEPTION_RETRY_BLOCKED', 409, message);
-  }
-  // Without a request of its own it would be held back, and what certainly did not leave would be in doubt.
-  if (job.document && action !== 'mark-sent') {
-    throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentUnsettled);
-  }
   if (queue.removedAccounts.has(accountId)) {
     throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，无法重试发送');
   }
@@ -46,23 +39,30 @@ export async function retry(
     throw inDoubt();
   }
   // The channel may confirm the message while the user decides.
-  const isSent = action === 'mark-sent' || confirmedSend(message) || job.receipt !== undefined;
-  if (!isSent && job.canResend === false) {
-    throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
-  }
-  if (!isSent && account.status !== 'connected') {
-    throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
-  }
-  if (!isSent && (await lockedUntil(queue, job, account))) throw newChatsLocked();
-  // The notice names the customer only.
-  if (!isSent) await requirePresentNumber(queue, job.command);
-  if (isSent) {
+  if (action === 'mark-sent' || confirmedSend(message) || job.receipt) {
     const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
     acknowledge(queue, job, receiptOf(sent, queue.clock.now()));
     queue.passes.wake();
     await queue.save();
-  } else await sendAgain(queue, job, message.id);
+    return { ok: true };
+  }
+  if (job.canResend === false) throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
+  if (account.status !== 'connected') throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
+  if (await lockedUntil(queue, job, account)) throw newChatsLocked();
+  // The notice names the customer only.
+  await requirePresentNumber(queue, job.command);
+  await sendAgain(queue, job, message.id);
   return { ok: true };
+}
+
+/** Only what a person has written in the chat can go out from here once more. */
+function refuseSendingAgain({ command, document }: SendJob): void {
+  if (isReceptionReply(command)) {
+    const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
+    throw new DomainError('RECEPTION_RETRY_BLOCKED', 409, message);
+  }
+  // Without a request of its own it would be held back, and what certainly did not leave would be in doubt.
+  if (document) throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentUnsettled);
 }
 
 /** The job stays: forgotten, the next start would find its row and tell of it anew. */
