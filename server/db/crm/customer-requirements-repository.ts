@@ -10,6 +10,7 @@ import { DomainError } from '../../../shared/domain-error.ts';
 import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
+import { reaction } from '../messages/message-filters.ts';
 import { dbTime, now } from '../records.ts';
 import {
   type CustomerPlace,
@@ -81,6 +82,7 @@ async function listRequirementEvidence(
   const { rows } = await handle.query<MessageRow>(
     `SELECT id, body, occurred_at FROM messages
      WHERE conversation_id = $1 AND account_id = $2 AND body <> '' AND revoked_at IS NULL
+       AND NOT ${reaction('messages')}
        ${from ? 'AND (occurred_at < $3 OR (occurred_at = $3 AND id < $4))' : ''}
      ORDER BY occurred_at DESC, id DESC LIMIT ${PAGE + 1}`,
     [conversationId, accountId, ...(from ? [dbTime(isoTime(from.occurred_at)), from.id] : [])],

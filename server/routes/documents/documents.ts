@@ -1,4 +1,4 @@
-import { Router } from 'express';
+import { type Response, Router } from 'express';
 import { z } from 'zod';
 import {
   type DocumentSettings,
@@ -10,6 +10,7 @@ import { type DocumentProduct, documentTypes, hasPrices } from '../../../shared/
 import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
+import type { PublishToOwner } from '../../../shared/realtime-event.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -43,10 +44,16 @@ export function documentRoutes(
   needs: OutdatedFactsNeeds & {
     documents: DocumentRepository;
     workbench: Pick<WorkbenchRepository, 'listProducts'>;
+    publishToOwner: PublishToOwner;
   },
 ): Router {
   const { documents, workbench, now } = needs;
   const router = Router();
+  /** A quotation that stands open goes on from them. */
+  const answerDefaults = (response: Response, owner: string, settings: DocumentSettings) => {
+    needs.publishToOwner(owner, 'pricing.changed', {});
+    response.json(settings);
+  };
   router.get(
     '/defaults',
     asyncRoute(async (request, response) => {
@@ -56,16 +63,18 @@ export function documentRoutes(
   router.put(
     '/defaults',
     asyncRoute(async (request, response) => {
-      response.json(await documents.saveSettings(ownerOf(request), parseDocumentDefaults(request.body)));
+      const owner = ownerOf(request);
+      const settings = parseDocumentDefaults(request.body);
+      answerDefaults(response, owner, await documents.saveSettings(owner, settings));
     }),
   );
   router.patch(
     '/defaults',
     asyncRoute(async (request, response) => {
       const { changes, expected } = documentDefaultsPatchSchema.parse(request.body);
-      response.json(
-        await documents.patchSettings(ownerOf(request), givenSettings(changes), givenSettings(expected)),
-      );
+      const owner = ownerOf(request);
+      const settings = await documents.patchSettings(owner, givenSettings(changes), givenSettings(expected));
+      answerDefaults(response, owner, settings);
     }),
   );
   router.get(
