@@ -23,8 +23,15 @@ export async function retry(
   const job = queue.retained.find((retained) => retained.id === id && retained.owner === owner);
   if (!job) throw notFound();
   if (action === 'dismiss') return dismiss(queue, job);
-  if (action !== 'mark-sent') refuseSendingAgain(job);
   const { accountId } = job.command;
+  if (isReceptionReply(job.command) && action !== 'mark-sent') {
+    const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
+    throw new DomainError('RECEPTION_RETRY_BLOCKED', 409, message);
+  }
+  // Without a request of its own it would be held back, and what certainly did not leave would be in doubt.
+  if (job.document && action !== 'mark-sent') {
+    throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentUnsettled);
+  }
   if (queue.removedAccounts.has(accountId)) {
     throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，无法重试发送');
   }
@@ -53,16 +60,6 @@ export async function retry(
   await requirePresentNumber(queue, job.command);
   await sendAgain(queue, job, message.id);
   return { ok: true };
-}
-
-/** Only what a person has written in the chat can go out from here once more. */
-function refuseSendingAgain({ command, document }: SendJob): void {
-  if (isReceptionReply(command)) {
-    const message = '自动回复不可直接重发；请核对聊天并恢复此客户接待，等待新来信';
-    throw new DomainError('RECEPTION_RETRY_BLOCKED', 409, message);
-  }
-  // Without a request of its own it would be held back, and what certainly did not leave would be in doubt.
-  if (document) throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentUnsettled);
 }
 
 /** The job stays: forgotten, the next start would find its row and tell of it anew. */
