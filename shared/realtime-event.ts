@@ -30,6 +30,7 @@ export interface RealtimeEventData {
   'auto.chat.draft.dismissed': AutoChatDraft;
   'auto.chat.draft.failed': AutoChatDraft;
   'auto.chat.draft.sent': AutoChatDraft;
+  /** After every change by the user, also of number and company. */
   'contact.alias.updated': Contact;
   /** Without a contact the picture is the account's own. */
   'contact.avatar.updated': { accountId: string; contact: Contact | null };

@@ -1,4 +1,5 @@
 import { calendarDay } from '../calendar-day.ts';
+import { type DocumentType, hasPrices } from '../documents/document-types.ts';
 import { latestRevisions } from '../documents/quotation-family.ts';
 import { calendarDaySchema } from '../field-schemas.ts';
 import { roundFixed } from '../rounding.ts';
@@ -20,7 +21,7 @@ export interface TodayDocument {
   rootId: string;
   revision: number;
   number: string;
-  type: string;
+  type: DocumentType;
   conversationId: string | null;
   contactId: string;
   createdAt: string;
@@ -193,7 +194,7 @@ function validityTask({ day, chats }: Today, document: TodayDocument): TodayTask
 
 function freightTask({ zone }: Today, document: TodayDocument): TodayTask[] {
   const { id, number, type, freightExcluded, lines, createdAt } = document;
-  if (type === 'PL' || !freightExcluded || !lines.some(({ price }) => isPositive(price))) return [];
+  if (!hasPrices(type) || !freightExcluded || !lines.some(({ price }) => isPositive(price))) return [];
   return [
     task('freight', id, {
       since: createdAt,

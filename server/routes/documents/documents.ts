@@ -6,7 +6,7 @@ import {
   documentDefaultsSchema,
   parseDocumentDefaults,
 } from '../../../shared/documents/document-defaults.ts';
-import { type DocumentProduct, documentTypes } from '../../../shared/documents/document-types.ts';
+import { type DocumentProduct, documentTypes, hasPrices } from '../../../shared/documents/document-types.ts';
 import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
@@ -149,7 +149,7 @@ export function documentRoutes(
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const { document, details } = await documentSource(needs, owner, idSchema.parse(request.params.id));
-      if (document.type === 'PL' || document.status === 'void') {
+      if (!hasPrices(document.type) || document.status === 'void') {
         throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
       }
       const { validityDays } = await documents.settings(owner);

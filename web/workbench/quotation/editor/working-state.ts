@@ -198,28 +198,17 @@ const unseenTerms = {
   settlementInstructions: '收款安排',
 } as const;
 
-const ofOneCustomer = {
-  ...noBuyer,
-  marks: undefined,
-  shipment: undefined,
-  shippingTerms: undefined,
-  dispute: undefined,
-  settlementInstructions: undefined,
-  rebateSourceDocumentId: undefined,
-};
-
 /** Where one customer's goods go, who pays for them and what else was agreed is nothing for the next. */
 export function withCustomer(work: Work, conversationId: string | null, defaults: Known['defaults']): Work {
-  const left: string[] = Object.entries(unseenTerms).flatMap(([key, name]) => {
-    const term = key as keyof typeof unseenTerms;
-    const agreed = work.terms[term];
-    return agreed && agreed !== defaults?.[term] ? [name] : [];
-  });
+  const unseen = Object.keys(unseenTerms) as (keyof typeof unseenTerms)[];
+  const agreed = unseen.filter((term) => work.terms[term] && work.terms[term] !== defaults?.[term]);
+  const left: string[] = agreed.map((term) => unseenTerms[term]);
   // The line's own panel takes it back.
   const isPromised = work.lines.some(({ pricing }) => pricing?.concession?.customerRebate);
   if (isPromised && work.conversationId) left.push('返点承诺');
+  const cleared = Object.fromEntries(unseen.map((term) => [term, undefined]));
   return {
-    ...withTerms(work, ofOneCustomer),
+    ...withTerms(work, { ...noBuyer, ...cleared, rebateSourceDocumentId: undefined }),
     ...(left.length > 0 && { leftTerms: left }),
     conversationId,
     destination: undefined,
