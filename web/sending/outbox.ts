@@ -6,6 +6,7 @@ import type { ChatName, ChatStorage } from './chat-storage.ts';
 import {
   callOff,
   deliver,
+  dismissFailed,
   type FailedDelivery,
   type OutgoingAttachment,
   type OutgoingMessage,
@@ -66,6 +67,8 @@ export class Outbox {
   #isCallingOff = false;
   /** Came back, and the user sent them once more. A reload forgets that: it is no decision of the user's. */
   readonly #sentAgain = new Set<string>();
+  /** What stands here is to leave in place of these, which could still be sent as they were from the notices. */
+  readonly #replaced = new Set<string>();
 
   constructor(chat: ChatName, storage: OutboxStorage) {
     this.#chat = chat;
@@ -173,6 +176,7 @@ export class Outbox {
     const { attachments, line, unwanted } = this.#state;
     this.#change({ unwanted: unwanted.filter((other) => other !== id) });
     if (!isCalledOff) return;
+    this.#replaced.add(id);
     const newId = crypto.randomUUID();
     const renewed = (item: OutgoingAttachment) => (item.id === id ? { id: newId, file: item.file } : item);
     this.#change({
@@ -249,7 +253,15 @@ export class Outbox {
 
   #leave(message: OutgoingMessage): void {
     const { text, line } = this.#state;
+    this.#dismissReplaced();
     this.#change({ line: line.slice(1), text: joinLines(unsaidWords(message), text) });
+  }
+
+  #dismissReplaced(): void {
+    for (const id of this.#replaced) {
+      dismissFailed(this.#chat, id).then(() => showSent(this.#chat, id, { outcome: 'called off' }));
+    }
+    this.#replaced.clear();
   }
 
   /** They would be gone with the window. */
@@ -321,7 +333,9 @@ export class Outbox {
 
   #change(change: Partial<OutboxState>): void {
     this.#state = { ...this.#state, ...change };
-    const { text, line, unwanted, stopped, translation } = this.#state;
+    const { text, attachments, line, unwanted, stopped, translation } = this.#state;
+    // What the user gives up here may be meant to leave from its notice later.
+    if (!text && attachments.length + line.length === 0) this.#replaced.clear();
     if (change.text !== undefined) this.#storage.texts.write(this.#chat, text);
     if (change.line || change.unwanted || 'stopped' in change || 'translation' in change) {
       const isEmpty = line.length + unwanted.length === 0 && !stopped && !translation;
