@@ -178,6 +178,19 @@ test.each([
   await queue.close();
 });
 
+test('a failed message whose chat was deleted says so, and is not tried again in vain', async () => {
+  const chat = await buildOpenChat(database);
+  const failed = { direction: 'outbound', clientMessageId: 'text', providerMessageId: null } as const;
+  await buildMessage(database, chat, { ...failed, status: 'failed' });
+  const { queue, repository } = await startSendQueue(database);
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
+  await repository.changeConversationList(owner, chat.id, 'hide');
+  expect(await repository.removeConversationRecord(owner, chat.id)).toBe(true);
+  const retry = queue.retry(owner, `${chat.accountId}:text`);
+  await expect(retry).rejects.toMatchObject({ code: 'SEND_TARGET', message: '账号或会话不存在' });
+  await queue.close();
+});
+
 test('what waits leaves only between the numbers for which it was written, unless the user sends it again', async () => {
   const { queue, channels, repository } = await startSendQueue(database);
   const chat = await buildOpenChat(database);
