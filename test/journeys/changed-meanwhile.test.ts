@@ -1,8 +1,9 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import type { AppRuntime } from '../../server/runtime/create-runtime.ts';
+import { emptyProduct } from '../../shared/products/product.ts';
 import type { Contact } from '../../shared/types.ts';
-import { ask, loseAnswer, press } from '../builders/page-steps.ts';
+import { api, ask, loseAnswer, press } from '../builders/page-steps.ts';
 import { storedChats } from '../builders/stored-chats.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
@@ -97,6 +98,19 @@ test('a new next step takes over the time of an open one, and none of a step tha
   expect(await due.inputValue()).toBe('2026-01-05T09:00');
   await finish.click();
   await expect.poll(() => due.inputValue()).toBe('');
+});
+
+test("a product that was added since the library was last looked at opens from the day's work", async () => {
+  const { open } = await openWorkbench();
+  const page = await open('?view=quotes&tab=products', (fresh) => fresh.clock.install());
+  await page.getByRole('region', { name: '产品库' }).waitFor();
+  await press(page, '会话');
+  await api(page, 'POST', 'products', { ...emptyProduct, model: 'N-1', name: '水泵' });
+  await page.clock.fastForward('01:00');
+  await page.getByRole('button', { name: /^今日行动/ }).click();
+  await press(page, '补全');
+  await expect.poll(() => page.getByLabel('型号', { exact: true }).inputValue()).toBe('N-1');
+  expect(await page.getByText('这款产品已删除').count()).toBe(0);
 });
 
 test('what is typed by hand is there once, though the answer to its first save was lost', async () => {

@@ -193,6 +193,14 @@ test('what another window does to defaults and documents costs the user nothing 
   await startFrom(second, `${number}_R2`, '转 PI');
   await second.getByLabel('交货期 / Lead Time').fill('60 days');
   await second.getByLabel('单价', { exact: true }).fill('61');
+  // Another term by mistake takes away none of the places that were typed.
+  const term = second.getByLabel('术语', { exact: true });
+  await term.selectOption('CIF');
+  await second.getByLabel('交付地点 / 目的港').fill('Hamburg');
+  await term.selectOption('EXW');
+  await term.selectOption('CIF');
+  expect(await second.getByLabel('交付地点 / 目的港').inputValue()).toBe('Hamburg');
+  await term.selectOption('EXW');
   await api(page, 'PUT', 'documents/defaults', { ...saved, swift: 'ICBKCNBJ' });
   await press(second, '生成草稿');
   await second.getByText(/第 1 行：建议价 .* → 本次 61 CNY/).waitFor();

@@ -32,6 +32,11 @@ test('the rows of a Chinese price list become products, one by one', async () =>
   await upload(page, '价目表.csv', Buffer.concat([priceList, Buffer.from('A-3,Pump,9\n')]));
   await page.getByRole('combobox', { name: 'EXW 基价映射到' }).waitFor();
   expect(await accessibilityFaults(page)).toEqual([]);
+  const name = page.getByRole('combobox', { name: '品名映射到' });
+  await name.selectOption('型号');
+  await page.getByRole('button', { name: '确认映射' }).click();
+  await page.getByText('同一列或字段不能重复映射').waitFor();
+  await name.selectOption('品名');
   await page.getByRole('button', { name: '确认映射' }).click();
 
   await review(page, 'A-1');

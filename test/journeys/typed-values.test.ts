@@ -219,7 +219,7 @@ test('an emptied field stays so while somebody types there, and then shows what 
   }
 });
 
-test('a place whose name was refused keeps no quotation from being saved once another is chosen', async () => {
+test('a place whose name is too long leads there from the foot, and keeps nothing from being saved once another is chosen', async () => {
   const { open } = await openWorkbench();
   const page = await open('?view=quotes&tab=documents');
   await openDoorQuotation(page);
@@ -227,6 +227,12 @@ test('a place whose name was refused keeps no quotation from being saved once an
   await page.getByText('最多 200 个字').waitFor();
   await page.getByLabel('送到哪里').selectOption('destinationPort');
   await field(page, '报价目的地').fill('Hamburg');
+  // It comes back with its place, and nobody has typed it now.
+  await page.getByLabel('送到哪里').selectOption('door');
+  await press(page, '去修改');
+  const fault = '[aria-label="报价目的地"][aria-invalid="true"]:focus';
+  await page.locator(fault).waitFor();
+  await page.getByLabel('送到哪里').selectOption('destinationPort');
   await rest(page);
   await expect.poll(() => field(page, '报价目的地').inputValue()).toBe('Hamburg');
 });

@@ -102,6 +102,22 @@ test('what is typed stands as it is until the field is left, or the form fills i
   await expect.element(place).toHaveValue('Ningbo');
 });
 
+test('an address of several lines keeps its words apart in a field of one, and its lines until it is typed over', async () => {
+  const change = vi.fn();
+  const screen = await render(
+    <Input
+      aria-label="地址"
+      value={'12 High Street\r\nLeeds'}
+      onChange={({ target }) => change(target.value)}
+    />,
+  );
+  const address = screen.getByLabelText('地址');
+  await expect.element(address).toHaveValue('12 High Street Leeds');
+  await address.click();
+  await userEvent.tab();
+  expect(change).not.toHaveBeenCalled();
+});
+
 test('what is too long for a field stays there whole, and keeps the form from being sent until it fits', async () => {
   const send = vi.fn((event) => event.preventDefault());
   function Clauses() {

@@ -76,7 +76,9 @@ type TypedProps<Tag extends 'input' | 'textarea', Control> = Typed<Control> &
   Omit<ComponentProps<Tag>, 'className' | keyof Typed<Control>>;
 
 export function Input(props: TypedProps<'input', HTMLInputElement>) {
-  const control = useTypedControl(props);
+  // A field of one line leaves out the breaks of a text, and would join its words.
+  const value = props.value?.replace(/\s*[\r\n]\s*/g, ' ');
+  const control = useTypedControl({ ...props, value });
   // React would write the value into the attribute, too, at which Firefox forgets the parts of a half-typed date.
   return <input {...useFieldControl()} {...control} value={undefined} className={styles.input} />;
 }

@@ -38,7 +38,7 @@ test('an expired quotation says so first, then all that its PDF says', async () 
     bankName: '',
     bankAccount: '',
     buyer: { name: '=1+1', address: '', contact: '' },
-    freightStatement: 'Freight not included.\n\n Ocean freight not included.',
+    freightStatement: 'Freight not in\uFFFEcluded.\n\n Ocean freight not included.',
     shipment: '',
     leadTime: '',
     exchangeRate,

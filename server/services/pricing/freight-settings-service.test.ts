@@ -112,6 +112,13 @@ test('keys are sealed in the file, and an empty one switches its service off', a
     ['route', false],
   ]);
   expect(services.asked).toEqual([]);
+
+  // As after a master key was lost: what prices do without must not stop them, nor hide where it is typed again.
+  writeFileSync(path, readFileSync(path, 'utf8').replace(/tag[^,]+/, 'tag\\":\\"\\"'));
+  const restored = buildFreight({ path, services: services.url });
+  await restored.load();
+  expect(restored.sourceStatus('anna').hsciq).toMatchObject({ configured: false });
+  expect(restored.sources('anna').hsEnabled).toBe(false);
 });
 
 test('fifty changes at once all reach the file, and one that can’t be written changes nothing', async () => {

@@ -20,7 +20,7 @@ import {
 } from '../../../shared/pricing/shipment-fees.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { OwnerJsonFile } from '../../../tools/files/owner-json-file.ts';
-import { type EncryptionService, openSecret } from '../../security/encryption.ts';
+import type { EncryptionService } from '../../security/encryption.ts';
 import { calibrationScope, type FreightCalibration, routeKey } from './freight-calibration.ts';
 import { freightEstimate } from './freight-estimate.ts';
 import { PricingSources } from './pricing-sources.ts';
@@ -234,9 +234,13 @@ export class FreightSettingsService {
 
   #key(owner: string, kind: SourceKind): string {
     const stored = this.#entry(owner).keys?.[kind];
-    return stored === undefined
-      ? this.#needs.sourceKeys[kind]
-      : stored && openSecret(this.#needs.encryption, stored);
+    if (stored === undefined) return this.#needs.sourceKeys[kind];
+    try {
+      return stored && this.#needs.encryption.decrypt(stored);
+    } catch {
+      // As good as none until its owner types it again: prices do without.
+      return '';
+    }
   }
 
   #newSources(owner: string, given: SourceKeys = {}): PricingSources {

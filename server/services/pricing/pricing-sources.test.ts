@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startPricingServices } from '../../../test/stand-ins/pricing-services.ts';
+import { holdTimeLimits } from '../../../test/stand-ins/time-limits.ts';
 import { geocodeCandidates, PricingSources } from './pricing-sources.ts';
 
 test.each([
@@ -29,4 +30,23 @@ test('answers are kept for six hours, failures are not', async () => {
   expect(services.asked).toEqual(Array(3).fill('/SearchInstance/a%2Fb/1'));
   expect(await sources.geocode('宁波')).toBeNull();
   expect(services.asked).toHaveLength(3);
+});
+
+test('one slow answer about a code keeps nobody from the next', async () => {
+  const services = await startPricingServices();
+  const { url } = services;
+  services.known.tariff = { '9617002000': { HSCode: '9617002000', ExportTaxRebateRate: '13%' } };
+  const sources = new PricingSources({
+    keys: { amap: '', hsciq: 'k' },
+    urls: { amap: url, hsciq: url },
+    now: () => 0,
+  });
+  const endTimeLimits = holdTimeLimits();
+  services.mood = 'silent';
+  const slow = sources.lookupByCode('9617002000');
+  await expect.poll(() => services.asked.length).toBe(1);
+  endTimeLimits();
+  expect(await slow).toBeNull();
+  services.mood = 'well';
+  expect(await sources.lookupByCode('9617002000')).toMatchObject({ rebateRate: 13 });
 });

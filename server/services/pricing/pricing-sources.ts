@@ -86,7 +86,7 @@ export class PricingSources {
     const digits = code.replace(/\D/g, '');
     if (digits.length < 8 || digits.length > 10 || !this.hsEnabled) return null;
     const address = `${this.#urls.hsciq}/Code/${encodeURIComponent(this.#keys.hsciq)}/${digits}`;
-    return this.#details.get(digits, async () => hsCodeDetail(await this.#tariff.ask(address)));
+    return this.#details.get(digits, async () => hsCodeDetail(await this.#askTariff(address)));
   }
 
   async geocode(address: string): Promise<GeoPoint | null> {
@@ -115,9 +115,14 @@ export class PricingSources {
   async #searchTariff(keyword: string): Promise<unknown[] | null> {
     const path = `/SearchInstance/${encodeURIComponent(this.#keys.hsciq)}/1`;
     const query = `keywords=${encodeURIComponent(keyword)}`;
-    const answer = await this.#tariff.ask(`${this.#urls.hsciq}${path}?${query}`);
+    const answer = await this.#askTariff(`${this.#urls.hsciq}${path}?${query}`);
     const rows = Array.isArray(answer) ? answer : valueAt(answer, 'data');
     return Array.isArray(rows) ? rows : null;
+  }
+
+  /** Always by somebody who waits for a code: one slow answer is no reason to refuse the next. */
+  #askTariff(address: string): Promise<unknown> {
+    return this.#tariff.ask(address, true);
   }
 
   async #askMap(path: string, query: Record<string, string>): Promise<unknown> {

@@ -135,9 +135,11 @@ function specifications($: CheerioAPI): Record<string, string> {
 }
 
 function pictureAddresses($: CheerioAPI, named: unknown[], page: string): string[] {
-  const shown = $(pictures.join())
-    .not((_, picture) => leadsAway($(picture).closest('a').attr('href'), page))
-    .slice(0, 20)
+  const all = $(pictures.join());
+  const own = all.not((_, picture) => leadsAway($(picture).closest('a').attr('href'), page)).slice(0, 20);
+  const isNamed = named.flat().some(Boolean);
+  // Some galleries lead to pages of their own, as other goods do: only their first picture is surely the product's.
+  const shown = (own.length > 0 || isNamed ? own : all.first())
     .toArray()
     .map((picture) => $(picture).attr('src') ?? $(picture).attr('data-src'));
   const addresses = [...named.flat(), ...shown]

@@ -103,6 +103,14 @@ test('pictures that lead to other goods are none of the product', () => {
   expect(extractProductWebsite(page, address).product.images).toEqual(
     own.map((_, index) => `https://shop.example/own${index}.jpg`),
   );
+
+  // Each picture of this gallery has a page of its own.
+  const gallery = `<main><h1 itemprop="sku">P-200</h1>${linked(['/photo/1', '/photo/2'], 'photo')}</main>`;
+  const imagesOf = (html: string) => extractProductWebsite(html, address).product.images;
+  expect(imagesOf(gallery)).toEqual(['https://shop.example/photo0.jpg']);
+  expect(imagesOf(`<meta property="og:image" content="/a.jpg">${gallery}`)).toEqual([
+    'https://shop.example/a.jpg',
+  ]);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshReception } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
 import { CardPart } from '../../ui/card.tsx';
@@ -30,7 +31,7 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
     reception,
   );
   const isPaused = state?.paused ?? false;
-  const failure = pause.error ?? approve.error;
+  const failure = latestFailure(pause, approve);
   const usual = isActive
     ? '收到客户新消息后自动回复。你从手机或软件回复后，此客户会暂停 AI 接待。'
     : '在设置 → 翻译与 AI → AI 接待中选择账号和模型后开启。';

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   type DocumentLine,
   type DocumentPayload,
@@ -9,6 +9,7 @@ import type { DocumentType, TradeDocument } from '../../../shared/documents/docu
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshDocuments } from '../../api/refresh.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { refreshAfter, type SavingQuestion, useDocumentSaving } from './use-document-saving.ts';
@@ -38,6 +39,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
   const [isHistoryOpen, setIsHistoryOpen] = useState(opensHistory);
   const { stored, storedId, takeOver } = useStoredDocument(source);
   const isNew = isConversion && storedId === source.id;
+  const places = useRef<PlacesByKind>(new Map());
 
   function takeOverWhole(next: TradeDocument) {
     takeOver(next);
@@ -86,12 +88,14 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     onSettled: refreshAfter,
   });
   const actions = [refill, save, review, send, copy, cancel, verify];
+  // What failed before that is over, or was about another document.
+  const failure = latestFailure(save, send, copy, cancel, review, refill);
+  /** Though its answer was lost, the document says by now that it was done. */
+  const done = { sent: send, void: cancel }[stored.status as string];
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
-    setPayload((last) =>
-      withPlaces({ ...last, ...changes }, last, isNew ? saving.filledFrom.current : stored.payload),
-    );
+    setPayload((last) => withPlaces({ ...last, ...changes }, last, places.current));
     setIsDirty(true);
     setQuestion(undefined);
     setFault('');
@@ -113,7 +117,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     ask: setQuestion,
     isHistoryOpen,
     setIsHistoryOpen,
-    fault: fault || [save, send, copy, cancel, review, refill].find(({ error }) => error)?.error?.message,
+    fault: fault || (failure === done?.error ? '' : failure?.message),
     /** Quantities, units and routes are priced in the workbench. */
     isToRecalculate: [save, review].some(({ error }) =>
       isRefusedAs(error, 'QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'),
@@ -161,11 +165,14 @@ function normalized(payload: DocumentPayload): DocumentPayload | undefined {
   }
 }
 
+/** Where the goods are fetched, and where they are brought: each as it was left. */
+type PlacesByKind = Map<boolean, Pick<DocumentPayload, 'loadingPort' | 'destination'>>;
+
 /** Goods that their buyer fetches stand at none of the places where they were to be brought, until the term is changed back. */
-function withPlaces(next: DocumentPayload, last: DocumentPayload, stored: DocumentPayload): DocumentPayload {
+function withPlaces(next: DocumentPayload, last: DocumentPayload, places: PlacesByKind): DocumentPayload {
   const isFetched = isSoldAtFactory(next.lines);
   if (isFetched === isSoldAtFactory(last.lines)) return next;
-  if (isFetched) return { ...next, loadingPort: '', destination: '' };
-  const { loadingPort, destination } = stored;
-  return { ...next, loadingPort, destination };
+  const { loadingPort, destination } = last;
+  places.set(!isFetched, { loadingPort, destination });
+  return { ...next, ...(places.get(isFetched) ?? (isFetched && { loadingPort: '', destination: '' })) };
 }

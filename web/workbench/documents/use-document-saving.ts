@@ -107,7 +107,6 @@ export function useDocumentSaving(needs: DocumentSavingNeeds) {
     review,
     save,
     unanswered,
-    filledFrom,
     start(edited: DocumentPayload) {
       upToDate(edited, (complete) => {
         const issues = documentMissingInfo({ ...complete, type });

@@ -4,11 +4,13 @@ import {
   type ImportField,
   importFieldNames,
   importFields,
+  mappingSchema,
   type ProductIntake,
   type StagedProducts,
   suggestMapping,
 } from '../../../shared/products/product-import.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { fieldWords } from '../../format/field-words.ts';
 import { Button } from '../../ui/button.tsx';
 import { Table } from '../../ui/lists/table.tsx';
 import { AlertLine, Remark, StatusLine } from '../../ui/notes.tsx';
@@ -32,7 +34,12 @@ export function ColumnMapping({ intake, onStaged }: ColumnMappingProps) {
   });
   const map = useMutation({
     mutationKey: intakeMutationKey,
-    mutationFn: () => apiClient.mapProductIntake(id, mapping),
+    async mutationFn() {
+      // The server refuses the same, without words for the user.
+      const { error } = mappingSchema.safeParse({ mapping }, { error: fieldWords });
+      if (error) throw new Error(error.issues[0]?.message);
+      return apiClient.mapProductIntake(id, mapping);
+    },
     onSuccess: onStaged,
   });
   return (

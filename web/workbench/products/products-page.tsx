@@ -22,7 +22,7 @@ import { useProductChoice } from './use-product-choice.ts';
 export function ProductsPage() {
   const { requestedProductId, settleProduct } = useShell();
   const { data: settings } = useQuery(queries.workbenchSettings);
-  const { data: products } = useQuery(queries.products);
+  const { data: products, isFetching } = useQuery(queries.products);
   const { choice, choose, take, close, followEditor } = useProductChoice(products ?? []);
   const [isGone, setIsGone] = useState(false);
   const [confirmedId, setConfirmedId] = useState('');
@@ -31,10 +31,12 @@ export function ProductsPage() {
   useEffect(() => {
     if (!requestedProductId || !products) return;
     const product = products.find(({ id }) => id === requestedProductId);
+    // What was read before this page was hidden may be older than the product.
+    if (!product && isFetching) return;
     if (product) choose(product, missingDimension(product));
     setIsGone(!product);
     settleProduct();
-  }, [requestedProductId, products]);
+  }, [requestedProductId, products, isFetching]);
 
   const confirmed = products?.find(({ id }) => id === confirmedId);
   useEffect(() => {

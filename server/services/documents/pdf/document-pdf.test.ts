@@ -56,6 +56,9 @@ test('lines break between words, but never inside a code or a number', async () 
   expect(linesOf('✅ 304\tsteel', 60)).toEqual(['304 steel']);
   expect(linesOf('cold steel, (red)', setter.width('cold steel'))).toEqual(['cold', 'steel,', '(red)']);
   expect(linesOf('⌀20 ✖ 5', 60)).toEqual(['Ø20 × 5']);
+  expect(linesOf('25 N⋅m, 5∼10, ⩽ 1, 3∗4, 90∘, 𝑈 = 12', 200)).toEqual([
+    '25 N·m, 5~10, ≤ 1, 3*4, 90°, U = 12',
+  ]);
   expect(linesOf('➢ 2000➜3000 ml\n\uF0D8\tsteel\n❌ lead\n2️⃣ ✓ 5\uF0B0\n☐ sea', 90)).toEqual([
     '2000 3000 ml',
     'steel',
@@ -103,6 +106,12 @@ test.each([
   expect(setter.lines(name, 300)).toEqual([
     [{ value: name, font: face, level: 0, width: expect.closeTo(width, 1) }],
   ]);
+});
+
+test('a text without a blank is measured as one word, not again with each of its letters', async () => {
+  const { setter, linesOf } = await setterFor('가');
+  const text = '스테인리스보온병'.repeat(1000);
+  expect(linesOf(text, setter.width('스테인리스보온병'.repeat(5))).join('')).toBe(text);
 });
 
 test('a text is copied out of the file as it was typed', async () => {

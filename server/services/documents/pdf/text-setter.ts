@@ -62,7 +62,13 @@ export class TextSetter {
     this.#document = document;
     this.#lineHeight = lineHeight;
     this.#faces = Object.keys(fonts) as Face[];
-    for (const face of this.#faces) document.registerFont(face, fonts[face]);
+    for (const face of this.#faces) {
+      document.registerFont(face, fonts[face]);
+      // Told with each text, the writer would shape every word anew; told here, it keeps those that it has shaped.
+      const font = this.#opened(face);
+      const layout = font.layout.bind(font);
+      font.layout = (text) => layout(text, featuresOf(face));
+    }
     this.#graphemes = new Intl.Segmenter(language, { granularity: 'grapheme' });
     this.#words = new Intl.Segmenter(language, { granularity: 'word' });
   }
@@ -137,7 +143,6 @@ export class TextSetter {
         const options = {
           lineBreak: false,
           baseline: 'alphabetic',
-          features: featuresOf(run.font),
           fill: true,
           stroke: isBold,
         } as const;
@@ -187,18 +192,23 @@ export class TextSetter {
   }
 
   #set(text: string, size: number, levels?: Uint8Array): Run[] {
-    // Most writings join letters or change them beside others: a letter is as wide as it makes its word.
-    let word: Glyphs | undefined;
-    return Array.from(this.#graphemes.segment(text), ({ segment, index }) => {
-      const level = levels?.[index] ?? 0;
-      const letter = this.#measure(segment);
-      const { font } = letter;
-      const before = font !== 'latin' && font !== 'chinese' && font === word?.font ? word : undefined;
-      word = before ? this.#measure(before.value + segment) : letter;
-      const width = word.width - (before?.width ?? 0);
-      const value = level % 2 === 1 ? mirrored(letter.value) : letter.value;
-      return { value, font, width: width * size, level };
+    const letters = Array.from(this.#graphemes.segment(text), ({ segment, index }) => {
+      const { value, font, width } = this.#measure(segment);
+      return { value, font, width: width * size, level: levels?.[index] ?? 0 };
     });
+    // Most writings join letters or change them beside others: together they are as wide as they make their word.
+    for (let start = 0, end = 0; start < letters.length; start = end) {
+      const { font } = letters[start] as Run;
+      while (letters[end]?.font === font) end += 1;
+      if (font === 'latin' || font === 'chinese' || end - start === 1) continue;
+      const word = letters.slice(start, end);
+      const { width } = this.#measure(word.map(({ value }) => value).join(''));
+      const share = (width * size) / (lineWidth(word) || 1);
+      for (const letter of word) letter.width *= share;
+    }
+    return letters.map((letter) =>
+      letter.level % 2 === 1 ? { ...letter, value: mirrored(letter.value) } : letter,
+    );
   }
 
   #measure(text: string): Glyphs {
@@ -209,32 +219,58 @@ export class TextSetter {
       // A blank in its place, or 2000➜3000 would be one number.
       if (pictograph.test(text) && !this.#draws(font, text)) value = ' ';
       const document = this.#document.font(font).fontSize(MEASURED_SIZE);
-      const features = featuresOf(font);
-      known = { value, font, width: document.widthOfString(value, { features }) / MEASURED_SIZE };
+      known = { value, font, width: document.widthOfString(value) / MEASURED_SIZE };
       this.#known.set(text, known);
     }
     return known;
   }
 
   #draws(face: Face, grapheme: string): boolean {
-    // The writer keeps the opened font to itself.
-    const { _font } = this.#document.font(face) as unknown as {
-      _font: { font: { hasGlyphForCodePoint(point: number): boolean } };
-    };
-    return [...grapheme].every((character) => _font.font.hasGlyphForCodePoint(character.codePointAt(0) ?? 0));
+    const font = this.#opened(face);
+    return [...grapheme].every((character) => font.hasGlyphForCodePoint(character.codePointAt(0) ?? 0));
+  }
+
+  /** The writer keeps it to itself. */
+  #opened(face: Face): OpenedFont {
+    return (this.#document.font(face) as unknown as { _font: { font: OpenedFont } })._font.font;
   }
 }
 
-/** The writer's types know features as a list only. */
-function featuresOf(font: Face): PDFKit.Mixins.OpenTypeFeatures[] {
+interface OpenedFont {
+  hasGlyphForCodePoint(point: number): boolean;
+  layout(text: string, features?: Record<string, boolean>): unknown;
+}
+
+function featuresOf(font: Face): Record<string, boolean> {
   // With these the width of a word would not be the sum of its letters.
   const features: Record<string, boolean> = { kern: false, liga: false, calt: false };
   // This would draw "ẹ" as an e with a dot, and whoever copies the text would get "ẹ" for every e.
   if (font === 'latin') features.ccmp = false;
   // The writer takes every syllable for the first of a word, which tears the line above the letters.
   if (font === 'bengali') features.init = false;
-  return features as unknown as PDFKit.Mixins.OpenTypeFeatures[];
+  return features;
 }
+
+/** Usual in specifications, and in none of the faces: what is drawn in the place of each. */
+const drawnSigns = new Map(
+  Object.entries({
+    Ø: '⌀',
+    // The last one is Word's own.
+    '×': '⨯✕✖✗✘❌\uF0FB',
+    '·': '∙⋅',
+    '•': '⦁',
+    '*': '∗',
+    '°': '∘',
+    '~': '∼∿',
+    '≤': '⩽',
+    '≥': '⩾',
+    '⊥': '⟂',
+    '∠': '∡',
+    '→': '⟶',
+  }).flatMap(([drawn, signs]) => Array.from(signs, (sign) => [sign, drawn] as const)),
+);
+/** Also the letters of formulas, which are other letters than those of words. */
+const missingSign = new RegExp(`[${[...drawnSigns.keys()].join('')}\\u{1D400}-\\u{1D7FF}]`, 'gu');
 
 const displayed = (text: string) =>
   withLatinPhrases(
@@ -243,10 +279,7 @@ const displayed = (text: string) =>
       .replace(variation, '')
       // A Turkish İ that was made small has two dots.
       .replaceAll('i\u0307', 'i')
-      // Usual in specifications, and in none of the faces.
-      .replaceAll('⌀', 'Ø')
-      // The last one is Word's own.
-      .replace(/[✕✖✗✘❌\uF0FB]/g, '×')
+      .replace(missingSign, (sign) => drawnSigns.get(sign) ?? sign.normalize('NFKC'))
       .replace(bullet, ' '),
   );
 

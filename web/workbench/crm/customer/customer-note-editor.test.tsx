@@ -44,4 +44,11 @@ test('the note of a second account is saved also when that of the first was stil
   await page.getByRole('button', { name: '保存备注' }).click();
   await expect.element(page.getByText('备注已保存')).toBeVisible();
   await expect.poll(() => aliases).toEqual({ first: '安娜', second: '安娜（批发）' });
+
+  // One that isn't saved goes only after a question.
+  const ask = vi.spyOn(window, 'confirm').mockReturnValue(false);
+  await page.getByLabelText('客户备注').fill('安娜（零售）');
+  await page.getByLabelText('备注所属账号').selectOptions('first · Ana');
+  await expect.element(page.getByLabelText('客户备注')).toHaveValue('安娜（零售）');
+  expect(ask).toHaveBeenCalledOnce();
 });

@@ -1,10 +1,12 @@
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { useAliasForm } from '../../../contacts/use-alias-form.ts';
+import { requestNavigation } from '../../../shell/use-app-navigation.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input } from '../../../ui/field.tsx';
 import { Fold } from '../../../ui/fold.tsx';
 import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
+import { useUnsavedChangesGuard } from '../../../ui/use-unsaved-changes-guard.ts';
 
 interface CustomerNoteEditorProps extends Pick<CustomerProfile, 'contacts'> {
   contact: CustomerProfile['contacts'][number];
@@ -17,7 +19,11 @@ export function CustomerNoteEditor({ contacts, contact, onContact }: CustomerNot
     <Fold title="修改备注" summary={contact.alias}>
       <div className="stack">
         <Field label="备注所属账号">
-          <Select value={contact.id} onChange={({ target }) => onContact(target.value)}>
+          <Select
+            value={contact.id}
+            // What is typed belongs to the one that was chosen, here and in the steps above.
+            onChange={({ target }) => requestNavigation() && onContact(target.value)}
+          >
             {contacts.map(({ id, accountName, name }) => (
               <option key={id} value={id}>
                 {accountName} · {name}
@@ -34,6 +40,8 @@ export function CustomerNoteEditor({ contacts, contact, onContact }: CustomerNot
 
 function NoteForm({ contact }: Pick<CustomerNoteEditorProps, 'contact'>) {
   const form = useAliasForm(contact);
+  // What is on its way arrives without this form.
+  useUnsavedChangesGuard(form.dirty && !form.busy, false, '客户备注', form.giveUp);
   return (
     <form
       className="stack"

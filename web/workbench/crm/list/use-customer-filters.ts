@@ -37,6 +37,7 @@ export function useCustomerFilters(range: TimeRange | null | undefined, accountI
   // Another choice begins on its first page.
   const picked = JSON.stringify([needle, stage, view, sort, accountId, range]);
   const [place, setPlace] = useState({ picked, page: 1 });
+  if (place.picked !== picked) setPlace({ picked, page: 1 });
   const page = place.picked === picked ? place.page : 1;
 
   return {
@@ -47,6 +48,7 @@ export function useCustomerFilters(range: TimeRange | null | undefined, accountI
     view,
     chooseView(next: CustomerView) {
       setView(next);
+      setPlace({ picked, page: 1 });
       writeStored(viewKey, next);
     },
     sort,

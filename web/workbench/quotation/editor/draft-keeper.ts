@@ -12,6 +12,11 @@ export function checkedDraft(input: QuotationDraftInput): QuotationDraftInput | 
   return quotationDraftInputSchema.safeParse(plain(input)).data;
 }
 
+/** Where in the input something is too long or missing, as the names that lead there. */
+export function draftFault(input: QuotationDraftInput): PropertyKey[] | undefined {
+  return quotationDraftInputSchema.safeParse(plain(input)).error?.issues[0]?.path;
+}
+
 /**
  * Tells apart what the user would call another draft. Costs come and go with the confirmed price: a draft that was only
  * opened has not changed.

@@ -148,6 +148,7 @@ function ProductRows({ products, chosen, change }: Omit<ProductChoiceProps, 'err
               <AmountInput
                 whole
                 aria-label={`${model} 报价数量`}
+                aria-invalid={!line.qty}
                 unit={unit}
                 value={line.qty}
                 onChange={(qty) => change((work) => withLine(work, id, { qty }))}

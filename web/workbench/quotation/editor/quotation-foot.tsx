@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type MouseEvent, useEffect, useRef } from 'react';
 import { formatLocalClock } from '../../../format/dates.ts';
 import { ActionBar } from '../../../ui/action-bar.tsx';
 import { Button, TextButton } from '../../../ui/button.tsx';
@@ -34,11 +34,20 @@ export function QuotationFoot(props: QuotationFootProps) {
   const { work, deal, prices, saving, creation, closeFault, onClose, onReopen, onDeleted } = props;
   const { stored, isSaving } = saving;
   const isBusy = isSaving || creation.isPending;
-  const reason = (saving.error ?? creation.error)?.message ?? '';
-  const fault = closeFault + reason;
+  const error = creation.error ?? saving.error;
+  const fault = closeFault + (error?.message ?? '');
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
   const unequal = unequalShares(work.lines, prices);
   const preview = useRef<HTMLButtonElement>(null);
+
+  /** To the field that says what is wrong with it, else to the price that is worked out with it. */
+  function leadToFault({ currentTarget }: MouseEvent) {
+    const desk = currentTarget.closest('[role="dialog"]');
+    const refused = desk?.querySelector(':is(input, textarea)[aria-invalid="true"]');
+    const line = work.lines[Number(saving.fault?.[1])];
+    if (refused) leadTo(refused);
+    else if (line) leadToPrice(line.productId);
+  }
 
   // The button that confirms a price is switched off by that: on to the next price, or to what all of them were for.
   useEffect(() => {
@@ -53,7 +62,7 @@ export function QuotationFoot(props: QuotationFootProps) {
         {fault && (
           <div className="row">
             <AlertLine>{fault}</AlertLine>
-            {stored && isDraftConflict(saving.error) && (
+            {stored && isDraftConflict(error) && (
               <Button size="small" onClick={() => onReopen(stored.id)}>
                 重新打开
               </Button>
@@ -91,7 +100,14 @@ export function QuotationFoot(props: QuotationFootProps) {
           </p>
         )}
       </div>
-      <ActionBar status={<span role="status">{statusOf(saving)}</span>}>
+      <ActionBar
+        status={
+          <>
+            <span role="status">{statusOf(saving)}</span>{' '}
+            {saving.fault && <TextButton onClick={leadToFault}>去修改</TextButton>}
+          </>
+        }
+      >
         {stored && !creation.isPending && (
           <DeleteQuotationDraftDialog title={stored.title} remove={saving.remove} onDeleted={onDeleted} />
         )}
@@ -99,7 +115,11 @@ export function QuotationFoot(props: QuotationFootProps) {
           收起并继续聊天
         </Button>
         {/* As wide as its longest label: a draft saves itself, and the buttons beside must not move under the hand. */}
-        <Button style={{ minWidth: '10em' }} disabled={isBusy} onClick={saving.save}>
+        <Button
+          style={{ minWidth: '10em' }}
+          disabled={isBusy}
+          onClick={saving.fault ? leadToFault : saving.save}
+        >
           {isSaving ? '保存中…' : stored ? '保存内部核算修改' : '保存内部核算'}
         </Button>
         <Button
@@ -132,8 +152,9 @@ export function QuotationFoot(props: QuotationFootProps) {
   );
 }
 
-function statusOf({ isSaving, isUnsaved, error, stored }: DraftSaving): string {
+function statusOf({ isSaving, isUnsaved, fault, error, stored }: DraftSaving): string {
   if (isSaving) return '保存中…';
+  if (fault) return '有内容过长或未填好，暂未保存';
   if (isUnsaved) return error ? '自动保存失败，请手动重试' : '等待自动保存…';
   return stored ? `已保存 · ${formatLocalClock(stored.updatedAt)}` : '可先保存草稿，稍后继续';
 }

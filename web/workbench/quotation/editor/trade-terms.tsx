@@ -65,7 +65,12 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
           onChange={(place) => change((last) => withDeliveryPlace(last, place, destination))}
         />
       </div>
-      <Field label={destinationLabels[deliveryPlace]} {...(!isPort && { span: 'all' })}>
+      <Field
+        label={destinationLabels[deliveryPlace]}
+        // Also of one that was taken from the chat, or typed for this place before.
+        error={destination.trim().length > 200 && '最多 200 个字'}
+        {...(!isPort && { span: 'all' })}
+      >
         <Input
           aria-label="报价目的地"
           placeholder="填写本次交付地点"

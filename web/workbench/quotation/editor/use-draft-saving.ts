@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import type { QuotationDraft, QuotationDraftInput } from '../../../../shared/quotation/quotation-draft.ts';
 import { refreshQuotationDrafts } from '../../../api/refresh.ts';
-import { checkedDraft, DraftKeeper, quotationDraftFingerprint } from './draft-keeper.ts';
+import { DraftKeeper, draftFault, quotationDraftFingerprint } from './draft-keeper.ts';
 import { readAfterRefusal } from './read-after-refusal.ts';
 
 /** So long after the last key press. */
@@ -35,6 +35,7 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
   const fingerprint = quotationDraftFingerprint(input);
   const isDirty = keeper.stored ? keeper.fingerprint !== fingerprint : isTouched;
   const isUnsaved = isDirty && hasContent;
+  const fault = isUnsaved ? draftFault(input) : undefined;
 
   const latest = useRef({ input, isUnsaved });
   latest.current = { input, isUnsaved };
@@ -47,7 +48,7 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
   }
 
   useEffect(() => {
-    if (!isUnsaved || isPending || isError || !checkedDraft(input)) return;
+    if (!isUnsaved || isPending || isError || fault) return;
     const timer = setTimeout(() => void saveNow().catch(() => {}), REST_MS);
     return () => clearTimeout(timer);
   }, [fingerprint, isUnsaved, isPending, isError]);
@@ -56,6 +57,8 @@ export function useDraftSaving({ draft, input, isTouched, hasContent, onSaved }:
     stored: keeper.stored,
     isDirty,
     isUnsaved,
+    /** Where something keeps it from being saved. */
+    fault,
     isSaving: isPending,
     error: save.error,
     remove: () => keeper.remove(),
