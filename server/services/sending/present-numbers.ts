@@ -28,7 +28,10 @@ export async function requireSameNumbers(queue: QueueState, { command, numbers }
   if (numbers.customer !== customer) await requirePresentNumber(queue, command);
 }
 
-/** Refuses a chat that was deleted, or has a number that was corrected since and from which nobody ever wrote: it may be a stranger's. */
+/**
+ * Refuses a chat that was deleted, and one with a number that was corrected since and from which nobody ever wrote: it may be a
+ * stranger's.
+ */
 export async function requirePresentNumber(
   { needs: { repository } }: QueueState,
   { conversationId }: SendCommand,
