@@ -129,11 +129,6 @@ export async function callOff(chat: ChatName, id: string): Promise<boolean> {
   }
 }
 
-/** Ends the notice of a message that has failed. Refused for one in doubt, which its user still has to look at. */
-export async function dismissFailed([accountId]: ChatName, id: string): Promise<void> {
-  await apiClient.resolveQueuedSend({ id: `${accountId}:${id}`, action: 'dismiss' }).catch(() => {});
-}
-
 function postMessage([accountId, conversationId]: ChatName, message: OutgoingMessage): Promise<Message> {
   const { id: clientMessageId, body, attachment, aiDraftRunId } = message;
   const target = { accountId, clientMessageId, ...(aiDraftRunId && { aiDraftRunId }) };

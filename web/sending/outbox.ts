@@ -6,13 +6,12 @@ import type { ChatName, ChatStorage } from './chat-storage.ts';
 import {
   callOff,
   deliver,
-  dismissFailed,
   type FailedDelivery,
   type OutgoingAttachment,
   type OutgoingMessage,
   withdraw,
 } from './deliver.ts';
-import { showSent } from './show-sent.ts';
+import { dismissReplaced, showSent } from './show-sent.ts';
 
 const CAPTION_LIMIT = 2000;
 const ASK_AGAIN_MS = 500;
@@ -253,15 +252,9 @@ export class Outbox {
 
   #leave(message: OutgoingMessage): void {
     const { text, line } = this.#state;
-    this.#dismissReplaced();
-    this.#change({ line: line.slice(1), text: joinLines(unsaidWords(message), text) });
-  }
-
-  #dismissReplaced(): void {
-    for (const id of this.#replaced) {
-      dismissFailed(this.#chat, id).then(() => showSent(this.#chat, id, { outcome: 'called off' }));
-    }
+    dismissReplaced(this.#chat, this.#replaced);
     this.#replaced.clear();
+    this.#change({ line: line.slice(1), text: joinLines(unsaidWords(message), text) });
   }
 
   /** They would be gone with the window. */

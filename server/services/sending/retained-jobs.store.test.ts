@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import type { Message } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -35,7 +36,7 @@ test.each([
   const send = { direction: 'outbound', providerMessageId: null, clientMessageId, ...given } as const;
   const { id } = await buildMessage(database, chat, send);
   let leaving = 0;
-  const { queue, repository } = await startSendQueue(database, {
+  const { queue, repository, events } = await startSendQueue(database, {
     at: (step) => {
       if (step === 'delivered') leaving++;
     },
@@ -58,6 +59,8 @@ test.each([
     expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: outcome });
   }
   expect(leaving).toBe(calls);
+  // Every window hears that it waits.
+  expect(events.filter(({ data }) => (data as Message).status === 'queued')).toHaveLength(calls);
   await queue.close();
 });
 

@@ -94,6 +94,8 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');
+    // It may wait for long, and other windows show it as failed.
+    queue.needs.publish('message.status.changed', decided.accountId, decided);
     if (confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided, queue.clock.now()));
   } catch (error) {
     await park(queue, job, earlier);
