@@ -143,7 +143,7 @@ test('one that WhatsApp refuses leaves from its own page at the second attempt, 
   });
   const { id } = await create();
   await expect(send(id)).rejects.toMatchObject({ code: 'SEND_FAILED' });
-  const reason = '单据未确认送达，请在单据中核对后再发送';
+  const reason = '单据发送失败，请在单据中重新发送';
   expect((await queue.status(owner)).failed).toMatchObject([{ canResend: false, reason }]);
   isRefusing = false;
   expect(await send(id)).toMatchObject({ status: 'sent' });

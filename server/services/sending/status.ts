@@ -8,7 +8,7 @@ import type { OutgoingSend } from '../../providers/channel-provider.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
 import { lockedUntil } from './new-chat-lock.ts';
 import type { QueueState } from './queue-state.ts';
-import { documentUnsettled } from './refusals.ts';
+import { documentText } from './refusals.ts';
 import { isReceptionReply, jobId, type SendJob } from './send-job.ts';
 
 const TEN_MINUTES_MS = 600_000;
@@ -81,9 +81,10 @@ async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Prom
   return Promise.all(jobs.map(describeJob));
 }
 
-function reasonOf({ reason, document }: SendJob, state: RetainedSend['state']): string {
+function reasonOf({ reason, document, command }: SendJob, state: RetainedSend['state']): string {
   if (state === 'sent') return recordingText;
-  return reason ?? (document ? documentUnsettled : sendStateText(state));
+  if (state === 'failed' && isReceptionReply(command)) return '发送失败，请在聊天中人工回复';
+  return reason ?? (document ? documentText(state) : sendStateText(state));
 }
 
 function describeContent(send: OutgoingSend): string {
