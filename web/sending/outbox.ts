@@ -88,6 +88,8 @@ export class Outbox {
     const { stopped } = this.#state;
     const isTouched = stopped?.isBack && textBehind(text, stopped) === undefined;
     if (isTouched) this.callOff(stopped.id);
+    // Words alone don't take the place of a file.
+    if (isTouched && !stopped.attachment) this.#replaced.add(stopped.id);
     this.#change({
       text,
       ...(isTouched && { stopped: { ...stopped, isBack: false } }),
@@ -175,7 +177,7 @@ export class Outbox {
     const { attachments, line, unwanted } = this.#state;
     this.#change({ unwanted: unwanted.filter((other) => other !== id) });
     if (!isCalledOff) return;
-    this.#replaced.add(id);
+    if ([...attachments, ...line].some((item) => item.id === id)) this.#replaced.add(id);
     const newId = crypto.randomUUID();
     const renewed = (item: OutgoingAttachment) => (item.id === id ? { id: newId, file: item.file } : item);
     this.#change({

@@ -181,6 +181,19 @@ test('a failed text is given up once a corrected one has left, not when the fiel
   }
 });
 
+test('a failed file that a reload took from the field can still leave after its words have', async () => {
+  const { attach, send, isIdle } = openChat();
+  answers = [{ code: 'SEND_FAILED' }];
+  attach('1');
+  send('USD 100');
+  await isIdle();
+  const reloaded = openChat();
+  reloaded.send('My price: USD 100');
+  await expect.poll(() => reloaded.outbox.read()).toMatchObject({ line: [], unwanted: [] });
+  expect(asked).toEqual(['1 "USD 100"', 'My price: USD 100']);
+  expect(dismissed).toEqual([]);
+});
+
 test('what is refused a second time stands in the field again, with a reason', async () => {
   const { outbox, attach, send, isIdle, files, arrive } = openChat();
   for (const name of [undefined, '1']) {
