@@ -300,8 +300,9 @@ export class Outbox {
     if (!stopped && attachments.length === 0) return;
     const statusOf = (id: string) =>
       messages.findLast(({ clientMessageId }) => clientMessageId === id)?.status;
-    // A refusal can be here before the conversation has heard of it: one that is being sent may have failed by now.
-    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed', 'sending'].includes(statusOf(id));
+    // A refusal can be here before the conversation has heard of it: one that waits or is being sent may have failed by now.
+    const isOpen = [undefined, 'failed', 'queued', 'sending'];
+    const hasArrived = ({ id }: { id: string }) => !isOpen.includes(statusOf(id));
     if (attachments.some(hasArrived)) {
       this.#change({ attachments: attachments.filter((item) => !hasArrived(item)), error: null });
     }

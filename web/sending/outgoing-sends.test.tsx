@@ -205,7 +205,7 @@ test('what is refused a second time stands in the field again, with a reason', a
     send();
     await isIdle();
     // The conversation hears of it later.
-    arrive(ids.at(-1), 'sending');
+    for (const status of ['queued', 'sending'] as const) arrive(ids.at(-1), status);
     expect(outbox.read()).toMatchObject({ text: 'Hello', error: '拒绝 MESSAGE_ALREADY_FAILED' });
     expect(files()).toEqual(name ? [name] : []);
   }
