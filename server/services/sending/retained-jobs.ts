@@ -46,22 +46,19 @@ export async function retry(
     throw inDoubt();
   }
   // The channel may confirm the message while the user decides.
-  const isSent = action === 'mark-sent' || confirmedSend(message) || job.receipt !== undefined;
-  if (!isSent && job.canResend === false) {
-    throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
-  }
-  if (!isSent && account.status !== 'connected') {
-    throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
-  }
-  if (!isSent && (await lockedUntil(queue, job, account))) throw newChatsLocked();
-  // The notice names the customer only.
-  if (!isSent) await requirePresentNumber(queue, job.command);
-  if (isSent) {
+  if (action === 'mark-sent' || confirmedSend(message) || job.receipt) {
     const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
     acknowledge(queue, job, receiptOf(sent, queue.clock.now()));
     queue.passes.wake();
     await queue.save();
-  } else await sendAgain(queue, job, message.id);
+    return { ok: true };
+  }
+  if (job.canResend === false) throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
+  if (account.status !== 'connected') throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
+  if (await lockedUntil(queue, job, account)) throw newChatsLocked();
+  // The notice names the customer only.
+  await requirePresentNumber(queue, job.command);
+  await sendAgain(queue, job, message.id);
   return { ok: true };
 }
 
