@@ -81,9 +81,8 @@ async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Prom
   return Promise.all(jobs.map(describeJob));
 }
 
-function reasonOf({ reason, document, command }: SendJob, state: RetainedSend['state']): string {
+function reasonOf({ reason, document }: SendJob, state: RetainedSend['state']): string {
   if (state === 'sent') return recordingText;
-  if (state === 'failed' && isReceptionReply(command)) return '发送失败，请在聊天中人工回复';
   return reason ?? (document ? documentText(state) : sendStateText(state));
 }
 
