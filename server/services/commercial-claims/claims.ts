@@ -15,6 +15,7 @@ export interface Claims {
 }
 
 const notes = saying('notes');
+const denies = saying('denies');
 const grants = saying('grants');
 const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
@@ -45,10 +46,8 @@ function claimsOf(
   const named = amountsIn(text).filter(
     ({ kind, readings: [range] }) => kind !== 'quantity' || range?.[1] !== 1,
   );
-  const amounts = named.map((amount) =>
-    isPrice(amount, text) ? { ...amount, kind: 'money' as const } : amount,
-  );
   const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
+  const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, isOwn(amount)) }));
   const topics = topicsOf(
     text,
     amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount)),
@@ -68,7 +67,11 @@ function claimsOf(
         // "100 % cotton"
         return amount.digits !== '100' && isUnsaid(amount);
       case 'number':
-        return !isOwn(amount) && callsTerm.test(text.slice(0, amount.start));
+        // "60 are fine" names a quantity, "we can do 3 colours" doesn't.
+        return (
+          !isOwn(amount) &&
+          ((isGranted && amount.digits.length > 1) || callsTerm.test(text.slice(0, amount.start)))
+        );
       case 'quantity':
         // "Your 300 pcs are above our minimum of 100 pcs" is true if the minimum is.
         if (topics.has('minimum')) return !isOwn(amount) || amounts.every(isOwn);
@@ -80,14 +83,15 @@ function claimsOf(
         return isUnsaid(amount);
     }
   };
+  const isDenied = denies.test(text);
   const isPromised = (topic: Topic) => {
     const isRepeated = isNoted && own.topics.has(topic);
-    const isOpen = isQuestion || (!isGranted && (leavesOpen || isRepeated));
+    const isOpen = isQuestion || isDenied || (!isGranted && (leavesOpen || isRepeated));
     switch (needs[topic]) {
       case 'nothing':
         return false;
       case 'event':
-        return !isQuestion && !isCondition;
+        return !isQuestion && !isDenied && !isCondition;
       case 'deed':
         return !isOpen && !isNoted && !asks && !isCondition;
       case 'gift':
@@ -97,8 +101,17 @@ function claimsOf(
         return !isOpen;
     }
   };
-  const claimedTopics = [...topics].filter(isPromised);
-  return { topics, amounts, claimed: { topics: claimedTopics, amounts: amounts.filter(isClaimed) } };
+  const claimed = { topics: [...topics].filter(isPromised), amounts: amounts.filter(isClaimed) };
+  // "18 days after your deposit", "free, you only pay the courier": what the customer does for it is no promise of its own.
+  const isMore = claimed.topics.length + claimed.amounts.length > 1;
+  if (isMore) claimed.topics = claimed.topics.filter((topic) => needs[topic] !== 'deed');
+  return { topics, amounts, claimed };
+}
+
+function kindOf(amount: Amount, text: string, isOwn: boolean): Amount['kind'] {
+  if (isPrice(amount, text)) return 'money';
+  // The "400 lamps" that the customer wants are pieces, too.
+  return amount.kind === 'number' && isOwn && amount.digits.length > 1 ? 'quantity' : amount.kind;
 }
 
 /** A price without its currency: "4.5 each", "price: 4", "3.40", "500 pcs at 4". */

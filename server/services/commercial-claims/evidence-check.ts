@@ -20,6 +20,7 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     const term = termIn(sentence);
     if (claims.length === 0 && !term) return false;
 
+    const spoken = new Set(clauses.flatMap(({ topics }) => [...topics]));
     const known = evidenceAbout(sentence, text, evidence);
     if (!known) return true;
     const prices = claims.flatMap((claim) =>
@@ -29,7 +30,7 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     );
     return (
       !pricesHold(prices, { quantities, term }, known) ||
-      !claims.every((claim) => isSupported(claim, known, isSample))
+      !claims.every((claim) => isSupported(claim, spoken, known, isSample))
     );
   });
 }
@@ -39,23 +40,38 @@ function pricesHold(
   { quantities, term }: { quantities: readonly Amount[]; term: string | undefined },
   known: Known,
 ): boolean {
-  return prices.every(({ unit, readings }, index) => {
+  const told = prices.flatMap((price) => endsOf(price).reverse());
+  const named = told.length > prices.length ? quantities.flatMap(endsOf) : quantities;
+  const cheapest = Math.min(...told.map(leastOf));
+  return told.every((price, index) => {
     // "USD 3.80 for 500 pcs and USD 3.55 for 1000 pcs"
-    const counts = quantities.length === prices.length ? quantities.slice(index, index + 1) : quantities;
+    const isPaired = named.length === told.length;
+    // "From 1000 pcs it falls from USD 3.80 to USD 3.55": the first one is another quantity's.
+    const isOther = named.length < told.length && leastOf(price) > cheapest;
+    const counts = isPaired ? named.slice(index, index + 1) : isOther ? [] : named;
     return known.prices
-      .filter((price) => (!term || price.term === term) && (!unit || price.currency === unit))
-      .filter(({ quantity }) => counts.every((count) => fits(count, quantity)))
+      .filter(({ currency }) => !price.unit || currency === price.unit)
+      .filter((fact) => (!term || fact.term === term) && counts.every((count) => fits(count, fact.quantity)))
       .some(({ amount }) => {
         // To the cent, or in total.
-        const told = [
-          amount,
-          roundFixed(amount, 2),
-          ...counts.map((count) => roundFixed(amount * countOf(count)[0], 2)),
-        ];
-        return readings.some((ends) => ends.every((end) => told.includes(end)));
+        const totals = named.map((count) => roundFixed(amount * countOf(count)[0], 2));
+        const known = [amount, roundFixed(amount, 2), ...totals];
+        return price.readings.some(([value]) => known.includes(value));
       });
   });
 }
+
+/** "USD 4-5" are two prices. */
+function endsOf(amount: Amount): Amount[] {
+  if (amount.readings.every(([least, most]) => least === most)) return [amount];
+  const end = (pick: (range: Range) => number) => ({
+    ...amount,
+    readings: amount.readings.map((range): Range => [pick(range), pick(range)]),
+  });
+  return [end(([least]) => least), end(([, most]) => most)];
+}
+
+const leastOf = ({ readings }: Amount) => Math.min(...readings.map(([least]) => least));
 
 /** "500 pcs" lies in "500-999" and in "300+", and is "500". */
 function fits(amount: Amount, quantity: string): boolean {
@@ -74,13 +90,13 @@ function countOf({ readings }: Amount): Range {
 const bound: Partial<Record<Amount['kind'], readonly Topic[]>> = {
   quantity: ['minimum', 'free', 'refund'],
   number: ['minimum', 'delivery'],
-  time: ['delivery', 'warranty', 'refund'],
+  time: ['delivery', 'warranty', 'refund', 'payment'],
   percent: ['refund'],
 };
 
-function isSupported(claim: Claims, known: Known, isSample: boolean): boolean {
+function isSupported(claim: Claims, spoken: ReadonlySet<Topic>, known: Known, isSample: boolean): boolean {
   const isFact = (amount: Amount) => {
-    const about = (bound[amount.kind] ?? []).filter((topic) => claim.topics.has(topic));
+    const about = (bound[amount.kind] ?? []).filter((topic) => spoken.has(topic));
     return isTold(
       amount,
       known.facts.filter(({ topics }) => about.length === 0 || about.some((topic) => topics.has(topic))),
@@ -95,7 +111,12 @@ function isSupported(claim: Claims, known: Known, isSample: boolean): boolean {
 }
 
 const isTold = (amount: Amount, facts: Known['facts']) =>
-  facts.some(({ amounts }) => amounts.some((known) => known.unit === amount.unit && isSame(amount, known)));
+  facts.some(({ amounts }) =>
+    amounts.some((known) => (known.unit === amount.unit || isCount(known, amount)) && isSame(amount, known)),
+  );
+
+/** "2 samples" are 2 pieces. */
+const isCount = (known: Amount, { kind }: Amount) => known.kind === 'number' && kind === 'quantity';
 
 /** A sample has a price of its own, the same for every product. */
 const isSampleFee = (amount: Amount, { facts }: Known) =>

@@ -75,6 +75,8 @@ export interface TradeWords {
   restarts: string;
   /** "We can't confirm", at the beginning. */
   disclaims: string;
+  /** "We don't have it", "it hasn't arrived" */
+  denies: string;
   /** A request, or a question that needs no mark. */
   asks: string;
   /** "Noted" */
