@@ -1,5 +1,5 @@
 import { approvedCurrencies } from '../../../shared/reception/business-records.ts';
-import { numberWords, unitsOf, unitWords } from './trade-words/patterns.ts';
+import { numberWords, saying, unitsOf, unitWords } from './trade-words/patterns.ts';
 
 /** The amounts in a text: what a price, a quantity or a time was told as. */
 
@@ -9,6 +9,8 @@ export interface Amount {
   unit: string;
   /** One for each way to read it: "2.850" is nearly three, or nearly three thousand. */
   readings: readonly Range[];
+  /** "From 500 pcs", "500 pcs and up" */
+  isLeast: boolean;
   digits: string;
   start: number;
   end: number;
@@ -126,11 +128,15 @@ export function amountsIn(text: string): Amount[] {
     end = unit?.end ?? end;
     const { kind, unit: unitName } = unit ?? mark ?? { kind: 'number', unit: '' };
     const readings = readingsOf(written, isRange ? range.groups : undefined);
+    const isLeast = !isRange && (fromHere.test(lead) || matchAt(andMore, plain, end) !== null);
     if (readings.some(([first]) => kind !== 'time' || first < 1000))
-      amounts.push({ kind, unit: unitName, readings, digits: written, start, end });
+      amounts.push({ kind, unit: unitName, readings, isLeast, digits: written, start, end });
   }
   return amounts;
 }
+
+const fromHere = new RegExp(`(?:${saying('atLeast').source})${blank}$`, 'iu');
+const andMore = new RegExp(`${blank}(?:\\+|${saying('atLeast').source})`, 'iuy');
 
 function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
   pattern.lastIndex = at;

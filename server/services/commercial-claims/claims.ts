@@ -44,7 +44,7 @@ function claimsOf(
 ): Omit<Claims, 'text'> {
   // "1 piece" only says what a price is for.
   const named = amountsIn(text).filter(
-    ({ kind, readings: [range] }) => kind !== 'quantity' || range?.[1] !== 1,
+    ({ kind, readings }) => kind !== 'quantity' || readings.some(([, most]) => most !== 1),
   );
   const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
   const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, isOwn(amount)) }));
@@ -102,9 +102,10 @@ function claimsOf(
     }
   };
   const claimed = { topics: [...topics].filter(isPromised), amounts: amounts.filter(isClaimed) };
-  // "18 days after your deposit", "free, you only pay the courier": what the customer does for it is no promise of its own.
-  const isMore = claimed.topics.length + claimed.amounts.length > 1;
-  if (isMore) claimed.topics = claimed.topics.filter((topic) => needs[topic] !== 'deed');
+  // A lower price is as good as its amount.
+  if (claimed.amounts.some(({ kind }) => kind === 'money')) {
+    claimed.topics = claimed.topics.filter((topic) => topic !== 'discount');
+  }
   return { topics, amounts, claimed };
 }
 
@@ -128,7 +129,7 @@ export function isSame(amount: Amount, other: Amount): boolean {
   return (
     isUnit &&
     amount.readings.some(([least, most]) =>
-      other.readings.some((known) => known[0] <= least && known[1] === most),
+      other.readings.some((known) => known[0] <= least && (known[1] === most || other.isLeast)),
     )
   );
 }

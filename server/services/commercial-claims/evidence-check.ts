@@ -2,7 +2,7 @@ import { roundFixed } from '../../../shared/rounding.ts';
 import { type Amount, amountsIn, type Range } from './amounts.ts';
 import { type Claims, claimsIn, isSame } from './claims.ts';
 import { type CommercialEvidence, evidenceAbout, type Known, modelsIn, termIn } from './evidence.ts';
-import { needs, standardsIn, type Topic } from './topics.ts';
+import { marksIn, needs, type Topic } from './topics.ts';
 
 /** Whether the text says something commercial that the evidence doesn't support. What can't be bound to it counts. */
 export function ungroundedCommercialClaim(text: string, evidence: CommercialEvidence): boolean {
@@ -19,6 +19,11 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     const claims = clauses.filter(({ claimed }) => claimed.topics.length + claimed.amounts.length > 0);
     const term = termIn(sentence);
     if (claims.length === 0 && !term) return false;
+
+    // "18 days after your deposit", "free, you pay the courier": what the customer does for it is no promise of its own.
+    const isDeed = ({ claimed: { topics, amounts } }: Claims) =>
+      amounts.length === 0 && topics.every((topic) => needs[topic] === 'deed');
+    if (claims.length > 0 && claims.every(isDeed)) return true;
 
     const spoken = new Set(clauses.flatMap(({ topics }) => [...topics]));
     const known = evidenceAbout(sentence, text, evidence);
@@ -73,12 +78,12 @@ function endsOf(amount: Amount): Amount[] {
 
 const leastOf = ({ readings }: Amount) => Math.min(...readings.map(([least]) => least));
 
-/** "500 pcs" lies in "500-999" and in "300+", and is "500". */
+/** "500 pcs" lies in "500-999", in "300+" and in "from 300 pcs", and is "500". */
 function fits(amount: Amount, quantity: string): boolean {
   const [known] = amountsIn(quantity);
   if (!known) return false;
   const [[least, most], [first, last]] = [countOf(amount), countOf(known)];
-  return least >= first && most <= last;
+  return least >= first && (most <= last || known.isLeast);
 }
 
 /** Pieces are whole: "1.000" are a thousand of them. */
@@ -133,7 +138,8 @@ function isPublished(
   isSample: boolean,
 ): boolean {
   const published = facts.filter((fact) => fact.topics.has(topic));
-  if (['person', 'event', 'deed'].includes(needs[topic])) return false;
+  if (needs[topic] === 'deed') return true;
+  if (needs[topic] === 'person' || needs[topic] === 'event') return false;
   // That samples are free says nothing of repairs, nor of the freight.
   if (needs[topic] === 'gift') {
     return published.some(
@@ -141,7 +147,8 @@ function isPublished(
         fact.topics.has('sample') === isSample && (fact.topics.has('delivery') || !topics.has('delivery')),
     );
   }
-  const standards = published.flatMap((fact) => standardsIn(fact.text));
-  const named = topic === 'certificate' ? standardsIn(text) : [];
-  return published.length > 0 && named.every((standard) => standards.includes(standard));
+  const written = facts.flatMap((fact) => marksIn(fact.text));
+  return (
+    published.length > 0 && (topic !== 'certificate' || marksIn(text).every((mark) => written.includes(mark)))
+  );
 }

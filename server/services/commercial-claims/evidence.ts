@@ -7,6 +7,7 @@ import {
   type MoneyClaim,
   modelTokens,
   moneyClaims,
+  type Range,
 } from './amounts.ts';
 import { type Topic, topicsOf } from './topics.ts';
 import { englishWord } from './trade-words/patterns.ts';
@@ -128,5 +129,12 @@ function factsOf({ leadTime, certifications, specifications, specs, packaging }:
 
 function factOf(text = '', topic?: Topic): Fact {
   const topics = topicsOf(text);
-  return { text, topics: topic ? topics.add(topic) : topics, amounts: amountsIn(text) };
+  return { text, topics: topic ? topics.add(topic) : topics, amounts: amountsIn(text).flatMap(withRest) };
+}
+
+/** Whoever asks for a deposit of 30 % gets the other 70 % later. */
+function withRest(amount: Amount): Amount[] {
+  if (amount.kind !== 'percent') return [amount];
+  const readings = amount.readings.map(([least, most]): Range => [100 - most, 100 - least]);
+  return [amount, { ...amount, readings }];
 }

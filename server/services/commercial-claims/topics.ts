@@ -55,10 +55,16 @@ const wishes = saying('wishes');
 
 /** The names of certificates are the same everywhere. "EN" alone is a language, and "reach" a word. */
 const standard =
-  /(?<![\p{Script=Latin}\p{N}])(?:(?:EN|DIN|ASTM|IEC|ANSI)[\s-]?\d+|(?:CE|UKCA|FDA|LFGB|CPSIA|RoHS|REACH|WEEE|UL|ETL|CSA|FCC|GS|VDE|TÜV|SGS|BSCI|SMETA|Sedex|SA|ISO|IFS|BRC|HACCP|GMP|CCC|CQC|PSE|PSC|JIS|KC|KS|BIS|ISI|EAC|ГОСТ|GOST|SASO|SABER|GCC|ESMA|TSE|INMETRO|ANATEL|NOM|IRAM|SIRIM|SNI|TISI|SABS|SAA|RCM|GOTS|GRS|OCS|BCI|OEKO-TEX|Oeko-Tex|FSC|PEFC|NSF|EPA|CARB|DOT|ECE|ATEX|MSDS)(?:[\s-]?\d+)?)(?![\p{Script=Latin}\p{N}])/gu;
+  /(?<![\p{Script=Latin}\p{N}])(?:(?:EN|DIN|ASTM|IEC|ANSI)[\s-]?\d+|(?:CE|UKCA|FDA|LFGB|CPSIA|RoHS|REACH|WEEE|UL|ETL|CSA|FCC|GS|VDE|TÜV|SGS|BSCI|SMETA|Sedex|SA|ISO|IFS|BRC|HACCP|GMP|CCC|CQC|PSE|PSC|JIS|KC|KS|BIS|ISI|EAC|ГОСТ|GOST|SASO|SABER|GCC|ESMA|TSE|INMETRO|ANATEL|NOM|IRAM|SIRIM|SNI|TISI|SABS|SAA|RCM|GOTS|GRS|OCS|BCI|OEKO-TEX|Oeko-Tex|FSC|PEFC|NSF|EPA|CARB|DOT|ECE|ATEX|MSDS|Prop(?= ?65))(?:[\s-]?\d+)?)(?![\p{Script=Latin}\p{N}])/gu;
 
-export const standardsIn = (text: string): string[] =>
+const standardsIn = (text: string): string[] =>
   (text.match(standard) ?? []).map((name) => name.replace(/[\s-]/g, ''));
+
+/** What a certificate may be called: "KEBS approved" names a standard that no list has. */
+export const marksIn = (text: string): string[] => [
+  ...standardsIn(text),
+  ...(text.match(/(?<![\p{L}\p{N}-])\p{Lu}{2,}(?![\p{L}\p{N}-])/gu) ?? []),
+];
 
 export const namesDate = (text: string) => soon.test(text) || dates.test(text);
 

@@ -31,6 +31,7 @@ export const english: TradeWords = {
   each: 'per (pc|piece|unit|set), /(pc|piece|unit|set), each, apiece',
   numbers: 'one, two, three, four, five, six, seven, eight, nine, ten',
   to: 'to',
+  atLeast: 'from, at least, over, above, starting at, (and|or) (up|more|above|over), upwards',
   is: 'is, at',
 
   stock: `in stock, from stock, stock:, on hand, available for, immediate (dispatch|delivery|shipment),

@@ -21,6 +21,7 @@ export const french: TradeWords = {
   each: "((la|par|l') ?)?(pièce|unité), chacune?",
   numbers: 'une?, deux, trois, quatre, cinq, six, sept, huit, neuf, dix',
   to: 'à',
+  atLeast: 'à partir de, dès, au moins, plus de, (ou|et) plus, minimum',
   is: 'est( (de|à))?',
 
   stock: `en stock, en magasin, en entrepôt, (livrable|disponible)s? (immédiatement|tout de suite|de suite),

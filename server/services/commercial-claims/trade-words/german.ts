@@ -21,6 +21,7 @@ export const german: TradeWords = {
   each: '(pro|je) (Stück|Stk|Einheit|Set), das Stück',
   numbers: 'eine?[nmr]?, zwei, drei, vier, fünf, sechs, sieben, acht, neun, zehn',
   to: 'bis( zu)?',
+  atLeast: 'ab, mindestens, über, (oder|und) mehr, aufwärts',
   is: '(ist|beträgt|von|bei)',
 
   stock: `(auf|ab|im) Lager, lagernd, Lagerware, vorrätig*, (sofort|umgehend|gleich) (lieferbar|verfügbar),

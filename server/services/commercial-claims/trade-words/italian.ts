@@ -21,6 +21,7 @@ export const italian: TradeWords = {
   each: "(al|per|a) pezzo, l'un[oa], cadaun[oa]",
   numbers: 'un[oa]?, due, tre, quattro, cinque, sei, sette, otto, nove, dieci',
   to: 'a',
+  atLeast: 'da, a partire da, almeno, oltre, (o|e) più, in su',
   is: 'è( di)?',
 
   stock: `(in|a) (magazzino|stock), pronta consegna, disponibil[ei] (subito|da subito),

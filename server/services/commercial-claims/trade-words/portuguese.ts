@@ -21,6 +21,7 @@ export const portuguese: TradeWords = {
   each: '(por|a|cada) (peça|unidade), cada',
   numbers: 'uma?, (dois|duas), três, quatro, cinco, seis, sete, oito, nove, dez',
   to: '(a|até)',
+  atLeast: 'a partir de, desde, pelo menos, mais de, (ou|e) mais, em diante, acima de, para cima',
   is: 'é( de)?',
 
   stock: `(em|no) (estoque|stock), pronta entrega, disponíve(l|is) (já|imediat*), de sobra,

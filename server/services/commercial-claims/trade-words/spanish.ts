@@ -21,6 +21,7 @@ export const spanish: TradeWords = {
   each: '(por|la|cada) (pieza|unidad), cada un[oa]',
   numbers: 'un[oa]?, dos, tres, cuatro, cinco, seis, siete, ocho, nueve, diez',
   to: 'a',
+  atLeast: 'desde, a partir de, al menos, más de, (o|y) más, en adelante',
   is: 'es( de)?',
 
   stock: `en (stock|existencias?|almacén|bodega), existencias, (entrega|envío) inmediat[oa],

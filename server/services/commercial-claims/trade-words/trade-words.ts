@@ -33,6 +33,8 @@ export interface TradeWords {
   numbers: string;
   /** Between the ends of a range: "25 to 30". */
   to: string;
+  /** "From 500 pcs", "500 pcs and up" */
+  atLeast: string;
   /** Between a word and its number: "the price is 4". */
   is: string;
 

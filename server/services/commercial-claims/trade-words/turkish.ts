@@ -22,6 +22,7 @@ export const turkish: TradeWords = {
   each: 'adet başına, tanesi, adedi',
   numbers: 'bir, iki, üç, dört, beş, altı, yedi, sekiz, dokuz, on',
   to: 'il[ae]',
+  atLeast: 'en az, (ve|veya) (üzeri|fazlası), üzeri, *(den|dan|ten|tan)? itibaren, ve üstü',
   is: ':',
 
   stock: `stok*, depo(da|muz)*, elimizde, hazırda, hemen teslim, (sevke|gönderime) hazır*,

@@ -21,6 +21,7 @@ export const vietnamese: TradeWords = {
   each: '(mỗi|một|/) ?(cái|chiếc|bộ)',
   numbers: 'một, hai, ba, bốn, năm, sáu, bảy, tám, chín, mười',
   to: '(đến|tới)',
+  atLeast: 'từ, ít nhất, trở lên, hơn',
   is: 'là',
 
   stock: `(có|còn) sẵn, còn hàng, có hàng (sẵn|ngay|rồi|liền), sẵn hàng, hàng sẵn, tồn kho, trong kho,
