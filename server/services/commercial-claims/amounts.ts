@@ -135,8 +135,8 @@ export function amountsIn(text: string): Amount[] {
   return amounts;
 }
 
-const fromHere = new RegExp(`(?:${saying('atLeast').source})${blank}$`, 'iu');
-const andMore = new RegExp(`${blank}(?:\\+|${saying('atLeast').source})`, 'iuy');
+const fromHere = new RegExp(`(?:${saying('from').source})${blank}$`, 'iu');
+const andMore = new RegExp(`${blank}(?:\\+|${saying('orMore').source})`, 'iuy');
 
 function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
   pattern.lastIndex = at;

@@ -21,7 +21,7 @@ import { vietnamese } from './vietnamese.ts';
  * Each column is read for all languages at once: an entry must mean nothing else in another one.
  */
 export interface TradeWords {
-  /** What stands behind the number of an amount. Currencies by their codes. */
+  /** What stands behind the number of an amount. Currencies by their codes, and the hundredths of all by "¢". */
   money: Readonly<Record<string, string>>;
   quantities: Readonly<Record<ReceptionUnit, string>>;
   /** Working days are a unit of their own: nobody converts them. */
@@ -33,8 +33,10 @@ export interface TradeWords {
   numbers: string;
   /** Between the ends of a range: "25 to 30". */
   to: string;
-  /** "From 500 pcs", "500 pcs and up" */
-  atLeast: string;
+  /** "From 500 pcs" */
+  from: string;
+  /** "500 pcs and up" */
+  orMore: string;
   /** Between a word and its number: "the price is 4". */
   is: string;
 
