@@ -1,5 +1,5 @@
 import { approvedCurrencies } from '../../../shared/reception/business-records.ts';
-import { numberWords, saying, unitsOf, unitWords } from './trade-words/patterns.ts';
+import { around, numberWords, unitsOf, unitWords } from './trade-words/patterns.ts';
 
 /** The amounts in a text: what a price, a quantity or a time was told as. */
 
@@ -128,15 +128,16 @@ export function amountsIn(text: string): Amount[] {
     end = unit?.end ?? end;
     const { kind, unit: unitName } = unit ?? mark ?? { kind: 'number', unit: '' };
     const readings = readingsOf(written, isRange ? range.groups : undefined);
-    const isLeast = !isRange && (fromHere.test(lead) || matchAt(andMore, plain, end) !== null);
+    const isLeast = !isRange && isAtLeast(plain, { start, end });
     if (readings.some(([first]) => kind !== 'time' || first < 1000))
       amounts.push({ kind, unit: unitName, readings, isLeast, digits: written, start, end });
   }
   return amounts;
 }
 
-const fromHere = new RegExp(`(?:${saying('from').source})${blank}$`, 'iu');
-const andMore = new RegExp(`${blank}(?:\\+|${saying('orMore').source})`, 'iuy');
+const isAtLeast = around('atLeast');
+/** "Not 500 pcs, 800 pcs" */
+export const isCorrected = around('notThis');
 
 function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
   pattern.lastIndex = at;

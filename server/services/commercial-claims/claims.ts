@@ -1,5 +1,5 @@
 import { withoutModels } from '../../../shared/text.ts';
-import { type Amount, amountsIn } from './amounts.ts';
+import { type Amount, amountsIn, isCorrected } from './amounts.ts';
 import { type Clause, clausesOf, disclaims } from './clauses.ts';
 import { namesDate, needs, type Topic, topicsOf } from './topics.ts';
 import { pieceUnits, saying } from './trade-words/patterns.ts';
@@ -26,9 +26,9 @@ const callsTerm = before('minimum', 'discount', 'delivery');
 
 /** What a reply says, sentence by sentence. It may repeat what the customer has `asked` where it promises nothing. */
 export function claimsIn(text: string, asked = '', names: readonly string[] = []): Claims[][] {
-  const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(asked.normalize('NFC')) };
+  const own = { amounts: amountsIn(withoutModels(asked, names)), topics: topicsOf(plain(asked)) };
   if (namesDate(asked)) own.topics.add('shipsSoon');
-  return clausesOf(text.normalize('NFC')).map((clauses) =>
+  return clausesOf(plain(text)).map((clauses) =>
     clauses
       .filter((clause) => !disclaims(clause))
       .map((clause) => ({
@@ -38,13 +38,18 @@ export function claimsIn(text: string, asked = '', names: readonly string[] = []
   );
 }
 
+/** Accents as the table writes them, and Arabic without its short vowels. */
+const plain = (text: string) => text.normalize('NFC').replace(/[\u064e-\u0652]/g, '');
+
 function claimsOf(
   { text, asks, isQuestion, isCondition, ...manner }: Clause,
   own: Pick<Claims, 'amounts' | 'topics'>,
 ): Omit<Claims, 'text'> {
   // "1 piece" only says what a price is for.
   const named = amountsIn(text).filter(
-    ({ kind, readings }) => kind !== 'quantity' || readings.some(([, most]) => most !== 1),
+    (amount) =>
+      !isCorrected(text, amount) &&
+      (amount.kind !== 'quantity' || amount.readings.some(([, most]) => most !== 1)),
   );
   const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
   const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, isOwn(amount)) }));

@@ -26,6 +26,7 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     if (claims.length > 0 && claims.every(isDeed)) return true;
 
     const spoken = new Set(clauses.flatMap(({ topics }) => [...topics]));
+    if (isSample) spoken.add('sample');
     const known = evidenceAbout(sentence, text, evidence);
     if (!known) return true;
     const prices = claims.flatMap((claim) =>
@@ -35,7 +36,7 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     );
     return (
       !pricesHold(prices, { quantities, term }, known) ||
-      !claims.every((claim) => isSupported(claim, spoken, known, isSample))
+      !claims.every((claim) => isSupported(claim, spoken, known))
     );
   });
 }
@@ -99,7 +100,7 @@ const bound: Partial<Record<Amount['kind'], readonly Topic[]>> = {
   percent: ['refund'],
 };
 
-function isSupported(claim: Claims, spoken: ReadonlySet<Topic>, known: Known, isSample: boolean): boolean {
+function isSupported(claim: Claims, spoken: ReadonlySet<Topic>, known: Known): boolean {
   const isFact = (amount: Amount) => {
     const about = (bound[amount.kind] ?? []).filter((topic) => spoken.has(topic));
     return isTold(
@@ -110,7 +111,7 @@ function isSupported(claim: Claims, spoken: ReadonlySet<Topic>, known: Known, is
   const isSold = (amount: Amount) =>
     amount.kind === 'quantity' && known.quantities.some((quantity) => fits(amount, quantity));
   return (
-    claim.claimed.topics.every((topic) => isPublished(topic, claim, known.facts, isSample)) &&
+    claim.claimed.topics.every((topic) => isPublished(topic, claim, spoken, known.facts)) &&
     claim.claimed.amounts.every((amount) => amount.kind === 'money' || isFact(amount) || isSold(amount))
   );
 }
@@ -134,17 +135,19 @@ const isSampleFee = (amount: Amount, { facts }: Known) =>
 function isPublished(
   topic: Topic,
   { text, topics }: Claims,
+  spoken: ReadonlySet<Topic>,
   facts: Known['facts'],
-  isSample: boolean,
 ): boolean {
   const published = facts.filter((fact) => fact.topics.has(topic));
   if (needs[topic] === 'deed') return true;
   if (needs[topic] === 'person' || needs[topic] === 'event') return false;
-  // That samples are free says nothing of repairs, nor of the freight.
+  // That samples are free says nothing of repairs, nor of the freight; and free repairs are no present.
   if (needs[topic] === 'gift') {
     return published.some(
       (fact) =>
-        fact.topics.has('sample') === isSample && (fact.topics.has('delivery') || !topics.has('delivery')),
+        fact.topics.has('sample') === spoken.has('sample') &&
+        (spoken.has('refund') || !fact.topics.has('refund')) &&
+        (fact.topics.has('delivery') || !topics.has('delivery')),
     );
   }
   const written = facts.flatMap((fact) => marksIn(fact.text));

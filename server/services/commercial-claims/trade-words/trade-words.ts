@@ -33,10 +33,10 @@ export interface TradeWords {
   numbers: string;
   /** Between the ends of a range: "25 to 30". */
   to: string;
-  /** "From 500 pcs" */
-  from: string;
-  /** "500 pcs and up" */
-  orMore: string;
+  /** "From 500 pcs", "500 pcs and up": the number is "#". */
+  atLeast: string;
+  /** "Not 500 pcs", "instead of 500 pcs" */
+  notThis: string;
   /** Between a word and its number: "the price is 4". */
   is: string;
 
