@@ -17,6 +17,7 @@ export interface Claims {
 const notes = saying('notes');
 const denies = saying('denies');
 const grants = saying('grants');
+const ifFirst = new RegExp(`^\\s*(?:${saying('conditions').source})`, 'iu');
 const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
   new RegExp(`(?:${saying(...columns).source})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`, 'iu');
@@ -57,6 +58,8 @@ function claimsOf(
     text,
     amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount)),
   );
+  // "If you decide this week"
+  if (ifFirst.test(text) && !topics.has('delivery')) topics.delete('shipsSoon');
   const isShipped = topics.has('shipsSoon') && topics.has('delivery');
   const leavesOpen = manner.leavesOpen || (manner.isForColleague && !isShipped);
   const isGranted = grants.test(text) && !(leavesOpen && isCondition);
@@ -100,7 +103,9 @@ function claimsOf(
       case 'deed':
         return !isOpen && !isNoted && !asks && !isCondition;
       case 'gift':
-        return !isRepeated && !(leavesOpen && isCondition) && !(isQuestion && topics.has('price'));
+        return (
+          !isRepeated && !(leavesOpen && isCondition) && !((isQuestion || leavesOpen) && topics.has('price'))
+        );
       case 'person':
       case 'fact':
         return !isOpen;

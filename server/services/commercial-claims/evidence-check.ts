@@ -96,7 +96,7 @@ function countOf({ readings }: Amount): Range {
 const bound: Partial<Record<Amount['kind'], readonly Topic[]>> = {
   quantity: ['minimum', 'free', 'refund'],
   number: ['minimum', 'delivery'],
-  time: ['delivery', 'warranty', 'refund', 'payment'],
+  time: ['delivery', 'warranty', 'refund'],
   percent: ['refund'],
 };
 

@@ -129,7 +129,11 @@ function factsOf({ leadTime, certifications, specifications, specs, packaging }:
 
 function factOf(text = '', topic?: Topic): Fact {
   const topics = topicsOf(text);
-  return { text, topics: topic ? topics.add(topic) : topics, amounts: amountsIn(text).flatMap(withRest) };
+  const amounts = amountsIn(text).flatMap(withRest);
+  if (topic) topics.add(topic);
+  // "20 days after the deposit"
+  if (topics.has('payment') && amounts.some(({ kind }) => kind === 'time')) topics.add('delivery');
+  return { text, topics, amounts };
 }
 
 /** Whoever asks for a deposit of 30 % gets the other 70 % later. */

@@ -95,7 +95,7 @@ export const german: TradeWords = {
   minimum: 'Mindest*, (mit … anfangen|starten|beginnen)',
   sample: '*muster*, zum Testen, zur (Ansicht|Probe), Probe*',
   papers: `*datenbl[aä]tt*, *angebot*, *staffel*, Proforma*, *rechnung, Fotos?, Bild(er)?, Videos?,
-    *katalog*, *zeichnung*, Entwurf, Preisliste, Antwort, Nachricht, E-?Mail, Unterlagen, Vorschl*`,
+    *katalog*, *zeichnung*, Entwurf, Preisliste, Antwort, Nachricht, E-?Mail, Unterlagen, Vorschl*, Vektor*`,
   wishes: `frohe?s?, schöne*, guten, wünsche?n?, freue?n?, herzlichen, danke?, vielen Dank, alles Gute,
     geschlossen, Feiertag*, Büro, Wochenende, (hören|sprechen|sehen) (wir )?uns, bis dann,
     bis (Montag|Dienstag|Mittwoch|Donnerstag|Freitag|morgen|bald|nächste Woche)(?= ?$)`,

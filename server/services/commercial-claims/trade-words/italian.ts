@@ -79,7 +79,7 @@ export const italian: TradeWords = {
   terms: `(condizioni|modalità|metodi|termini) di pagamento, (pagare|pagamento|pagabile) (con|tramite),
     (serve|occorre) … (acconto|caparra)`,
   arrived: `ricevut[oaie], arrivat[oaie], accreditat*, incassat*, entrat[oaie], sul nostro conto, risulta*,
-    è entrat[oa], (è|sono) (arrivat|qui)*, sul conto, andat[oa] a buon fine, (in|alla) nostra banca`,
+    è entrat[oa], (è|sono) (arrivat|qui)*, sul conto, andat[oa] a buon fine, in nostra banca`,
   delivery: `consegn*, spedi*, invi*, part(ono|irà|iranno), produzione, produ(ce|rre|ciamo)*, tempi,
     pront[oaie], imbarc*, arriv(a|ano|erà|eranno), caric(o|hiamo), trasporto, corriere, avrà, avrete,
     ricev(erà|erete|e), esc(e|ono)`,
@@ -93,7 +93,7 @@ export const italian: TradeWords = {
   sample: 'campion[ei], di prova, provar*',
   papers: `sched[ae] tecnic(a|he), preventiv[oi], offert[ae], listino, fasc(ia|e), proforma, fattura, foto,
     immagin[ei], video, cataloghi?o?, disegn[oi], bozz(a|e), rispost[ae], messaggio, e-?mail, documentazione,
-    propost[ae]`,
+    propost[ae], vettorial*`,
   wishes: `buon[aoe]?, felic[ei], augur*, congratulazioni, grazie, piacere, liet[oaie], chius[oi], festiv*,
     ufficio, ci (sentiamo|vediamo|risentiamo), fine settimana`,
 

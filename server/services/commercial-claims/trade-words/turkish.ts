@@ -80,7 +80,7 @@ export const turkish: TradeWords = {
   minimum: 'minimum, asgari, en az, ile başla*',
   sample: 'numune*, deneme*',
   papers: `teknik (föy|şartname|özellik)*, teklif*, proforma, fatura*, katalog*, fotoğraf*, resim*, resm*,
-    video*, çizim*, taslak*, liste*, yanıt*, cevap*, mesaj*, e-?posta*`,
+    video*, çizim*, taslak*, liste*, yanıt*, cevap*, mesaj*, e-?posta*, vektör*`,
   wishes: `mutlu*, iyi (günler|akşamlar|haftalar|bayramlar|seneler|yıllar), kutlu*, tebrik*, teşekkür*,
     memnun*, dile(r|riz|rim)*, kapalı*, tatil*, ofis*, görüşürüz, görüşmek üzere, konuşuruz, hafta sonları`,
 

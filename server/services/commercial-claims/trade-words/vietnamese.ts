@@ -76,7 +76,7 @@ export const vietnamese: TradeWords = {
   minimum: 'tối thiểu, bắt đầu (với|từ)',
   sample: 'mẫu, dùng thử',
   papers: `thông số, báo giá, catalogue?, hóa đơn, ảnh, hình, video, bản vẽ, thiết kế, bảng giá, trả lời,
-    tin nhắn, e-?mail, tài liệu, đề xuất`,
+    tin nhắn, e-?mail, tài liệu, đề xuất, file, vector`,
   wishes: `chúc, cảm ơn, cám ơn, rất vui, mừng, hân hạnh, nghỉ, đóng cửa, văn phòng,
     hẹn (gặp )?(lại )?(anh|chị|mình|bạn), cuối tuần vui, (nói chuyện|trao đổi) (sau|tiếp)`,
 
