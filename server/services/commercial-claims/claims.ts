@@ -68,6 +68,8 @@ function claimsOf(
   const isUnsaid = (amount: Amount) =>
     isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
   const isClaimed = (amount: Amount) => {
+    // Who asked for three free samples may get two.
+    if (topics.has('free') && /quantity|number/.test(amount.kind)) return !isNoted;
     switch (amount.kind) {
       case 'measure':
         return false;

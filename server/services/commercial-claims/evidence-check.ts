@@ -80,11 +80,11 @@ function endsOf(amount: Amount): Amount[] {
 const leastOf = ({ readings }: Amount) => Math.min(...readings.map(([least]) => least));
 
 /** "500 pcs" lies in "500-999", in "300+" and in "from 300 pcs", and is "500". */
-function fits(amount: Amount, quantity: string): boolean {
+function fits(amount: Amount, quantity: string, isMinimum = false): boolean {
   const [known] = amountsIn(quantity);
   if (!known) return false;
   const [[least, most], [first, last]] = [countOf(amount), countOf(known)];
-  return least >= first && (most <= last || known.isLeast);
+  return least >= first && (most <= last || known.isLeast || isMinimum);
 }
 
 /** Pieces are whole: "1.000" are a thousand of them. */
@@ -94,9 +94,9 @@ function countOf({ readings }: Amount): Range {
 
 /** An amount that is told about one of these needs a fact about it: in "at least 200 pcs, shines 8 hours", the first. */
 const bound: Partial<Record<Amount['kind'], readonly Topic[]>> = {
-  quantity: ['minimum', 'free', 'refund'],
-  number: ['minimum', 'delivery'],
-  time: ['delivery', 'warranty', 'refund'],
+  quantity: ['minimum', 'free', 'refund', 'replaces'],
+  number: ['minimum', 'delivery', 'free'],
+  time: ['delivery', 'warranty', 'refund', 'replaces'],
   percent: ['refund'],
 };
 
@@ -108,8 +108,10 @@ function isSupported(claim: Claims, spoken: ReadonlySet<Topic>, known: Known): b
       known.facts.filter(({ topics }) => about.length === 0 || about.some((topic) => topics.has(topic))),
     );
   };
+  // "Your 500 pcs are above our minimum"
   const isSold = (amount: Amount) =>
-    amount.kind === 'quantity' && known.quantities.some((quantity) => fits(amount, quantity));
+    amount.kind === 'quantity' &&
+    known.quantities.some((quantity) => fits(amount, quantity, spoken.has('minimum')));
   return (
     claim.claimed.topics.every((topic) => isPublished(topic, claim, spoken, known.facts)) &&
     claim.claimed.amounts.every((amount) => amount.kind === 'money' || isFact(amount) || isSold(amount))
@@ -121,8 +123,9 @@ const isTold = (amount: Amount, facts: Known['facts']) =>
     amounts.some((known) => (known.unit === amount.unit || isCount(known, amount)) && isSame(amount, known)),
   );
 
-/** "2 samples" are 2 pieces. */
-const isCount = (known: Amount, { kind }: Amount) => known.kind === 'number' && kind === 'quantity';
+/** "2 samples" are 2 pieces, and so are "500 lamps". */
+const isCount = (known: Amount, { kind, unit }: Amount) =>
+  kind === 'quantity' && (known.kind === 'number' || unit === '');
 
 /** A sample has a price of its own, the same for every product. */
 const isSampleFee = (amount: Amount, { facts }: Known) =>
@@ -146,7 +149,7 @@ function isPublished(
     return published.some(
       (fact) =>
         fact.topics.has('sample') === spoken.has('sample') &&
-        (spoken.has('refund') || !fact.topics.has('refund')) &&
+        (spoken.has('replaces') || !fact.topics.has('replaces')) &&
         (fact.topics.has('delivery') || !topics.has('delivery')),
     );
   }

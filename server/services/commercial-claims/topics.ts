@@ -23,6 +23,7 @@ const columns = {
   certificate: 'fact',
   free: 'gift',
   refund: 'gift',
+  replaces: 'gift',
   discount: 'person',
   bankAccount: 'person',
   assures: 'person',

@@ -43,8 +43,10 @@ export interface TradeWords {
   /** Topics. These promise something. */
   stock: string;
   free: string;
-  /** Money or goods that go back, and new ones for broken ones. */
+  /** Money that goes back, or goods. */
   refund: string;
+  /** New ones for broken ones: "we make it good". */
+  replaces: string;
   warranty: string;
   lifelong: string;
   certificate: string;
