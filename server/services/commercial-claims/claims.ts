@@ -52,8 +52,9 @@ function claimsOf(
       !isCorrected(text, amount) &&
       (amount.kind !== 'quantity' || amount.readings.some(([, most]) => most !== 1)),
   );
-  const isOwn = (amount: Amount) => own.amounts.some((wanted) => isSame(amount, wanted));
-  const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, isOwn(amount)) }));
+  const ownOf = (amount: Amount) => own.amounts.find((wanted) => isSame(amount, wanted));
+  const isOwn = (amount: Amount) => ownOf(amount) !== undefined;
+  const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, ownOf(amount)) }));
   const topics = topicsOf(
     text,
     amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount)),
@@ -61,12 +62,13 @@ function claimsOf(
   // "If you decide this week"
   if (ifFirst.test(text) && !topics.has('delivery')) topics.delete('shipsSoon');
   const isShipped = topics.has('shipsSoon') && topics.has('delivery');
+  const isDenied = denies.test(text);
   const leavesOpen = manner.leavesOpen || (manner.isForColleague && !isShipped);
-  const isGranted = grants.test(text) && !(leavesOpen && isCondition);
+  const isGranted = grants.test(text) && !isDenied && !(leavesOpen && isCondition);
   // "I will ask whether" is as good as "noted".
   const isNoted = !isGranted && (isQuestion || notes.test(text) || (leavesOpen && isCondition));
   const isUnsaid = (amount: Amount) =>
-    isGranted || !((isNoted || asks || isCondition || leavesOpen) && isOwn(amount));
+    isGranted || !((isNoted || asks || isCondition || leavesOpen || isDenied) && isOwn(amount));
   const isClaimed = (amount: Amount) => {
     // Who asked for three free samples may get two.
     if (topics.has('free') && /quantity|number/.test(amount.kind)) return !isNoted;
@@ -93,7 +95,6 @@ function claimsOf(
         return isUnsaid(amount);
     }
   };
-  const isDenied = denies.test(text);
   const isPromised = (topic: Topic) => {
     const isRepeated = isNoted && own.topics.has(topic);
     const isOpen = isQuestion || isDenied || (!isGranted && (leavesOpen || isRepeated));
@@ -121,10 +122,11 @@ function claimsOf(
   return { topics, amounts, claimed };
 }
 
-function kindOf(amount: Amount, text: string, isOwn: boolean): Amount['kind'] {
+function kindOf(amount: Amount, text: string, own?: Amount): Amount['kind'] {
   if (isPrice(amount, text)) return 'money';
-  // The "400 lamps" that the customer wants are pieces, too.
-  return amount.kind === 'number' && isOwn && amount.digits.length > 1 ? 'quantity' : amount.kind;
+  if (amount.kind !== 'number' || !own || amount.digits.length === 1) return amount.kind;
+  // "The 400" that the customer wants are pieces, and "the 1,200" that they paid are money.
+  return own.kind === 'money' ? 'money' : 'quantity';
 }
 
 /** A price without its currency: "4.5 each", "price: 4", "3.40", "500 pcs at 4". */
