@@ -62,7 +62,8 @@ function claimsOf(
   // "If you decide this week"
   if (ifFirst.test(text) && !topics.has('delivery')) topics.delete('shipsSoon');
   const isShipped = topics.has('shipsSoon') && topics.has('delivery');
-  const isDenied = denies.test(text);
+  // "Not toxic" promises something.
+  const isDenied = denies.test(text) && !topics.has('safe');
   const leavesOpen = manner.leavesOpen || (manner.isForColleague && !isShipped);
   const isGranted = grants.test(text) && !isDenied && !(leavesOpen && isCondition);
   // "I will ask whether" is as good as "noted".
@@ -106,9 +107,7 @@ function claimsOf(
       case 'deed':
         return !isOpen && !isNoted && !asks && !isCondition;
       case 'gift':
-        return (
-          !isRepeated && !(leavesOpen && isCondition) && !((isQuestion || leavesOpen) && topics.has('price'))
-        );
+        return !isRepeated && !(leavesOpen && !isGranted) && !(isQuestion && topics.has('price'));
       case 'person':
       case 'fact':
         return !isOpen;

@@ -21,6 +21,7 @@ const columns = {
   warranty: 'fact',
   lifelong: 'fact',
   certificate: 'fact',
+  safe: 'fact',
   free: 'gift',
   refund: 'gift',
   replaces: 'gift',

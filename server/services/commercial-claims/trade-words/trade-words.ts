@@ -50,6 +50,8 @@ export interface TradeWords {
   warranty: string;
   lifelong: string;
   certificate: string;
+  /** "Not toxic" */
+  safe: string;
   /** A lower price, or other terms that not everybody gets: to pay later, to sell alone. */
   discount: string;
   bankAccount: string;
