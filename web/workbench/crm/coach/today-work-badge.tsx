@@ -15,17 +15,15 @@ export function TodayWorkBadge() {
     );
   }
   return (
-    <button
-      type="button"
-      className={styles.badge}
-      aria-label={board && `今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}
-      aria-expanded={expanded}
-      onClick={toggle}
-    >
+    <button type="button" className={styles.badge} aria-expanded={expanded} onClick={toggle}>
       <ListChecks />
-      <span aria-hidden={board !== undefined}>
-        {board ? `今日行动 · 待办 ${dueTasks.length} / 建议 ${count}` : '今日行动'}
-      </span>
+      {board ? (
+        <span role="img" aria-label={`今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}>
+          {`今日行动 · 待办 ${dueTasks.length} / 建议 ${count}`}
+        </span>
+      ) : (
+        '今日行动'
+      )}
       {expanded ? <ChevronUp /> : <ChevronDown />}
     </button>
   );
