@@ -4,7 +4,7 @@ import { checkProduct, formOf, type ProductForm } from './product-form.ts';
 import type { ProductField } from './product-labels.ts';
 
 /** What only together says what is paid: an amount that was typed in yuan is none in dollars. */
-const costs = ['costCurrency', 'exwPrice', ...feeBasisKeys] as const;
+const costs = ['costCurrency', 'exwPrice', 'qtyTiers', ...feeBasisKeys] as const;
 
 export type Edit = (fields: Partial<ProductForm>) => void;
 
