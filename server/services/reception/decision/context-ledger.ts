@@ -4,13 +4,11 @@ import { isWritten } from '../../../../shared/messages/own-words.ts';
 import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
 import type { Message } from '../../../../shared/types.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
-import type { Repository } from '../../../db/repository.ts';
 import { receptionSafeText } from '../../ai-models/text-safety.ts';
 import { englishUnit, englishWord, numberValue, wholeNumber } from '../../commercial-claims/amounts.ts';
 
 interface LedgerNeeds {
   store: Pick<ReceptionRepository, 'storedMessageCount' | 'newestSummaries'>;
-  repository: Pick<Repository, 'getContact'>;
   requirements: {
     requirementsOf(
       owner: string,
@@ -23,22 +21,20 @@ interface LedgerPlace {
   owner: string;
   accountId: string;
   conversationId: string;
-  contactId: string;
+  /** None while the contact is no customer. */
+  customerId: string | null | undefined;
   /** The message of the reply itself, which counts for nothing here. */
   ownClientMessageId: string;
 }
 
 /** Where each quantity and requirement comes from. Summaries are hints: only what a person has confirmed counts. */
 export async function receptionContextLedger(
-  { store, repository, requirements }: LedgerNeeds,
-  { owner, accountId, conversationId, contactId, ownClientMessageId }: LedgerPlace,
+  { store, requirements }: LedgerNeeds,
+  { owner, accountId, conversationId, customerId, ownClientMessageId }: LedgerPlace,
   messages: readonly Message[],
 ) {
   const place = { accountId, conversationId };
-  const contact = await repository.getContact(owner, contactId);
-  const record = contact?.customerId
-    ? await requirements.requirementsOf(owner, { ...place, customerId: contact.customerId })
-    : null;
+  const record = customerId ? await requirements.requirementsOf(owner, { ...place, customerId }) : null;
   const confirmations = confirmedRevisions(record);
   const summaries = await store.newestSummaries(owner, conversationId);
   const storedMessageCount = await store.storedMessageCount(owner, place, ownClientMessageId);

@@ -117,7 +117,7 @@ export function checkReceptionReply(
   authorized: ReceptionAuthorizationResult,
   context: ReceptionContext,
 ): string | undefined {
-  const { products, facts, messages } = context;
+  const { products, facts, messages, redLines } = context;
   const isAuthorized = 'text' in authorized && authorized.text !== '';
   const customerText = () =>
     messages
@@ -131,6 +131,8 @@ export function checkReceptionReply(
   if (claimsAttachment.test(reply) || (!imageProductId && claimsSending.test(reply))) {
     return '回复声称发送了不存在的附件';
   }
+  const prohibited = redLines.crossedBy(reply);
+  if (prohibited) return `回复含禁答项「${prohibited}」`;
   if (containsPrivateKnowledge(reply) || (reply && !draftSafeText(reply))) return '回复包含内部业务信息';
   if ('reason' in authorized) return authorized.reason;
   if (
