@@ -172,7 +172,11 @@ export class AiDraftService {
     const { products, quotes } = await this.resources(owner, conversation, said);
     const { isBilingual } = await drafts.state(owner, conversationId);
     const preference = await this.#preference(owner, conversationId, isBilingual);
-    const evidence = draftEvidence(products, quotes, this.#needs.now(), redact);
+    const asked = messages.filter(({ direction }) => direction === 'inbound').map(({ body }) => body);
+    const evidence = {
+      ...draftEvidence(products, quotes, this.#needs.now(), redact),
+      asked: asked.join('\n'),
+    };
     const query = bodies.map((body) => safeText(body, redact)).join(' ');
     const entries = await knowledge.search(owner, query, 5);
     const read = messages.map((message) => ({ ...message, body: hideContacts(message.body) }));

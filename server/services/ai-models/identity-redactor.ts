@@ -1,7 +1,7 @@
 import { literal } from '../../../shared/text.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import type { Repository } from '../../db/repository.ts';
-import { pieceUnits } from '../commercial-claims/amounts.ts';
+import { pieceUnits } from '../commercial-claims/trade-words/patterns.ts';
 
 const CUSTOMER = '客户';
 /** Chinese is written without blanks: in "请Anna确认" the name stands by itself. */
