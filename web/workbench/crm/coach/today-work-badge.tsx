@@ -16,14 +16,15 @@ export function TodayWorkBadge() {
   }
   return (
     <button type="button" className={styles.badge} aria-expanded={expanded} onClick={toggle}>
-      <ListChecks />
-      {board ? (
-        <span role="img" aria-label={`今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}>
-          {`今日行动 · 待办 ${dueTasks.length} / 建议 ${count}`}
-        </span>
-      ) : (
-        '今日行动'
-      )}
+      {/* Says in whole words what the line beside it shortens. */}
+      <ListChecks
+        role="img"
+        aria-label={board && `今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}
+        aria-hidden={!board}
+      />
+      <span aria-hidden={board !== undefined}>
+        {board ? `今日行动 · 待办 ${dueTasks.length} / 建议 ${count}` : '今日行动'}
+      </span>
       {expanded ? <ChevronUp /> : <ChevronDown />}
     </button>
   );
