@@ -28,6 +28,8 @@ export interface OutboxState {
   unwanted: readonly string[];
   /** The run whose draft stands in the field, edited or not. */
   aiDraftRunId?: string | undefined;
+  /** What that draft is written in, whatever is chosen for the next one. */
+  draftLanguage?: AnswerLanguage | undefined;
   /** The last message that did not simply leave. The error is about it, until the conversation shows it. */
   stopped?: StoppedMessage | undefined;
   /** The text whose translation the user asked for last: Enter alone never sends its original. */
@@ -98,9 +100,9 @@ export class Outbox {
   }
 
   /** Puts a text behind what is being written; one that a model drafted comes with its run. */
-  insert(text: string, aiDraftRunId?: string): void {
+  insert(text: string, aiDraftRunId?: string, draftLanguage?: AnswerLanguage): void {
     this.type(joinLines(this.#state.text.replace(/\n$/, ''), text));
-    if (aiDraftRunId) this.#change({ aiDraftRunId });
+    if (aiDraftRunId) this.#change({ aiDraftRunId, draftLanguage });
   }
 
   /** From here on the text is the user's own. */
