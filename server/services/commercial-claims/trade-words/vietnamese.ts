@@ -88,7 +88,7 @@ export const vietnamese: TradeWords = {
   restarts: 'giá, thời gian',
   disclaims: '((em|tôi|chúng tôi|bên em) )?(chưa|không) thể (xác nhận|cam kết|đảm bảo)',
   denies: `(không|chưa) (có|còn|thấy|nhận được|nhận|vào|về)(?! (vấn đề|số lượng|tối thiểu|phí|thuế|gì|độc|hại)),
-    không thể`,
+    không thể, phải do`,
   asks: 'vui lòng, cho (em|tôi) (xin|biết), hãy',
   notes: `ghi (nhận|lại), đã hiểu, đã chuyển … (cho|sang), lưu lại, note lại, em ghi, (đang )?(chờ|đợi),
     yêu cầu, đã (báo|thông báo|cho biết), đã ghi, (anh|chị|mình|bạn) (gửi|chuyển|trả) (hôm qua|hôm)`,
