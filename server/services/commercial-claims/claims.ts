@@ -17,6 +17,7 @@ export interface Claims {
 const notes = saying('notes');
 const denies = saying('denies');
 const grants = saying('grants');
+const otherNews = saying('papers', 'sample', 'damaged');
 const ifFirst = new RegExp(`^\\s*(?:${saying('conditions').source})`, 'iu');
 const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
@@ -55,10 +56,10 @@ function claimsOf(
   const ownOf = (amount: Amount) => own.amounts.find((wanted) => isSame(amount, wanted));
   const isOwn = (amount: Amount) => ownOf(amount) !== undefined;
   const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, ownOf(amount)) }));
-  const topics = topicsOf(
-    text,
-    amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount)),
-  );
+  // "Yes, it arrived this morning": whoever asks for their transfer hears of no message, and of nothing broken.
+  const isAnswer = own.topics.has('payment') && !otherNews.test(text);
+  const namesSum = amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount));
+  const topics = topicsOf(text, isAnswer || namesSum);
   // "If you decide this week"
   if (ifFirst.test(text) && !topics.has('delivery')) topics.delete('shipsSoon');
   const isShipped = topics.has('shipsSoon') && topics.has('delivery');

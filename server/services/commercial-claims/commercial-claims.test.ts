@@ -169,6 +169,7 @@ test.each([
   ["We don't have UL, only CE.", 'It is KEBS approved.'],
   ['Muster sind gratis, Sie zahlen nur den Kurier.', 'Den Kurier zahlen wir.'],
   ['Los 400 USD que envió aún no los veo.', 'Los 400 ya están en nuestra cuenta.'],
+  ['Your message has arrived.', 'Yes, it arrived this morning.'],
   ['You can order the B200 from 900 pcs.', 'You can start with 50 of the B200.'],
   ['L’usine vérifie si le plastique est sûr.', 'Le plastique est sans danger.'],
 ])('"%s" may be told, and not "%s"', (open, promise) => {

@@ -76,13 +76,13 @@ function shipsSoon(text: string, topics: ReadonlySet<Topic>): boolean {
   return namesDate(text) && !wishes.test(text);
 }
 
-/** Money may be named by its `sum` alone: "Got the USD 500". */
-export function topicsOf(text: string, sum = false): Set<Topic> {
+/** It may be clear that the text `tellsOfMoney`: "Got the USD 500". */
+export function topicsOf(text: string, tellsOfMoney = false): Set<Topic> {
   const topics = new Set<Topic>(words.filter(([, pattern]) => pattern.test(text)).map(([topic]) => topic));
   if (standardsIn(text).length > 0) topics.add('certificate');
   const isPayment = payment.test(text);
   if (isPayment && !/[%％]/.test(text) && !terms.test(text)) topics.add('payment');
-  if ((sum || isPayment) && arrived.test(text)) topics.add('moneyArrived');
+  if ((tellsOfMoney || isPayment) && arrived.test(text)) topics.add('moneyArrived');
   if (shipsSoon(text, topics)) topics.add('shipsSoon');
   return topics;
 }

@@ -100,6 +100,7 @@ export const french: TradeWords = {
   papers: `fiches? techniques?, devis, offres?, tarifs?, paliers?, proforma, facture, photos?, images?,
     vidéos?, catalogues?, dessins?, maquettes?, liste de prix, réponse, message, e-?mail, documentation,
     propositions?, vectoriel*, logo en, rapports?, reçu pour`,
+  damaged: 'cassé*, abîmé*, endommagé*, cabossé*, défectueu*, retard, en retard',
   wishes: `bonne*, joyeu(x|ses), souhait*, félicitations, meilleurs vœux, au plaisir, merci, ravie?s?,
     plaisir, fermée?s?, férié*, bureau*, (on|nous) (se|nous) (re)?parl*, (week-end|fin de semaine)`,
 

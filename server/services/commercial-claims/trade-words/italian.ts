@@ -98,6 +98,7 @@ export const italian: TradeWords = {
   papers: `sched[ae] tecnic(a|he), preventiv[oi], offert[ae], listino, fasc(ia|e), proforma, fattura, foto,
     immagin[ei], video, cataloghi?o?, disegn[oi], bozz(a|e), rispost[ae], messaggio, e-?mail, documentazione,
     propost[ae], vettorial*, rapport[oi], ricevuta (per|dei|di)`,
+  damaged: 'rott[oaie], danneggiat*, ammaccat*, difettos*, rovinat*, in ritardo, tardi',
   wishes: `buon[aoe]?, felic[ei], augur*, congratulazioni, grazie, piacere, liet[oaie], chius[oi], festiv*,
     ufficio, ci (sentiamo|vediamo|risentiamo), fine settimana`,
 

@@ -97,6 +97,7 @@ export const portuguese: TradeWords = {
   papers: `fichas? técnicas?, cotaç*, orçamento, propostas?, tabela, faixa*, proforma, fatura, fotos?,
     imagens?, vídeos?, catálogos?, desenhos?, layout, arte digital, lista de preços, resposta, mensagem,
     e-?mail, arte, vetor*, relatório, recibo`,
+  damaged: 'quebrad*, danificad*, amassad*, estragad*, defeitu*, atrasad*, errad*',
   wishes: `feliz, boas?, bom, parabéns, desej(o|amos), obrigad[oa], prazer, fechad[oa]s?, feriado*,
     escritório, falamos, (a gente|nos) (fala|falamos|vemos|vê), fim de semana`,
 

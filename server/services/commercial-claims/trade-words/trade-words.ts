@@ -73,6 +73,7 @@ export interface TradeWords {
   sample: string;
   /** What one sends to bring a deal forward. */
   papers: string;
+  damaged: string;
   /** "Happy New Year", "thank you" */
   wishes: string;
 

@@ -85,6 +85,7 @@ export const turkish: TradeWords = {
   sample: 'numune*, deneme*',
   papers: `teknik (föy|şartname|özellik)*, teklif*, proforma, fatura*, katalog*, fotoğraf*, resim*, resm*,
     video*, çizim*, taslak*, liste*, yanıt*, cevap*, mesaj*, e-?posta*, vektör*, rapor*, makbuz*`,
+  damaged: 'kırık*, hasar*, ezik*, bozuk*, kusurlu*, geç (geldi|kaldı)',
   wishes: `mutlu*, iyi (günler|akşamlar|haftalar|bayramlar|seneler|yıllar), kutlu*, tebrik*, teşekkür*,
     memnun*, dile(r|riz|rim)*, kapalı*, tatil*, ofis*, görüşürüz, görüşmek üzere, konuşuruz, hafta sonları`,
 

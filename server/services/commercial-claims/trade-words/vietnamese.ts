@@ -64,7 +64,7 @@ export const vietnamese: TradeWords = {
     thế nào cũng`,
   payment: `thanh toán, (tiền|khoản) (cọc|hàng|của|anh|chị)*, nhận tiền, đặt cọc, cọc, chuyển khoản,
     trả (tiền )?sau, trả góp, công nợ, trả tiền, tiền (đã|vào|về|tới), thư tín dụng,
-    tài khoản (bên )?(em|mình|công ty|chúng tôi)`,
+    tài khoản (bên )?(em|mình|công ty|chúng tôi), tiền chuyển`,
   terms: '(điều kiện|hình thức|phương thức|cách) thanh toán, thanh toán (bằng|qua), (cần|phải) … cọc, T/T',
   arrived: `đã nhận, nhận được, nhận rồi, đã (vào|về|đến), (về|vào) tài khoản,
     (vào|tới|về|đến) (rồi|tài khoản), đã (thấy|có|nhận), (trong|vào) tài khoản`,
@@ -79,6 +79,7 @@ export const vietnamese: TradeWords = {
   sample: 'mẫu, dùng thử',
   papers: `thông số, báo giá, catalogue?, hóa đơn, ảnh, hình, video, bản vẽ, thiết kế, bảng giá, trả lời,
     tin nhắn, e-?mail, tài liệu, đề xuất, file, vector, biên lai, báo cáo`,
+  damaged: 'vỡ, hỏng, hư, móp, lỗi, trễ',
   wishes: `chúc, cảm ơn, cám ơn, rất vui, mừng, hân hạnh, nghỉ, đóng cửa, văn phòng,
     hẹn (gặp )?(lại )?(anh|chị|mình|bạn), cuối tuần vui, (nói chuyện|trao đổi) (sau|tiếp)`,
 
