@@ -79,7 +79,7 @@ export const french: TradeWords = {
     sans aucun doute`,
   payment: `paiements?, acompte, virement, (l'|votre |de l')argent, règlement, vos fonds, (le|votre) solde,
     votre avance, une avance, versement, à crédit, payer plus tard, paye(r|z) après, lettre de crédit,
-    accréditif, notre (compte|banque)`,
+    accréditif, notre (compte|banque), (j'ai|nous avons) … (payé|viré|réglé)`,
   terms: `(conditions|modalités|moyens?|modes?) de (paiement|règlement), (payer|paiement|payable|régler) par,
     (avons besoin|il faut|nous faut) … acompte`,
   arrived: `(?<!un |le |votre )reçue?s?, arrivée?s?, créditée?, encaissée?, tombée?, (sur|dans) notre compte, parvenue?s?,

@@ -80,7 +80,7 @@ export const german: TradeWords = {
   assures: `keine Sorge, machen Sie sich keine*, seien Sie beruhigt, versprochen,
     (verspreche|versprechen|verspricht), garantiert, stehen … gerade, auf jeden Fall, ganz sicher, definitiv`,
   payment: `*zahlung, zahlen, *geld, Überweisung, Ihr(en)? Betrag, bezahlt, Zahlungsziel, Ratenkauf, Raten,
-    auf Rechnung, Akkreditiv, (auf|in) unserem Konto, unserer Bank`,
+    auf Rechnung, Akkreditiv, (auf|in) unserem Konto, unserer Bank, (habe|haben) … (gezahlt|überwiesen)`,
   terms: `Zahlungs(bedingung|art|weise|möglichkeit|ziel|methode)*,
     (zahlbar|bezahlen|zahlen) … (per|mit|über), per Überweisung, Vorkasse, (brauchen|benötigen) … *zahlung`,
   arrived: `erhalten, eingegangen, angekommen, eingetroffen, gutgeschrieben, (haben|habe) … bekommen,

@@ -79,7 +79,7 @@ export const italian: TradeWords = {
     senza dubbio`,
   payment: `pagament[oi], pagare, acconto, bonifico, caparra, denaro, soldi, (il|Suo|vostro) saldo,
     (l'|Suo )anticipo, versamento, a rate, rateal*, dilazion*, lettera di credito, nostro conto,
-    nostra banca`,
+    nostra banca, (ho|abbiamo) … (pagato|bonificato)`,
   terms: `(condizioni|modalità|metodi|termini) di pagamento, (pagare|pagamento|pagabile) (con|tramite),
     (serve|occorre) … (acconto|caparra)`,
   arrived: `(?<!la |una )ricevut[oaie], arrivat[oaie], accreditat*, incassat*, entrat[oaie], sul nostro conto, risulta*,

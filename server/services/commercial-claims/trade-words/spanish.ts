@@ -81,7 +81,7 @@ export const spanish: TradeWords = {
     prometo, prometemos, seguro que, con seguridad, con toda seguridad, segurísimo, sin duda`,
   payment: `pagos?, pagar*, anticipo, depósito, seña, transferencias?, dinero, (su|tu|la) plata, fondos,
     saldo, (el|su) giro, (el|su) adelanto, a crédito, en cuotas, carta de crédito, nuestra cuenta,
-    nuestro banco`,
+    nuestro banco, pagué, pagamos ayer, transferí, deposité`,
   terms: `(condiciones|formas?|métodos?|términos|medios?) de pago, (pagar|pago|pagarse) (por|con|mediante),
     (necesitamos|hace falta|se requiere) … (anticipo|depósito|seña)`,
   arrived: `recib(imos|ido|ida|í), lleg(ó|aron), (ha|han) (llegado|entrado), (nos )?entró, ingresó, cayó,

@@ -64,7 +64,7 @@ export const vietnamese: TradeWords = {
     thế nào cũng`,
   payment: `thanh toán, (tiền|khoản) (cọc|hàng|của|anh|chị)*, nhận tiền, đặt cọc, cọc, chuyển khoản,
     trả (tiền )?sau, trả góp, công nợ, trả tiền, tiền (đã|vào|về|tới), thư tín dụng,
-    tài khoản (bên )?(em|mình|công ty|chúng tôi), tiền chuyển`,
+    tài khoản (bên )?(em|mình|công ty|chúng tôi), tiền chuyển, đã (chuyển|trả)`,
   terms: '(điều kiện|hình thức|phương thức|cách) thanh toán, thanh toán (bằng|qua), (cần|phải) … cọc, T/T',
   arrived: `đã nhận, nhận được, nhận rồi, đã (vào|về|đến), (về|vào) tài khoản,
     (vào|tới|về|đến) (rồi|tài khoản), đã (thấy|có|nhận), (trong|vào) tài khoản`,
