@@ -1,6 +1,6 @@
 import { withoutModels } from '../../../shared/text.ts';
 import { type Amount, amountsIn, isCorrected } from './amounts.ts';
-import { type Clause, clausesOf, disclaims } from './clauses.ts';
+import { type Clause, clausesOf, disclaims, ifFirst } from './clauses.ts';
 import { namesDate, needs, type Topic, topicsOf } from './topics.ts';
 import { pieceUnits, saying } from './trade-words/patterns.ts';
 import type { WordColumn } from './trade-words/trade-words.ts';
@@ -18,7 +18,6 @@ const notes = saying('notes');
 const denies = saying('denies');
 const grants = saying('grants');
 const otherNews = saying('papers', 'sample', 'damaged');
-const ifFirst = new RegExp(`^\\s*(?:${saying('conditions').source})`, 'iu');
 const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
   new RegExp(`(?:${saying(...columns).source})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`, 'iu');

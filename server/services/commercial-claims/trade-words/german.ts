@@ -99,7 +99,7 @@ export const german: TradeWords = {
   sample: '*muster*, zum Testen, zur (Ansicht|Probe), Probe*',
   papers: `*datenbl[aä]tt*, *angebot*, *staffel*, Proforma*, *rechnung, Fotos?, Bild(er)?, Videos?,
     *katalog*, *zeichnung*, Entwurf, Preisliste, Antwort, Nachricht, E-?Mail, Unterlagen, Vorschl*, Vektor*,
-    *bericht*, Quittung`,
+    *bericht*, Quittung, Zertifikate?`,
   damaged: 'kaputt*, beschädigt*, zerbrochen*, defekt*, verspätet, zu spät, falsch*',
   wishes: `frohe?s?, schöne*, guten, wünsche?n?, freue?n?, herzlichen, danke?, vielen Dank, alles Gute,
     geschlossen, Feiertag*, Büro, Wochenende, (hören|sprechen|sehen) (wir )?uns, bis dann,
