@@ -109,7 +109,7 @@ export const portuguese: TradeWords = {
   disclaims: '(ainda )?não (podemos|posso) (confirmar|prometer|garantir)',
   denies: `não (temos|tenho|tem|têm|está|estão|vejo|vemos|há|recebemos|chegou|chegaram|caiu|é|são|consta|aparece)(?! (nenhum )?(problema|mínimo|custo|taxa|imposto)*),
     ainda não, não (podemos|posso|conseguimos) (igualar|dar|oferecer|aceitar|baixar|fazer),
-    (tem de|tem que|precisa|deve) ser`,
+    (tem de|tem que|precisa|deve) ser, não (posso|podemos|consigo|conseguimos)`,
   asks: 'por favor, informe, me diga, nos diga',
   notes: `anot[aeoáéó]*, entend*, registr*, encaminh*, pass(ei|amos) … (equipe|colega)*, marquei, tomei nota,
     guardei, aguard(o|amos), esper(o|amos), (seu|sua|o|a) (pedido de|solicitação), (avisar|informar|contar),

@@ -117,7 +117,7 @@ export const spanish: TradeWords = {
   disclaims: '((aún|todavía|de momento) )?no (podemos|puedo) (confirmar|prometer|garantizar)',
   denies: `no (tenemos|tengo|tiene|tienen|contamos|está|están|veo|vemos|hay|ha|han|hemos|es|son|figura|aparece|consta)(?! (ning[uú]n )?(problema|mínimo|inconveniente)),
     (todavía|aún) no, no (podemos|puedo) (igualar|dar|ofrecer|aceptar|bajar|hacer),
-    (tiene que|debe) (ser|confirmar)*, lo tiene que`,
+    (tiene que|debe) (ser|confirmar)*, lo tiene que, no (puedo|podemos)`,
   asks: 'por favor, ind[ií]que*, d[ií]ga(me|nos)',
   notes: `anot[aeoáéó]*, (tomo|tomamos) nota, entiendo, entendido, registrad*, trasladad[oa], pasad[oa],
     (paso|pasé) … (equipo|compañer)*, apunt*, tomad[oa] nota, tomo nota, guardé, esper(o|amos),

@@ -79,7 +79,7 @@ export const turkish: TradeWords = {
   soon: `bugün, yarın, bu (hafta|ay), (gelecek|önümüzdeki) (hafta|ay), haftaya, (hafta|ay) sonu*,
     (pazartesi|salı|çarşamba|perşembe|cuma|cumartesi)*, bayram*, Ramazan*, yılbaşı*, zamanında, yetiş*,
     (sezon|yaz|kış|açılış|düğün|fuar)*(dan|den|tan|ten) önce, birkaç gün*, bir hafta içinde, kısa sürede,
-    ayın [0-9]{1,2}*`,
+    ayın [0-9]{1,2}*, (ocak|şubat|nisan|mayıs|haziran|temmuz|ağustos|eylül|ekim|kasım|aralık)*`,
   atOnce: 'hemen, derhal, anında, şimdi, istediğiniz zaman, dün, bu sabah, şu anda',
   price: 'fiyat*',
   minimum: 'minimum, asgari, en az, ile başla*',
