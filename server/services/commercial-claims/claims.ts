@@ -107,7 +107,13 @@ function claimsOf(
       case 'deed':
         return !isOpen && !isNoted && !asks && !isCondition;
       case 'gift':
-        return !isRepeated && !(leavesOpen && !isGranted) && !(isQuestion && topics.has('price'));
+        // "It doesn't include the freight", but "if it isn't good, we refund you".
+        return (
+          !isRepeated &&
+          !(isDenied && !isCondition) &&
+          !(leavesOpen && !isGranted) &&
+          !(isQuestion && topics.has('price'))
+        );
       case 'person':
       case 'fact':
         return !isOpen;

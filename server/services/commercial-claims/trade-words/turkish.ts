@@ -98,7 +98,7 @@ export const turkish: TradeWords = {
   disclaims: '… (onaylayamı|garanti edemi|söz veremi)*',
   denies: `(?<!sorun |problem |minimum |masraf |gümrük |vergi |ücret )yok(tur)?, (?<!sorun )değil(dir)?,
     (göremi|görünmü|bulunmu)(yor)*, (gelmedi|ulaşmadı|geçmedi)*, (veremi|yapami|edemi|sunami)*,
-    (onayla|karar ver)*(malı|meli|ması gerek|mesi gerek)*`,
+    (onayla|karar ver)*(malı|meli|ması gerek|mesi gerek)*, zor`,
   asks: 'lütfen',
   notes: `not ald*, anlad*, kaydett*, ilettim, aktard*, yazdım, not ett*, kaydını,
     (ödeme|kapora|havale)*(nizi|yı|i) bekl*, talebiniz*, haber verdi*, bildirdi*, not edil*, gönderdiğiniz,
