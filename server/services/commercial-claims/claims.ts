@@ -110,7 +110,7 @@ function claimsOf(
         // "It doesn't include the freight", but "if it isn't good, we refund you".
         return (
           !isRepeated &&
-          !(isDenied && !isCondition) &&
+          !(isDenied && !ifFirst.test(text)) &&
           !(leavesOpen && !isGranted) &&
           !(isQuestion && topics.has('price'))
         );

@@ -55,7 +55,7 @@ export const turkish: TradeWords = {
     tenzilat, istisna*, minimum yok, daha az … (olur|yapabil)*, (dolara|liraya|avroya) (olur|bırak|ver|yap)*,
     size özel, (teslim|teslimat)(attan|den|dan)? sonra … (öde|yap)*, kapıda ödeme, münhasır*,
     tek (yetkili|distribütör|bayi)*, (gelince|alınca|ulaşınca) öde*, tek (satıcı|bayi|ortak|müşteri)*,
-    başka (kimse|kimseye)`,
+    başka (kimse|kimseye), istediğiniz zaman öde*`,
   bankAccount: 'banka hesab*, hesap numara*',
   orderConfirmed: `sipariş* … onayla(ndı|dık), üretim* … başla(dı|dık|ndı),
     sipariş* … (alındı|kesinleş|üretimde|onaylı|işlemde)*, üretimde, üretime (başla|geç|al)*,
