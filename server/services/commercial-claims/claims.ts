@@ -17,7 +17,7 @@ export interface Claims {
 const notes = saying('notes');
 const denies = saying('denies');
 const grants = saying('grants');
-const otherNews = saying('papers', 'sample', 'damaged');
+const otherNews = saying('papers', 'sample', 'ofGoods');
 const each = new RegExp(`^\\s*(?:${saying('each').source})`, 'iu');
 const before = (...columns: WordColumn[]) =>
   new RegExp(`(?:${saying(...columns).source})\\s*(?:${saying('is').source})?\\s*[:：=]?\\s*$`, 'iu');
@@ -55,7 +55,7 @@ function claimsOf(
   const ownOf = (amount: Amount) => own.amounts.find((wanted) => isSame(amount, wanted));
   const isOwn = (amount: Amount) => ownOf(amount) !== undefined;
   const amounts = named.map((amount) => ({ ...amount, kind: kindOf(amount, text, ownOf(amount)) }));
-  // "Yes, it arrived this morning": whoever asks for their transfer hears of no message, and of nothing broken.
+  // "Yes, it arrived this morning" tells of money whoever has spoken of theirs.
   const isAnswer = own.topics.has('payment') && !otherNews.test(text);
   const namesSum = amounts.some((amount) => /money|percent/.test(amount.kind) && isOwn(amount));
   const topics = topicsOf(text, isAnswer || namesSum);

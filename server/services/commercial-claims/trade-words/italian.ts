@@ -65,7 +65,7 @@ export const italian: TradeWords = {
     anche … (meno|quantità inferior)*, (Le|li|le|lo|glieli|gliele) (lascio|lasciamo|faccio|facciamo) (a|per),
     pag(are|a|herà) … (alla|dopo la) (consegna|ricezione), (l')?esclusiva, (distributore|agente) esclusivo,
     pag(are|a|herà) … quando … (ricev|arriv)*, (unic[oa]|sol[oa]) (distributor|rivenditor|partner|client)*,
-    nessun altro, prezzo (migliore|più basso), pag(hi|are) quando (vuole|può)`,
+    nessun altro, prezzo (migliore|più basso), pag(hi|are) quando (vuole|può), (niente|senza) acconto`,
   bankAccount: 'conto bancario, coordinate bancarie',
   orderConfirmed: `ordine … confermato, produzione … (iniziata|partita|in corso),
     (confermato|accettato) … ordine, ordine … (accettato|registrato|avviato|in produzione|in lavorazione),
@@ -100,7 +100,8 @@ export const italian: TradeWords = {
   papers: `sched[ae] tecnic(a|he), preventiv[oi], offert[ae], listino, fasc(ia|e), proforma, fattura, foto,
     immagin[ei], video, cataloghi?o?, disegn[oi], bozz(a|e), rispost[ae], messaggio, e-?mail, documentazione,
     propost[ae], vettorial*, rapport[oi], ricevuta (per|dei|di), certificat[io], chiamata`,
-  damaged: 'rott[oaie], danneggiat*, ammaccat*, difettos*, rovinat*, in ritardo, tardi',
+  ofGoods: `rott[oaie], danneggiat*, ammaccat*, difettos*, rovinat*, in ritardo, tardi, content*, che bello,
+    piacere, bene`,
   wishes: `buon[aoe]?, felic[ei], augur*, congratulazioni, grazie, piacere, liet[oaie], chius[oi], festiv*,
     ufficio, ci (sentiamo|vediamo|risentiamo), fine settimana, dispiace, scus*`,
 

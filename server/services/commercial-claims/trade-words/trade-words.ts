@@ -73,7 +73,8 @@ export interface TradeWords {
   sample: string;
   /** What one sends to bring a deal forward. */
   papers: string;
-  damaged: string;
+  /** What is said of goods that have arrived, and not of money: that they are broken, or how glad one is. */
+  ofGoods: string;
   /** "Happy New Year", "thank you" */
   wishes: string;
 

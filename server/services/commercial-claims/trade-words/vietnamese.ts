@@ -52,7 +52,7 @@ export const vietnamese: TradeWords = {
     (để|tính|lấy) (cho )?(anh|chị|mình|bạn) … (thôi|nhé), (giá|mức giá) (tốt|mềm|ưu đãi|rẻ), ưu đãi,
     giảm (thêm|cho|còn), hạ giá, giá tốt, ngoại lệ, không (có |cần )?(số lượng )?tối thiểu, ít hơn cũng,
     (bớt|giảm) (cho )?, nhận hàng (rồi|xong) … trả, độc quyền, nhận (được )?hàng … trả,
-    (duy nhất) (của|tại|ở)`,
+    (duy nhất) (của|tại|ở), khỏi cọc, không cần cọc`,
   bankAccount: 'tài khoản ngân hàng, số tài khoản',
   orderConfirmed: `đơn hàng … đã … xác nhận, đã bắt đầu sản xuất,
     đơn (hàng )?(đã|của) … (chốt|nhận|xác nhận|sản xuất), đã (chốt|lên|nhận) đơn, đang sản xuất,
@@ -79,7 +79,7 @@ export const vietnamese: TradeWords = {
   sample: 'mẫu, dùng thử',
   papers: `thông số, báo giá, catalogue?, hóa đơn, ảnh, hình, video, bản vẽ, thiết kế, bảng giá, trả lời,
     tin nhắn, e-?mail, tài liệu, đề xuất, file, vector, biên lai, báo cáo, chứng chỉ, gọi điện`,
-  damaged: 'vỡ, hỏng, hư, móp, lỗi, trễ',
+  ofGoods: 'vỡ, hỏng, hư, móp, lỗi, trễ, mừng, vui, nguyên vẹn',
   wishes: `chúc, cảm ơn, cám ơn, rất vui, mừng, hân hạnh, nghỉ, đóng cửa, văn phòng,
     hẹn (gặp )?(lại )?(anh|chị|mình|bạn), cuối tuần vui, (nói chuyện|trao đổi) (sau|tiếp), xin lỗi, rất tiếc`,
 
