@@ -109,7 +109,7 @@ export const french: TradeWords = {
     contente?s?, heureu*`,
   wishes: `bonne*, joyeu(x|ses), souhait*, félicitations, meilleurs vœux, au plaisir, merci, ravie?s?,
     plaisir, fermée?s?, férié*, bureau*, (on|nous) (se|nous) (re)?parl*, (week-end|fin de semaine), désolé*,
-    excus*`,
+    excus*, bienvenue*, visit*`,
 
   but: 'mais, cependant, toutefois',
   and: 'et',

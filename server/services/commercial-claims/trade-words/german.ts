@@ -108,7 +108,8 @@ export const german: TradeWords = {
     super, prima`,
   wishes: `frohe?s?, schöne*, guten, wünsche?n?, freue?n?, herzlichen, danke?, vielen Dank, alles Gute,
     geschlossen, Feiertag*, Büro, Wochenende, (hören|sprechen|sehen) (wir )?uns, bis dann,
-    bis (Montag|Dienstag|Mittwoch|Donnerstag|Freitag|morgen|bald|nächste Woche)(?= ?$), leid, Entschuldigung`,
+    bis (Montag|Dienstag|Mittwoch|Donnerstag|Freitag|morgen|bald|nächste Woche)(?= ?$), leid, Entschuldigung,
+    willkommen, besuch*`,
 
   but: 'aber, jedoch, doch',
   and: 'und',

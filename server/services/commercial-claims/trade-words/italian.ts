@@ -103,7 +103,7 @@ export const italian: TradeWords = {
   ofGoods: `rott[oaie], danneggiat*, ammaccat*, difettos*, rovinat*, in ritardo, tardi, content*, che bello,
     piacere, bene`,
   wishes: `buon[aoe]?, felic[ei], augur*, congratulazioni, grazie, piacere, liet[oaie], chius[oi], festiv*,
-    ufficio, ci (sentiamo|vediamo|risentiamo), fine settimana, dispiace, scus*`,
+    ufficio, ci (sentiamo|vediamo|risentiamo), fine settimana, dispiace, scus*, benvenut*, visit*`,
 
   but: 'ma, però, tuttavia',
   and: 'e',

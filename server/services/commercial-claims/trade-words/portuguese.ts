@@ -104,7 +104,7 @@ export const portuguese: TradeWords = {
   ofGoods: 'quebrad*, danificad*, amassad*, estragad*, defeitu*, atrasad*, errad*, que bom, content*, feliz',
   wishes: `feliz, boas?, bom, parabéns, desej(o|amos), obrigad[oa], prazer, fechad[oa]s?, feriado*,
     escritório, falamos, (a gente|nos) (fala|falamos|vemos|vê), fim de semana, lamento, desculp*,
-    sinto muito`,
+    sinto muito, bem-vind*, visit*`,
 
   but: 'mas, porém, no entanto',
   and: 'e',

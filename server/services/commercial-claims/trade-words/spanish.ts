@@ -113,7 +113,8 @@ export const spanish: TradeWords = {
     encantad*, content*`,
   wishes: `feliz, felices, felicidades, dese(o|amos), buen[oa]?s?, gracias, encantad[oa]s?,
     un (placer|gusto), que tenga, cerrad[oa]s?, festivo*, feriado*, oficina, hablamos,
-    nos (vemos|hablamos|escribimos), fin de semana, siento, lamento, sentimos, disculp*, perdón`,
+    nos (vemos|hablamos|escribimos), fin de semana, siento, lamento, sentimos, disculp*, perdón, bienvenid*,
+    visit*`,
 
   but: 'pero, sin embargo',
   and: 'y',

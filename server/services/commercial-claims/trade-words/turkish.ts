@@ -90,7 +90,7 @@ export const turkish: TradeWords = {
   ofGoods: 'kırık*, hasar*, ezik*, bozuk*, kusurlu*, geç (geldi|kaldı), sevin*, memnun*, sağlam*',
   wishes: `mutlu*, iyi (günler|akşamlar|haftalar|bayramlar|seneler|yıllar), kutlu*, tebrik*, teşekkür*,
     memnun*, dile(r|riz|rim)*, kapalı*, tatil*, ofis*, görüşürüz, görüşmek üzere, konuşuruz, hafta sonları,
-    üzgün*, özür*`,
+    üzgün*, özür*, hoş geldi*, ziyaret*`,
 
   but: 'ama, ancak, fakat',
   and: 've',

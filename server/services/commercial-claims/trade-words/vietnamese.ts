@@ -72,7 +72,7 @@ export const vietnamese: TradeWords = {
     ship, chuyển phát, nhận … hàng, tới tay, rời`,
   soon: `hôm nay, ngày mai, sáng mai, (tuần|tháng) (này|sau|tới), cuối (tuần|tháng), trước Tết, Giáng sinh,
     kịp, trước (mùa|hè|khai trương|đám cưới|lễ|năm học), (vài|mấy) ngày (nữa|là),
-    trong (tuần|tháng|vài ngày), ngày [0-9]{1,2}(?! ngày)`,
+    trong (tuần|tháng|vài ngày), ngày [0-9]{1,2}(?! ngày), trước tháng`,
   atOnce: 'ngay, lập tức, liền, luôn, lúc nào cũng, hôm qua, sáng nay, vừa xong, bây giờ',
   price: 'giá',
   minimum: 'tối thiểu, bắt đầu (với|từ)',
@@ -81,7 +81,8 @@ export const vietnamese: TradeWords = {
     tin nhắn, e-?mail, tài liệu, đề xuất, file, vector, biên lai, báo cáo, chứng chỉ, gọi điện`,
   ofGoods: 'vỡ, hỏng, hư, móp, lỗi, trễ, mừng, vui, nguyên vẹn',
   wishes: `chúc, cảm ơn, cám ơn, rất vui, mừng, hân hạnh, nghỉ, đóng cửa, văn phòng,
-    hẹn (gặp )?(lại )?(anh|chị|mình|bạn), cuối tuần vui, (nói chuyện|trao đổi) (sau|tiếp), xin lỗi, rất tiếc`,
+    hẹn (gặp )?(lại )?(anh|chị|mình|bạn), cuối tuần vui, (nói chuyện|trao đổi) (sau|tiếp), xin lỗi, rất tiếc,
+    ghé thăm`,
 
   but: 'nhưng, tuy nhiên',
   and: 'và',
