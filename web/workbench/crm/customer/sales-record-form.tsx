@@ -1,6 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { z } from 'zod';
 import {
   type SalesCreate,
   type SalesFeedback,
@@ -18,7 +17,7 @@ import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork, refreshSales } from '../../../api/refresh.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { same } from '../../../editing/merge-changes.ts';
-import { fieldWords } from '../../../format/field-words.ts';
+import { checked } from '../../../format/field-words.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../../ui/field.tsx';
@@ -267,11 +266,4 @@ function optionsOf(labels: Record<string, string>) {
       {label}
     </option>
   ));
-}
-
-/** The server refuses the same input, but without words for the user. */
-function checked<Schema extends z.ZodType>(schema: Schema, input: z.input<Schema>): z.output<Schema> {
-  const { data, error } = schema.safeParse(input, { error: fieldWords });
-  if (error) throw new Error(error.issues[0]?.message);
-  return data as z.output<Schema>;
 }
