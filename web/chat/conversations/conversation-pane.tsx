@@ -1,7 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import { MessagesSquare } from 'lucide-react';
 import { type KeyboardEvent, useMemo, useState } from 'react';
-import { sortConversations } from '../../../shared/conversations/conversation-workflow.ts';
+import { hasNextStep, sortConversations } from '../../../shared/conversations/conversation-workflow.ts';
 import type { Account, Conversation, Message } from '../../../shared/types.ts';
 import { NewChatButton } from '../../contacts/new-chat-button.tsx';
 import { useShell } from '../../shell/shell-context.ts';
@@ -176,6 +176,8 @@ function emptyWords(filter: ConversationFilter, search: string) {
     };
   }
   const titles: Partial<Record<ConversationFilter, string>> = {
+    unread: '没有未读的会话',
+    followup: '没有待跟进的会话',
     removed: '没有已移除的会话',
     archived: '没有已归档的会话',
   };
@@ -196,6 +198,7 @@ function RemovalQuestion({ conversation, ...rest }: RemovalQuestionProps) {
       {...rest}
       title="永久移除这条会话记录？"
       message="只移除会话记录，联系人和消息会保留。以后从通讯录打开仍可查看历史。"
+      consequences={hasNextStep(conversation) ? [`下一步「${conversation.nextAction}」会一并移除。`] : []}
       confirmLabel="永久移除会话记录"
     />
   ) : (
