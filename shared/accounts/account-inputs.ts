@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { idSchema } from '../ids.ts';
+import { idSchema, repeatable } from '../ids.ts';
 import { E164_PHONE_PATTERN } from '../types.ts';
 
 // What the page sends to link a number, to reach Meta and to route leads.
@@ -17,6 +17,7 @@ export const accountSchema = z.object({
   region: label.optional(),
   priority: priority.optional(),
   riskAccepted: z.boolean().optional(),
+  ...repeatable,
 });
 export type AccountInput = z.infer<typeof accountSchema>;
 

@@ -2,13 +2,14 @@ import { z } from 'zod';
 import { currencySchema } from '../currencies.ts';
 import { documentLanguages } from '../documents/document-types.ts';
 import { text } from '../field-schemas.ts';
-import { idSchema } from '../ids.ts';
+import { idSchema, repeatable } from '../ids.ts';
 import { priceConfirmationSchema } from '../pricing/price-decision.ts';
 import { landedQuoteRequestSchema } from '../pricing/quote-request.ts';
 import { type QuotationDraftInput, quotationTermsSchema } from './quotation-draft.ts';
 
 /** A quotation to be made of prices that the user confirmed one by one. What is left out follows the owner's defaults. */
 export const quotationRequestSchema = z.strictObject({
+  ...repeatable,
   conversationId: idSchema,
   /** The draft that it is made of, which will name the quotation. */
   draftId: idSchema.optional(),

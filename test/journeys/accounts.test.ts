@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { MetaConfiguration } from '../../shared/accounts/channel-access.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { ask } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 import { trustStandIns } from '../stand-ins/certificate.ts';
 import { GraphApi } from '../stand-ins/graph-api.ts';
@@ -105,4 +107,13 @@ test('an official number is brought online through its Meta app', async () => {
   page.once('dialog', (question) => question.dismiss());
   await number.getByRole('button', { name: '保存配置' }).click();
   expect(await findAccount()).toMatchObject({ status: 'connected', leadTypes: ['批发', '经销商', '样品'] });
+
+  // Nor does another window that saves.
+  const [stored] = await ask<MetaConfiguration[]>(page, 'GET', 'meta/configurations');
+  const { appConfigId, wabaId, phoneNumberId } = stored as MetaConfiguration;
+  const saved = { appConfigId, wabaId, phoneNumberId, graphApiVersion: 'v24.0' };
+  await ask(page, 'PUT', `accounts/${stored?.accountId}/meta`, { ...saved, accessToken: graph.accessToken });
+  await page.getByRole('button', { name: '刷新配置' }).click();
+  await expect.poll(() => number.getByLabel('Graph API 版本').inputValue()).toBe('v24.0');
+  expect(await token.inputValue()).toBe('another token');
 });

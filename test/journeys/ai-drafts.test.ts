@@ -31,8 +31,7 @@ test('a draft is asked for, given up, adopted, kept as knowledge and sent by han
   const call = await models.nextCall({ feature: 'draft' });
   await panel.getByRole('button', { expanded: true }).and(page.locator(':focus')).waitFor();
   await panel.getByRole('button', { name: '取消生成' }).click();
-  // The page may hear that it was cancelled by its own request, or by the one that it gave up.
-  const generate = panel.getByRole('button', { name: /^(生成草稿|重试)$/ });
+  const generate = panel.getByRole('button', { name: '生成草稿' });
   await generate.waitFor();
   await expect.poll(() => call.abandonedAt).not.toBeNull();
 

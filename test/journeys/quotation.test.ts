@@ -9,6 +9,7 @@ import {
   api,
   askToSend,
   fillDocumentDefaults,
+  loseAnswer,
   press,
   priceProduct,
   setFees,
@@ -273,4 +274,33 @@ test('a name that only the salesperson may read is no buyer, and the one that th
   await press(page, '关闭');
   await startQuotation();
   await page.getByText('单据买方：Souza Ltda').waitFor();
+});
+
+test('a quotation that was corrected after a lost answer is another one', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(documents);
+  await fillDocumentDefaults(page);
+  await addProduct(page, 'C-1');
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  await page.getByLabel('报价客户').selectOption({ index: 1 });
+  // Nor is it found right after that.
+  const reading = /\/documents(\?|\/[\w-]{36}$)/;
+  await page.route(reading, (route) => route.abort());
+  await loseAnswer(page, '**/documents/from-products');
+  await priceProduct(page, 'C-1');
+  const desk = page.getByRole('dialog', { name: '报价工作台' });
+  await desk.getByText('未能确认操作结果').waitFor();
+  await page.unroute(reading);
+  await field(page, '交期').fill('45 days');
+  expect(await desk.getByText('未能确认操作结果').count()).toBe(0);
+  await press(page, '预览客户报价');
+  await page.getByRole('button', { name: '发送摘要 + PDF' }).waitFor();
+  const [latest] = await api<TradeDocument[]>(page, 'GET', 'documents');
+  expect(latest?.payload.leadTime).toBe('45 days');
+  await page
+    .getByRole('dialog')
+    .getByText(latest?.number ?? '')
+    .first()
+    .waitFor();
 });

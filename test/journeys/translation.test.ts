@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { accessibilityFaults } from '../builders/accessibility.ts';
+import { loseAnswer } from '../builders/page-steps.ts';
 import {
   field,
   message,
@@ -41,7 +42,16 @@ test('a model is added in three steps, and from then on customers are read in Ch
   await page.getByLabel('API Key').fill(' right ');
   await next();
   await next();
-  await page.getByText('连接成功，可以使用翻译与 AI 功能。').waitFor();
+  const isTested = page.getByText('连接成功，可以使用翻译与 AI 功能。');
+  await isTested.waitFor();
+  // Its test is too old by now: it is tested once more.
+  const refusal = { error: '测试已过期，请重新测试连接', code: 'AI_TEST_REQUIRED' };
+  await page.route('**/ai/setup', (route) => route.fulfill({ status: 422, json: refusal }), { times: 1 });
+  await next();
+  await page.getByRole('alert').getByText(refusal.error).waitFor();
+  await next();
+  await isTested.waitFor();
+  await loseAnswer(page, '**/ai/setup');
   await next();
   const model = page.getByRole('group', { name: 'm-1' });
   await model.getByText('默认模型').waitFor();

@@ -18,12 +18,20 @@ export function createLinkingAccount(): Promise<Account> {
   return creation;
 }
 
+/** As it was first asked for, until there is an answer: it may have been made though that was lost. */
+let wanted: Parameters<typeof apiClient.createAccount>[0] | undefined;
+
 async function create(): Promise<Account> {
-  const account = await apiClient.createAccount({
+  wanted ??= {
     name: `WhatsApp ${formatLocalDateTime(new Date().toISOString())}`,
     provider: 'whatsapp_web',
     riskAccepted: true,
-  });
+    requestId: crypto.randomUUID(),
+  };
+  const account = await apiClient.createAccount(wanted);
+  wanted = undefined;
+  // The user has found it in the list and linked it since: now another one is meant.
+  if (account.status !== 'unconfigured') return create();
   await showAccount(account);
   return account;
 }

@@ -53,7 +53,7 @@ export function ContactDirectory({ accountId, conversations, selectedContactId }
   const feedback = useFeedback();
   const onSuccess = useShowContactChat();
   const open = useMutation({ mutationFn: apiClient.createContactConversation, onSuccess });
-  const error = reading.error ?? open.error;
+  const error = open.error ?? reading.error;
 
   const copyResult = feedback.error || feedback.success;
   const unread = unreadCounts(conversations);

@@ -5,6 +5,7 @@ import { contactMatches, contactName, shownPhone } from '../../shared/contacts/c
 import { typedPhone } from '../../shared/crm/customer-identity.ts';
 import type { Account, Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
+import { latestFailure } from '../api/latest-failure.ts';
 import { useAccounts } from '../api/queries.ts';
 import { queries } from '../api/query-table.ts';
 import { useShell } from '../shell/shell-context.ts';
@@ -54,7 +55,7 @@ export function NewChatDialog({ accountId, onClose }: NewChatDialogProps) {
   });
   const isOffline = account?.provider === 'whatsapp_web' && account.status !== 'connected';
   const canCreate = account !== undefined && accountCanCreate(account);
-  const error = contacts.error ?? open.error ?? create.error;
+  const error = latestFailure(open, create) ?? contacts.error;
 
   const dialog = {
     title: '开始聊天',

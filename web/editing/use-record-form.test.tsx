@@ -2,6 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { queryClient } from '../api/query-client.ts';
+import { ApiError } from '../api/request.ts';
 import { useRecordForm } from './use-record-form.ts';
 
 interface Contact {
@@ -13,7 +14,7 @@ const before: Contact = { phone: '1', company: 'A' };
 
 /** What is stored, and each write of it. */
 function startStore() {
-  const store = { contact: before, writes: 0, told: 0, fault: '', answer: Promise.resolve() };
+  const store = { contact: before, writes: 0, told: 0, fault: '', isLost: false, answer: Promise.resolve() };
   async function read() {
     await store.answer;
     if (store.fault) throw new Error(store.fault);
@@ -22,6 +23,7 @@ function startStore() {
   async function save(contact: Contact) {
     store.writes++;
     store.contact = contact;
+    if (store.isLost) throw new ApiError('没有回音', { code: 'NETWORK_UNAVAILABLE' });
     return contact;
   }
   return { store, read, save, onSaved: () => void store.told++ };
@@ -79,12 +81,22 @@ test('a form writes once, over what is stored by then; what cannot be compared i
   await save.click();
   await expect.poll(() => store).toMatchObject({ contact: { phone: '3', company: 'C' }, writes: 2 });
 
-  await expect.poll(() => store.told).toBe(2);
+  // What stands there though its answer was lost is no other window's.
+  store.isLost = true;
+  await company.fill('E');
+  await save.click();
+  await expect.element(page.getByText('没有回音')).toBeVisible();
+  store.isLost = false;
+  await company.fill('F');
+  await save.click();
+  await expect.poll(() => store).toMatchObject({ contact: { phone: '3', company: 'F' }, writes: 4 });
+
+  await expect.poll(() => store.told).toBe(3);
   const closing = Promise.withResolvers<void>();
   store.answer = closing.promise;
   await save.click();
   await page.unmount();
   closing.resolve();
-  await expect.poll(() => [store.writes, queryClient.isMutating()]).toEqual([3, 0]);
-  expect(store.told).toBe(2);
+  await expect.poll(() => [store.writes, queryClient.isMutating()]).toEqual([5, 0]);
+  expect(store.told).toBe(3);
 });

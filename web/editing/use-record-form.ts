@@ -1,5 +1,6 @@
 import { type MutationKey, useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { isOutcomeUnknown } from '../api/repeatable-request.ts';
 import { ChangedElsewhere, type Merged, overLatest, same } from './merge-changes.ts';
 import {
   acknowledgeSaved,
@@ -60,17 +61,27 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
     setTaken(known);
     setDraft((last) => takeStored(last, known));
   }
+  const [submittedAt, setSubmittedAt] = useState(0);
+  /** What was written without an answer: where it stands by now, no other window has changed it. */
+  const unanswered = useRef<Partial<Typed>>({});
 
   const saving = useMutation({
     mutationKey,
     async mutationFn({ fields, submission }: { fields: Fields; submission: DraftSubmission<Typed> }) {
       const latest = await read();
       const current = fieldsOf(latest);
+      const own = Object.entries(unanswered.current).filter(([field, value]) =>
+        same(value, current[field as keyof Typed]),
+      );
+      const expected = { ...submission.expected, ...Object.fromEntries(own) };
       try {
-        const { whole, changes } = overLatest<Typed>(fields, submission.expected, current);
+        const { whole, changes } = overLatest<Typed>(fields, expected, current);
+        unanswered.current = changes;
         const saved = await save(whole as Merged<Fields>, latest, changes as Merged<Partial<Fields>>);
+        unanswered.current = {};
         return { saved, fields: saved ? fieldsOf(saved) : whole };
       } catch (error) {
+        if (!isOutcomeUnknown(error)) unanswered.current = {};
         if (error instanceof ChangedElsewhere) {
           show(latest);
           // Who saves again after that was told of the change, and means it.
@@ -91,6 +102,7 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
 
   function submissionWith(fields: Fields) {
     const submission = submissionOf(draft);
+    setSubmittedAt(Date.now());
     setDraft((last) => ({ ...last, pending: submission }));
     return { fields, submission };
   }
@@ -101,6 +113,8 @@ export function useRecordForm<Fields extends Typed, Stored, Typed extends object
     busy,
     isSaved: saving.isSuccess,
     error: saving.error,
+    /** Stays when its answer is forgotten, so that what was done before that is not taken for the latest. */
+    submittedAt,
     edit(changes: Partial<Typed>) {
       if (!busy) saving.reset();
       setDraft((last) => editDraft(last, { ...last.data, ...changes }));

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import type { HistorySyncSummary, HistoryTasks } from '../../shared/history/history-records.ts';
 import type { Conversation } from '../../shared/types.ts';
+import { latestFailure } from '../api/latest-failure.ts';
 import { queries } from '../api/query-table.ts';
 import { formatLocalDateTime } from '../format/dates.ts';
 import { Button } from '../ui/button.tsx';
@@ -28,7 +29,7 @@ export function DeviceHistorySection({ account, active, requests }: DeviceHistor
     select: listedConversations,
   });
   const canRequest = provider === 'whatsapp_web' && status === 'connected' && !isRequesting;
-  const error = request.error ?? cancel.error;
+  const error = latestFailure(request, cancel);
 
   return (
     <section className="stack" aria-label="设备历史任务">

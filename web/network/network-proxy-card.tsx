@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import type { SubmitEvent } from 'react';
 import type { NetworkMode, NetworkStatus } from '../../shared/network/network-status.ts';
 import { apiClient } from '../api/api-client.ts';
+import { latestFailure } from '../api/latest-failure.ts';
 import { queries } from '../api/query-table.ts';
 import { useRecordForm } from '../editing/use-record-form.ts';
 import { Button } from '../ui/button.tsx';
@@ -74,7 +75,7 @@ function ProxyForm({ login, onApplied }: { login: boolean; onApplied: (() => voi
     form.submit(route);
   }
 
-  const failure = error ?? test.error ?? form.error;
+  const failure = latestFailure(test, form) ?? error;
   return (
     <form className="stack" onSubmit={submit}>
       <EffectiveNetworkSummary status={status} />

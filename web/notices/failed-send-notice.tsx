@@ -3,6 +3,7 @@ import { CircleAlert, CircleQuestionMark, Clock, X } from 'lucide-react';
 import type { RetainedSend } from '../../shared/sending/send-queue-status.ts';
 import { lockEnd } from '../accounts/new-chat-lock.ts';
 import { apiClient } from '../api/api-client.ts';
+import { latestFailure } from '../api/latest-failure.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { formatLocalClock, formatLocalDay } from '../format/dates.ts';
@@ -47,7 +48,7 @@ export function FailedSendNotice({ send }: { send: RetainedSend }) {
     mutationFn: () => openConversation(send.conversationId, send.messageId ?? undefined),
   });
   const isUnknown = send.state === 'unknown';
-  const error = decide.error ?? open.error;
+  const error = latestFailure(decide, open);
 
   function ask(decision: Decision) {
     if (confirm(`${description(send).join('\n')}\n\n${questions[decision]}`)) decide.mutate(decision);

@@ -14,7 +14,7 @@ export function TranslationPreferencesCard() {
     mutationFn: apiClient.updateTranslationPreference,
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.preference, saved),
   });
-  const failure = error ?? save.error;
+  const failure = save.error ?? error;
   return (
     <Card title="聊天翻译" note="翻译会把消息文本发送至你选择的模型服务商，请自行确认是否可接受">
       <CardBody>

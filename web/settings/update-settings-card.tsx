@@ -6,6 +6,7 @@ import {
 } from '../../shared/operations/operation-settings.ts';
 import { releaseInfo } from '../../shared/operations/release-info.ts';
 import { apiClient } from '../api/api-client.ts';
+import { latestFailure } from '../api/latest-failure.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { queries } from '../api/query-table.ts';
@@ -59,7 +60,7 @@ export function UpdateSettingsCard() {
     onSuccess: (result) => queryClient.setQueryData(queryKeys.applicationUpdate, result),
   });
   const isBusy = !sendQueue || form.busy || check.isPending;
-  const error = form.error ?? check.error;
+  const error = latestFailure(form, check);
 
   return (
     <Card

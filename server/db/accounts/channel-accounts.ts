@@ -1,10 +1,11 @@
-import { randomUUID } from 'node:crypto';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { Account, AccountStatus, Provider } from '../../../shared/types.ts';
 import { chatNow } from '../chat-time.ts';
+import { insertIfAbsent } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { dbTime, now, toBoolean } from '../records.ts';
+import { requestedId } from '../requested-id.ts';
 
 export const channelAccounts = {
   listAccounts,
@@ -124,28 +125,31 @@ export interface NewAccount {
   riskAccepted?: boolean | undefined;
   /** Null makes one that only the program itself can see. */
   ownerUserId: string | null;
+  requestId?: string | undefined;
 }
 
-async function createAccount(handle: DatabaseTransaction, input: NewAccount): Promise<Account> {
-  const id = randomUUID();
-  await handle.query(
-    `INSERT INTO channel_accounts (id, owner_user_id, name, provider, phone, status, purpose_label,
-       lead_types_json, region, priority, risk_accepted, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, 'unconfigured', $6, $7, $8, $9, $10, $11, $11)`,
-    [
-      id,
-      input.ownerUserId,
-      input.name,
-      input.provider,
-      input.phone,
-      input.purposeLabel ?? '',
-      JSON.stringify(input.leadTypes ?? []),
-      input.region ?? '',
-      input.priority ?? 100,
-      input.riskAccepted ? 1 : 0,
-      dbTime(now()),
-    ],
-  );
+/** The same request again gives the account as it stands. */
+async function createAccount(
+  handle: DatabaseTransaction,
+  { requestId, ...input }: NewAccount,
+): Promise<Account> {
+  const id = requestedId(input.ownerUserId ?? '', requestId, input);
+  const time = dbTime(now());
+  await insertIfAbsent(handle, 'channel_accounts', {
+    id,
+    owner_user_id: input.ownerUserId,
+    name: input.name,
+    provider: input.provider,
+    phone: input.phone ?? null,
+    status: 'unconfigured',
+    purpose_label: input.purposeLabel ?? '',
+    lead_types_json: JSON.stringify(input.leadTypes ?? []),
+    region: input.region ?? '',
+    priority: input.priority ?? 100,
+    risk_accepted: input.riskAccepted ? 1 : 0,
+    created_at: time,
+    updated_at: time,
+  });
   return existingAccount(handle, id);
 }
 

@@ -4,7 +4,9 @@ import type { Customer } from '../../../shared/crm/crm-customer.ts';
 import { normalizeCustomerPhone } from '../../../shared/crm/customer-identity.ts';
 import type { ManualFollowup } from '../../../shared/crm/customer-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
+import { databaseTimestamp } from '../engine/database-timestamp.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
@@ -137,17 +139,15 @@ async function listFollowupEvents(
   return rows;
 }
 
-/** Notes a call, a meeting or the like. */
+/** Notes a call, a meeting or the like. Of the same request, asked again after a lost answer, the last words count. */
 function addManualFollowup(
   database: Database,
   owner: string,
   { requestId, ...input }: ManualFollowup & { occurredAt: string },
 ) {
   requireOwner(owner);
-  const { customerId, accountId, conversationId, kind, result } = input;
-  // Without its time, which may be that of the request.
-  const wanted = [customerId, conversationId, kind, result];
-  const sourceKey = requestId ? `request:${requestedId(owner, requestId, wanted)}` : null;
+  const { customerId, accountId, conversationId, kind, result, occurredAt } = input;
+  const sourceKey = requestId ? `request:${requestedId(owner, requestId, customerId)}` : null;
   return retryTransaction(database, async (transaction) => {
     // The event refers to both, which everybody locks before the customer.
     await lockShared(transaction, 'channel_accounts', accountId);
@@ -163,6 +163,13 @@ function addManualFollowup(
       await checkPlace(transaction, owner, place, conversationNotFound);
     }
     const id = await recordFollowupEvent(transaction, { ...input, source: 'manual', sourceKey });
+    await updateRow(transaction, 'followup_events', id, {
+      account_id: accountId,
+      conversation_id: conversationId,
+      kind,
+      result,
+      occurred_at: databaseTimestamp(occurredAt),
+    });
     return { id, ...input, source: 'manual' as const };
   });
 }

@@ -20,6 +20,8 @@ import {
 export const documentFamilies = { create, revise, findConversion };
 
 export interface DocumentCreateContext {
+  /** The same again gives the document that stands there already. */
+  id?: string | undefined;
   accountId: string;
   contactId: string;
   conversationId: string;
@@ -40,9 +42,10 @@ async function create(
 ): Promise<TradeDocument> {
   requireOwner(owner);
   const { accountId, contactId, conversationId, parentId = null, conversionRequest } = context;
-  const id = randomUUID();
+  const { id = randomUUID() } = context;
   const createdId = await retryTransaction(database, async (transaction) => {
     await lockCustomer(transaction, owner, accountId, contactId);
+    if (context.id && (await selectDocuments(transaction, owner, 'id = $2', [id])).length > 0) return id;
     if (conversionRequest && parentId) {
       const repeated = await converted(transaction, owner, parentId, type, conversionRequest);
       if (repeated) return repeated.document.id;

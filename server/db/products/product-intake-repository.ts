@@ -116,7 +116,10 @@ async function listDrafts(
   return rows.map(draftOf);
 }
 
-/** Only once for each source: whoever asks again gets the drafts that there are. */
+/**
+ * Once for each source: whoever asks for the same again gets the drafts that there are. With columns that were corrected
+ * since, others take their place, as long as nobody has dealt with one.
+ */
 async function stageDrafts(
   database: Database,
   owner: string,
@@ -125,11 +128,20 @@ async function stageDrafts(
 ): Promise<StagedProducts> {
   await database.transaction(async (transaction) => {
     const intake = await getIntake(transaction, owner, intakeId, 'FOR UPDATE');
-    const { rows: staged } = await transaction.query(
-      'SELECT id FROM workbench_product_drafts WHERE owner_user_id = $1 AND intake_id = $2 LIMIT 1',
+    const { rows: staged } = await transaction.query<Pick<DraftRow, 'status' | 'data_json'>>(
+      `SELECT status, data_json FROM workbench_product_drafts
+       WHERE owner_user_id = $1 AND intake_id = $2 ORDER BY id`,
       [owner, intakeId],
     );
-    if (staged.length > 0) return;
+    const isSame = isDeepStrictEqual(
+      staged.map(({ data_json }) => data_json),
+      found.map(draftText),
+    );
+    if (staged.length > 0 && (isSame || staged.some(({ status }) => status !== 'pending'))) return;
+    await transaction.query(
+      'DELETE FROM workbench_product_drafts WHERE owner_user_id = $1 AND intake_id = $2',
+      [owner, intakeId],
+    );
     await insertDrafts(transaction, owner, intake, found);
     await transaction.query(
       `UPDATE workbench_product_intakes SET status = 'review', updated_at = $3
@@ -207,13 +219,15 @@ async function insertDrafts(
         intake.id,
         intake.sourceType,
         intake.sourceName,
-        JSON.stringify({ ...product, status: 'draft' }),
+        draftText(product),
         intake.warning,
         createdAt,
       ],
     );
   }
 }
+
+const draftText = (product: FoundProduct) => JSON.stringify({ ...product, status: 'draft' });
 
 async function readStaged(database: Database, owner: string, intakeId: string): Promise<StagedProducts> {
   return {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { buildAccount, buildMetaApp } from '../../../test/builders/accounts.ts';
 import { buildContact } from '../../../test/builders/contacts.ts';
@@ -25,6 +26,9 @@ test('links numbers of switched-on channels only, and of WhatsApp Web once its r
     status: 201,
     body: { name: 'Sales', ownerUserId: 'anna', status: 'unconfigured', priority: 100 },
   });
+  // Its answer was lost.
+  const requested = { ...whatsApp, riskAccepted: true, requestId: randomUUID() };
+  expect(await ask('POST', '/accounts', requested)).toEqual(await ask('POST', '/accounts', requested));
 
   const strict = await start('anna', { officialOnly: true, demoProviderEnabled: false });
   for (const [path, body, code] of [

@@ -53,10 +53,10 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
   /** The same for a change, after which the conversation is read again, here and in other windows. */
   const afterChange = (change: Answer) =>
     onChat(async (chat, owner, request, response) => {
-      await change(chat, owner, request, response);
+      const made = await change(chat, owner, request, response);
       publish('conversation.workflow.updated', chat.accountId, { conversationId: chat.id });
       const changed = (await repository.getConversation(owner, chat.id)) ?? chat;
-      return loadClientPanel(needs, owner, changed);
+      return Object.assign(await loadClientPanel(needs, owner, changed), made);
     });
   const taskId = (request: Request) => idSchema.parse(request.params.taskId);
 
@@ -78,8 +78,9 @@ export function clientPanelRoutes(needs: ClientPanelNeeds): Router {
   router.post(
     tasks,
     afterChange(async (chat, owner, request, response) => {
-      await addClientTask(needs, owner, chat, clientTaskSchema.parse(request.body));
+      const taskId = await addClientTask(needs, owner, chat, clientTaskSchema.parse(request.body));
       response.status(201);
+      return { taskId };
     }),
   );
   router.patch(

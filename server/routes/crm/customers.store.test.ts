@@ -105,8 +105,9 @@ test('a call is noted once it has happened, and a revoked message counts no long
   const agreed = { result: '约好周五', requestId: randomUUID() };
   const noted = await note(agreed);
   expect(noted).toMatchObject({ status: 201, body: { ...call, source: 'manual' } });
-  // Its answer was lost.
+  // Its answer was lost, and then the words were corrected.
   expect((await note(agreed)).body.id).toBe(noted.body.id);
+  expect((await note({ ...agreed, result: '约好周六' })).body.id).toBe(noted.body.id);
 
   const count = async () => (await ask('GET', '/crm/analytics')).body;
   expect(await count()).toMatchObject({
@@ -117,6 +118,7 @@ test('a call is noted once it has happened, and a revoked message counts no long
   expect(await count()).toMatchObject({ period: { followedCustomers: 1, repliedCustomers: 0 } });
   const events = await ask('GET', `/crm/customers/${customer.id}/events`);
   expect(events.body.map(({ kind }: { kind: string }) => kind).toSorted()).toEqual(['call', 'message_in']);
+  expect(events.body).toContainEqual(expect.objectContaining({ kind: 'call', result: '约好周六' }));
 });
 
 test.each(['start=2026-01-01T00:00:00Z', 'accountId=5', 'period=year'])(

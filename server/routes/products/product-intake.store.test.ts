@@ -61,6 +61,12 @@ test('a price list becomes drafts once, and each draft one product', async () =>
     body: { code: 'IMPORT_MAPPING' },
   });
   expect(await map(columns('model', 'model'))).toMatchObject({ status: 400 });
+  // Its answer was lost, and then the columns were corrected.
+  expect((await map(columns('name', 'model'))).body.drafts).toMatchObject([
+    { data: { name: 'A-1' } },
+    {},
+    {},
+  ]);
   const staged = await Promise.all([map(usual), map(usual)] as const);
   expect(staged[1]).toEqual(staged[0]);
   const { intake, drafts }: StagedProducts = staged[0].body;
@@ -88,6 +94,8 @@ test('a price list becomes drafts once, and each draft one product', async () =>
   });
   expect(await ask('POST', `${valve}/confirm`, drafts[1]?.data)).toMatchObject({ status: 400 });
   expect((await ask('DELETE', `${pipe}`)).status).toBe(204);
+  // By now somebody has dealt with them.
+  expect((await map(columns('name', 'model'))).body.drafts).toMatchObject([{ id: drafts[1]?.id }]);
   expect(await ask('POST', `${pipe}/confirm`, drafts[2]?.data)).toMatchObject({
     body: { code: 'DRAFT_NOT_PENDING' },
   });

@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
 import { UNKNOWN_MODEL } from '../../../shared/ai-models/model-refusal.ts';
 import { extractJsonObject, modelJson } from './model-json.ts';
-import {
-  parseReceptionCompletion,
-  readStrictly,
-  receptionModelBody,
-  receptionModelError,
-} from './strict-completion.ts';
+import { parseReceptionCompletion, receptionModelBody, receptionModelError } from './strict-completion.ts';
 
 const refusal = (task: () => unknown) => {
   try {
@@ -55,12 +50,6 @@ test.each([
   expect(receptionModelError(status, body)).toMatchObject({ code, httpStatus: 502 });
 });
 
-test('a refusal that comes as a good answer is told as what it is', async () => {
-  const said = (error: object | null) => readStrictly(Response.json({ error }));
-  await expect(said({ code: '1113' })).rejects.toMatchObject({ code: 'RECEPTION_QUOTA' });
-  expect(await said(null)).toEqual({ error: null });
-});
-
 test.each([
   { error: { message: 'The supported API model names are a-pro or a-flash, but you passed a-chat.' } },
   {
@@ -94,6 +83,8 @@ test('only a single, whole reply is taken from an answer', async () => {
     [answer({ ...reply, tool_calls: [{}] }), 'RECEPTION_FORMAT'],
     [answer(null), 'RECEPTION_FORMAT'],
     [{ choices: [...choices, ...choices] }, 'RECEPTION_FORMAT'],
+    [{ choices, error: null }, { answer: { a: 1 } }],
+    [{ error: { code: '1113' } }, 'RECEPTION_QUOTA'],
     [null, 'RECEPTION_FORMAT'],
   ] as const) {
     expect(refusal(() => parseReceptionCompletion(body))).toEqual(result);

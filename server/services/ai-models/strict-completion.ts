@@ -25,8 +25,7 @@ const failures: [code: RefusalCode, statuses: [number, ...number[]], providerCod
 /** For `callChatCompletion`: reads the body of a refusal too, to tell the user what is wrong. */
 export async function readStrictly(response: Response): Promise<unknown> {
   const body = await receptionModelBody(response);
-  // Some services say what is wrong in an answer that passes for a good one.
-  if (!response.ok || valueAt(body, 'error')) throw receptionModelError(response.status, body);
+  if (!response.ok) throw receptionModelError(response.status, body);
   return body;
 }
 
@@ -56,6 +55,8 @@ function isUnknownModel(body: unknown): boolean {
 
 /** The JSON of the one, complete reply in an answer. Never a part of one: a customer would read it. */
 export function parseReceptionCompletion(body: unknown): unknown {
+  // Some services say what is wrong in an answer that passes for a good one.
+  if (valueAt(body, 'error')) throw receptionModelError(200, body);
   const choices = valueAt(body, 'choices');
   if (!Array.isArray(choices) || choices.length !== 1) {
     throw new DomainError('RECEPTION_FORMAT', 502, '模型响应结构不兼容，未获得唯一回复');

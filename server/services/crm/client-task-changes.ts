@@ -22,21 +22,23 @@ interface TaskNeeds {
   now: () => number;
 }
 
+/** Gives the task's id. */
 export async function addClientTask(
   needs: TaskNeeds,
   owner: string,
   conversation: Conversation,
   { timeZone, ...task }: NewClientTask,
-): Promise<void> {
+): Promise<string> {
   const id = await needs.store.createClientTask(owner, conversation, task);
   // Asked for again after a lost answer.
-  if ((await needs.workflow.get(owner, id)).task) return;
+  if ((await needs.workflow.get(owner, id)).task) return id;
   await needs.workflow.task(
     owner,
     id,
     { status: task.done ? 'completed' : 'pending', ...(timeZone && { timeZone }) },
     { action: 'created', reason: '业务员明确建立待办', afterDue: task.dueAt },
   );
+  return id;
 }
 
 export async function editClientTask(

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Currency } from '../../../shared/currencies.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { OwnerQuote } from '../../../shared/pricing/owner-quote.ts';
@@ -35,12 +36,16 @@ export async function costsToday(given: LineToCost): Promise<OwnerQuote | null> 
   }
 }
 
-/** What a supplier or a forwarder asked for one order says nothing of another quantity. */
-export function atOtherQuantity(
-  request: LandedQuoteRequest,
-  qty: number,
-  product: Product,
-): LandedQuoteRequest {
-  const usual = withoutSupplierPrice(request);
-  return requestAtQuantity(qty > request.qty ? withoutTypedFreight(usual) : usual, qty, product);
+/** The same at another quantity, of which a supplier's or a forwarder's price for one order says nothing. */
+export async function costsAtQuantity(line: LineToCost, qty: number): Promise<OwnerQuote | null> {
+  const { lookups, product } = line;
+  const usual = withoutSupplierPrice(line.request);
+  const saved = (await lookups.quantityPricing(product.id))?.request;
+  // The same freight may have been typed for more pieces, when the product's tiers were saved.
+  const typedFor = saved && hasSameFreight(saved, usual) ? Math.max(saved.qty, usual.qty) : usual.qty;
+  const request = qty > typedFor ? withoutTypedFreight(usual) : usual;
+  return costsToday({ ...line, request: requestAtQuantity(request, qty, product) });
 }
+
+const hasSameFreight = (one: LandedQuoteRequest, other: LandedQuoteRequest) =>
+  one.inlandPerOrder === other.inlandPerOrder && isDeepStrictEqual(one.ocean, other.ocean);

@@ -94,6 +94,8 @@ const keptHere = new Set([
   'TEMPLATE_REQUIRED',
   'NEW_CHATS_LOCKED',
   'STRANGER_REFUSED',
+  'META_SEND_REJECTED',
+  'META_MEDIA_REJECTED',
   'SEND_FAILED',
   ...noAddress,
 ]);

@@ -2,17 +2,13 @@ import type { DocumentSaleTier } from '../../../shared/documents/document-payloa
 import { customerQuantityTiers } from '../../../shared/documents/quantity-prices.ts';
 import { missingCostsOf } from '../../../shared/pricing/missing-costs.ts';
 import { breakEvenPrice } from '../../../shared/pricing/tier-prices.ts';
-import { requestAtQuantity } from '../../../shared/quotation/quantity-tiers.ts';
-import { atOtherQuantity, costsToday, type LineToCost } from './costs-today.ts';
+import { costsAtQuantity, type LineToCost } from './costs-today.ts';
 
 /** What a customer reads of larger quantities: the tiers as the owner saved them. */
 export async function lineQuantityPrices(line: LineToCost): Promise<DocumentSaleTier[]> {
   const { lookups, product, request } = line;
   const saved = await lookups.quantityPricing(product.id);
-  const tiers = customerQuantityTiers(product, saved, request);
-  // The same freight was typed for both quantities.
-  const typedFor = Math.max(request.qty, saved?.request.qty ?? 0);
-  return payingTiers({ ...line, request: requestAtQuantity(request, typedFor, product) }, tiers);
+  return payingTiers(line, customerQuantityTiers(product, saved, request));
 }
 
 /**
@@ -21,7 +17,7 @@ export async function lineQuantityPrices(line: LineToCost): Promise<DocumentSale
  */
 export async function payingTiers(line: LineToCost, tiers: DocumentSaleTier[]): Promise<DocumentSaleTier[]> {
   for (const { minQty, unitPrice } of tiers) {
-    const quote = await costsToday({ ...line, request: atOtherQuantity(line.request, minQty, line.product) });
+    const quote = await costsAtQuantity(line, minQty);
     // Nobody can tell what they cost today.
     if (!quote || missingCostsOf(quote).length > 0) return [];
     if (breakEvenPrice(quote) > unitPrice) return [];

@@ -153,6 +153,18 @@ test('a printed price of a larger quantity is named as well once it is a loss, w
   expect((await outdated(hidden.id)).prices).toMatchObject([{ model: 'P-1', unitPrice: 20 }]);
 });
 
+test('what was typed for a truck of many pieces pays for the larger quantities, also before sending', async () => {
+  const { quote, outdated, ask, pump, setFees } = await openQuoted();
+  await setFees({ inlandFreight: 80_000, exportCustoms: 0, portCharges: 0, loadingCost: 0 });
+  const typed = { inlandPerOrder: 100 };
+  const bands = [100, 500, 1000].map((qty) => ({ qty, marginPercent: 10 }));
+  const request = { qty: 1000, currency: 'USD', ...typed };
+  await ask('POST', `/workbench/products/${pump.id}/quantity-tiers/save`, { request, bands });
+  const { id, payload } = await quote(20, typed);
+  expect(payload.lines[0]?.quantityPrices).toHaveLength(3);
+  expect((await outdated(id)).prices).toEqual([]);
+});
+
 test('a former account and company are named with the present ones, and an account changes as a whole', async () => {
   const { quote, outdated, next, setDefaults } = await openQuoted();
   const { id, payload } = await quote(20);

@@ -16,7 +16,7 @@ import type { StoredDocument } from '../../db/documents/document-rows.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { QuoteLookups } from '../pricing/quote-lookups.ts';
 import { shipmentInputs } from '../quotation/quotation-reopen.ts';
-import { atOtherQuantity, costsToday } from './costs-today.ts';
+import { costsAtQuantity, costsToday } from './costs-today.ts';
 import { inShipment, type StoredDecision, storedDecisions } from './pricing-decisions.ts';
 
 export interface CostNeeds {
@@ -67,7 +67,7 @@ export async function pricesBelowCost(
       below.push({ model, unitPrice, breakEven });
     }
     for (const tier of printedTiers(document, line)) {
-      const larger = await costsToday({ ...costed, request: atOtherQuantity(request, tier.minQty, product) });
+      const larger = await costsAtQuantity(costed, tier.minQty);
       const least = larger ? breakEvenPrice(larger) : 0;
       if (least <= tier.unitPrice) continue;
       below.push({ model: `${model} ${tier.minQty}+ ${unit}`, unitPrice: tier.unitPrice, breakEven: least });

@@ -14,7 +14,8 @@ const rebate = {
 };
 
 test('confirmed prices become a quotation that shows no cost, and its rate is the one that was confirmed', async () => {
-  const { owner, services, ask, addProduct, confirmedLine, create } = await openQuotation(database);
+  const { owner, services, ask, addProduct, confirmedLine, create, workbench } =
+    await openQuotation(database);
   const [pump, valve] = [await addProduct('P-1'), await addProduct('V-1', { cartonQty: 0, leadTime: '' })];
   const shipment = { shipmentQty: 300 };
   const lines = [
@@ -49,6 +50,13 @@ test('confirmed prices become a quotation that shows no cost, and its rate is th
     exchangeRates: [{ rate: 1 / 8 }, { rate: 1 / 8 }],
     pricingDecisions: [{ productId: pump.id }, { quotedPrice: 12.345, belowFloor: false }],
   });
+
+  // Its answer was lost, and the product is gone by the time that it is asked for again.
+  const requested = { requestId: randomUUID(), documentTerms };
+  const valveOnly = [await confirmedLine(valve)];
+  const made = await create(valveOnly, requested);
+  await workbench.deleteProduct(owner, valve.id);
+  expect((await create(valveOnly, requested)).body).toEqual(made.body);
 
   // The next quotation takes the old promise out before it makes its own.
   const terms = { shippingTerms: payload.shippingTerms, rebateSourceDocumentId: body.id };

@@ -44,6 +44,10 @@ export async function createQuotation(
   input: QuotationRequest,
 ): Promise<TradeDocument> {
   const { repository, workbench, documents, receipts } = needs;
+  const { requestId } = input;
+  // Its prices may hold no longer by now, but it stands.
+  const made = requestId && (await documents.get(owner, requestId).catch(unlessMissing));
+  if (made) return made;
   const conversation = await repository.getConversation(owner, input.conversationId);
   if (!conversation) throw new DomainError('CONVERSATION_NOT_FOUND', 404, '请选择自己的客户会话');
   const settings = await workbench.getSettings(owner);
@@ -116,7 +120,7 @@ export async function createQuotation(
     owner,
     'QUOTATION',
     validPayload('QUOTATION', payload),
-    { contactId, accountId, conversationId },
+    { id: requestId, contactId, accountId, conversationId },
     {
       exchangeRates: decisions.map(({ productId, productSnapshot, exchangeRate }) => ({
         productId,
@@ -128,6 +132,10 @@ export async function createQuotation(
       buyerFrom,
     },
   );
+}
+
+function unlessMissing(error: unknown): undefined {
+  if (!(error instanceof DomainError && error.code === 'DOCUMENT_NOT_FOUND')) throw error;
 }
 
 /** The freight in a price has to be that of the way which the document names. */

@@ -95,6 +95,21 @@ test('one that is refused while it is being sent leaves nothing to check', async
   expect(await sent()).toHaveLength(1);
 });
 
+test.each([
+  { resource: 'messages', refusal: { status: 400 }, code: 'META_SEND_REJECTED' },
+  { resource: 'media', refusal: { status: 413 }, code: 'META_MEDIA_REJECTED' },
+])('one whose $resource Meta refuses at once stays here with the reason', async (refused) => {
+  const { owner, documents, create, send, sent, waiting, graph } = await start();
+  const { id } = await create();
+  graph.answer = ({ resource }) => (resource.endsWith(refused.resource) ? refused.refusal : undefined);
+  await expect(send(id)).rejects.toMatchObject({ code: refused.code });
+  expect(await documents.get(owner, id)).toMatchObject({ status: 'failed', canRetry: true });
+  graph.answer = () => undefined;
+  expect(await send(id)).toMatchObject({ status: 'sent' });
+  expect(await sent()).toHaveLength(1);
+  expect(await waiting()).toEqual([]);
+});
+
 test('a document waits for the customer’s next message when their last is a day old', async () => {
   const { create, send, wrote, graph, waiting } = await start({ hoursAgo: 25 });
   const { id } = await create();

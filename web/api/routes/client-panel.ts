@@ -37,7 +37,7 @@ export const clientPanelRoutes = {
       withJson<typeof classificationSchema>('PATCH', { kind }),
     ),
   createClientTask: (id: string, input: InputOf<typeof clientTaskSchema>) =>
-    request<ClientPanelSnapshot>(`${chat(id)}/client-tasks`, withJson('POST', input)),
+    request<ClientPanelSnapshot & { taskId: string }>(`${chat(id)}/client-tasks`, withJson('POST', input)),
   /** The conversation's own next step is a task under the conversation's id. */
   updateClientTask: (
     id: string,

@@ -21,14 +21,10 @@ export const knowledgeRoutes = {
   knowledge: () => request<KnowledgeEntry[]>(knowledge),
   /** A shared entry's id gives the owner's own version, once there is one. */
   knowledgeEntry: (id: string) => request<KnowledgeEntry>(`${knowledge}/${id}`),
-  /** Without an id it is a new one, made once for each `requestId`. */
-  saveKnowledge: (input: Merged<KnowledgeInput>, id: string | undefined, requestId: string) =>
-    id
-      ? request<KnowledgeEntry>(`${knowledge}/${id}`, withJson<typeof knowledgeInputSchema>('PUT', input))
-      : request<KnowledgeEntry>(
-          knowledge,
-          withJson<typeof newKnowledgeSchema>('POST', { ...input, requestId }),
-        ),
+  addKnowledge: (input: InputOf<typeof newKnowledgeSchema>) =>
+    request<KnowledgeEntry>(knowledge, withJson('POST', input)),
+  saveKnowledge: (input: Merged<KnowledgeInput>, id: string) =>
+    request<KnowledgeEntry>(`${knowledge}/${id}`, withJson<typeof knowledgeInputSchema>('PUT', input)),
   patchKnowledge: (id: string, change: KnowledgeMark) =>
     request<KnowledgeEntry>(`${knowledge}/${id}`, withJson<typeof knowledgePatchSchema>('PATCH', change)),
   batchKnowledge: (batch: InputOf<typeof knowledgeBatchSchema>) =>

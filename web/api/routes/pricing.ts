@@ -103,14 +103,10 @@ export const pricingRoutes = {
     ),
 
   laneRates: () => request<LaneRate[]>(`${workbench}/lane-rates`),
-  /** Without an id it is a new one, made once for each `requestId`. */
-  saveLaneRate: (input: Merged<LaneRateInput>, id: string | undefined, requestId: string) =>
-    id
-      ? request<LaneRate>(`${workbench}/lane-rates/${id}`, withJson<typeof laneRateInputSchema>('PUT', input))
-      : request<LaneRate>(
-          `${workbench}/lane-rates`,
-          withJson<typeof newLaneRateSchema>('POST', { ...input, requestId }),
-        ),
+  addLaneRate: (input: InputOf<typeof newLaneRateSchema>) =>
+    request<LaneRate>(`${workbench}/lane-rates`, withJson('POST', input)),
+  saveLaneRate: (input: Merged<LaneRateInput>, id: string) =>
+    request<LaneRate>(`${workbench}/lane-rates/${id}`, withJson<typeof laneRateInputSchema>('PUT', input)),
   deleteLaneRate: (id: string) => request(`${workbench}/lane-rates/${id}`, { method: 'DELETE' }),
   importLaneRates: (list: InputOf<typeof laneRateImportSchema>) =>
     request<LaneRate[]>(`${workbench}/lane-rates/import`, withJson('POST', list)),

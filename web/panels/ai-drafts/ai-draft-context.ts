@@ -8,6 +8,8 @@ interface AiDraft {
   snapshot: AiDraftSnapshot | undefined;
   /** Here or in another window a draft is being written. */
   isPending: boolean;
+  /** The user wanted it to end, and it goes on. */
+  hasCancelFailed: boolean;
   isOpen: boolean;
   /** Something is being adopted or saved. */
   isBusy: boolean;

@@ -57,7 +57,6 @@ export function AiDraftProvider({ conversation, onNewDocument, children }: AiDra
   const cancellation = useMutation({
     mutationFn: () => apiClient.cancelAiDraft(id),
     onSuccess: show,
-    onError: () => setError('取消未完成，请重试'),
   });
   const preference = useMutation({
     async mutationFn(wanted: Partial<DraftPreference>) {
@@ -83,6 +82,7 @@ export function AiDraftProvider({ conversation, onNewDocument, children }: AiDra
       value={{
         snapshot,
         isPending: isWriting || snapshot?.status === 'running',
+        hasCancelFailed: cancellation.isError,
         isOpen,
         isBusy: adoption.isPending || preference.isPending,
         error: error ?? readError?.message,
@@ -94,6 +94,7 @@ export function AiDraftProvider({ conversation, onNewDocument, children }: AiDra
           if (isWriting) return;
           setIsOpen(true);
           setError(undefined);
+          cancellation.reset();
           request.current = new AbortController();
           generation.mutate(request.current);
         },

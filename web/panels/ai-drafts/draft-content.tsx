@@ -25,13 +25,14 @@ export function DraftContent() {
   if (!ready) return <ModelRequiredNotice />;
   if (isPending) return <Writing key={snapshot?.generatedAt} snapshot={snapshot} />;
   const shownError = error ?? snapshot?.error;
+  // The user gave it up, the chat went on, or another language was chosen: nothing has gone wrong.
+  const isCancelled = !error && snapshot?.status === 'cancelled';
   const result = snapshot?.result;
-  const again = result ? '重新生成' : shownError ? '重试' : '生成草稿';
+  const again = result ? '重新生成' : shownError && !isCancelled ? '重试' : '生成草稿';
   return (
     <>
       {shownError &&
-        // The chat went on, or another language was chosen: nothing has gone wrong.
-        (!error && snapshot?.status === 'cancelled' ? (
+        (isCancelled ? (
           <StatusLine tone="attention">{shownError}</StatusLine>
         ) : (
           <AlertLine>{shownError}</AlertLine>
@@ -60,7 +61,7 @@ export function DraftContent() {
 }
 
 function Writing({ snapshot }: { snapshot: AiDraftSnapshot | undefined }) {
-  const { cancel } = useAiDraft();
+  const { cancel, hasCancelFailed } = useAiDraft();
   const [isSlow, setIsSlow] = useState(false);
   // Another window may have begun it a while ago.
   const since = snapshot?.status === 'running' ? snapshot.generatedAt : null;
@@ -72,6 +73,7 @@ function Writing({ snapshot }: { snapshot: AiDraftSnapshot | undefined }) {
   return (
     <div className="spread">
       <StatusLine busy>{isSlow ? '正在思考…' : '正在阅读对话并整理依据…'}</StatusLine>
+      {hasCancelFailed && <AlertLine>取消未完成，请重试</AlertLine>}
       <Button size="small" onClick={cancel}>
         取消生成
       </Button>

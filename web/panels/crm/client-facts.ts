@@ -4,7 +4,9 @@ import { sameAction } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientPanelSnapshot, ClientTask } from '../../../shared/crm/client-panel.ts';
 import { isReaction } from '../../../shared/messages/reaction.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
+import type { ClientStep } from '../../api/routes/client-panel.ts';
 import type { TypedText } from '../../editing/merge-changes.ts';
+import type { NewRecord } from '../../editing/new-record.ts';
 import { formatLocalClock, formatLocalDay } from '../../format/dates.ts';
 import { stageSources } from '../../workbench/crm/stage-source.ts';
 
@@ -26,8 +28,7 @@ export function lastContact(messages: readonly Message[]): Message | undefined {
 
 /** What is typed in the panel and not saved yet. */
 export interface UnsavedNotes {
-  /** Each change of the text names a new request: what is typed is added once, and the same words later are another task. */
-  newTask: { text: string; requestId: string };
+  newTask: { text: string; creation?: NewRecord<ClientStep> };
   blocker: TypedText | undefined;
 }
 

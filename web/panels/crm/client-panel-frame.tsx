@@ -24,7 +24,7 @@ export function ClientPanelFrame({ layout, conversation, messages, onMessage }: 
   const { isNarrow, isOpen, toggle } = layout;
   // It outlives the panel, which is closed for a look at the chat.
   const [notes, setNotes] = useState<UnsavedNotes>({
-    newTask: { text: '', requestId: '' },
+    newTask: { text: '' },
     blocker: undefined,
   });
   const panel = conversation ? (

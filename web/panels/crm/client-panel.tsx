@@ -89,7 +89,7 @@ export function ClientPanel({ conversation, messages, notes, onNotes, onMessage 
             <TasksTab
               client={client}
               newTask={newTask}
-              onNewTask={(text) => onNotes({ newTask: { text, requestId: crypto.randomUUID() } })}
+              onNewTask={(typed) => onNotes({ newTask: typed })}
               onSchedule={setScheduled}
             />
           )}

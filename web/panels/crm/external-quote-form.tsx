@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { apiClient } from '../../api/api-client.ts';
-import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { fromShanghaiDateTime, toShanghaiDateTime } from '../../format/time-fields.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../ui/field.tsx';
@@ -20,14 +19,13 @@ interface ExternalQuoteFormProps {
 export function ExternalQuoteForm({ onClose, onSaved, ...place }: ExternalQuoteFormProps) {
   const [text, setText] = useState('');
   const [time, setTime] = useState(() => toShanghaiDateTime(new Date().toISOString()));
-  const [request] = useState(() => new RepeatableRequest());
+  /** Nobody else changes it: however often it is saved, what was typed last counts. */
+  const [requestId] = useState(() => crypto.randomUUID());
   const { mutate, isPending, error } = useMutation({
     mutationFn() {
       const result = `外部报价：${text.trim()}`;
       const occurredAt = fromShanghaiDateTime(time) ?? undefined;
-      return apiClient.addCustomerFact(
-        request.named({ ...place, kind: 'manual_note' as const, result, occurredAt }),
-      );
+      return apiClient.addCustomerFact({ ...place, kind: 'manual_note', result, occurredAt, requestId });
     },
     onSuccess: onSaved,
   });

@@ -2,14 +2,15 @@ import { useState } from 'react';
 import { ownTimeZone } from '../../../shared/own-time-zone.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshCustomerWork } from '../../api/refresh.ts';
-import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import type { ClientStep } from '../../api/routes/client-panel.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { TimeInput } from '../../ui/time-input.tsx';
+import { addStep } from '../../workbench/crm/open-step.ts';
 import type { PanelTask } from './client-facts.ts';
 import type { Client } from './use-client-panel.ts';
 
@@ -25,7 +26,7 @@ const newTask: ClientStep = { text: '跟进客户', dueAt: null };
 /** Says when something is to be done. */
 export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
   const { id: conversationId } = client.conversation;
-  const [request] = useState(() => new RepeatableRequest());
+  const [creation] = useState(() => new NewRecord<ClientStep>());
   const known = client.snapshot?.tasks.find(({ id }) => id === task?.id);
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: known ?? task ?? newTask,
@@ -36,7 +37,7 @@ export function TaskDueDialog({ client, task, onClose }: TaskDueDialogProps) {
       client.show(
         task
           ? await apiClient.updateClientTask(conversationId, task.id, changes, { timeZone })
-          : await apiClient.createClientTask(conversationId, request.named({ ...whole, timeZone })),
+          : await addStep(creation, conversationId, whole, timeZone),
       );
     },
     refresh: refreshCustomerWork,

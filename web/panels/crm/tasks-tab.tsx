@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { openTaskLimit } from '../../../shared/conversations/task-mirror.ts';
 import type { ClientTask } from '../../../shared/crm/client-panel.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { Button, IconButton, TextButton } from '../../ui/button.tsx';
 import { Check } from '../../ui/check.tsx';
 import { Input } from '../../ui/field.tsx';
@@ -9,6 +10,7 @@ import { Fold } from '../../ui/fold.tsx';
 import { LatinText } from '../../ui/latin-text.tsx';
 import { StatusLine } from '../../ui/notes.tsx';
 import { useNowTicker } from '../../ui/use-now-ticker.ts';
+import { addStep } from '../../workbench/crm/open-step.ts';
 import { isLate, openTasks, type PanelTask, timeText, type UnsavedNotes } from './client-facts.ts';
 import styles from './client-panel.module.css';
 import type { Client } from './use-client-panel.ts';
@@ -18,7 +20,7 @@ export const tasksAreFull = '未完成待办已满，请先完成或取消一条
 interface TasksTabProps {
   client: Client;
   newTask: UnsavedNotes['newTask'];
-  onNewTask: (text: string) => void;
+  onNewTask: (typed: UnsavedNotes['newTask']) => void;
   onSchedule: (task: PanelTask) => void;
 }
 
@@ -51,12 +53,12 @@ export function TasksTab({ client, newTask, onNewTask, onSchedule }: TasksTabPro
         className={styles.addTask}
         onSubmit={(event) => {
           event.preventDefault();
-          const { requestId } = newTask;
+          const { creation } = newTask;
           const text = newTask.text.trim();
-          if (!text) return;
+          if (!text || !creation) return;
           save(
-            () => apiClient.createClientTask(id, { text, done: false, dueAt: null, requestId }),
-            () => onNewTask(''),
+            () => addStep(creation, id, { text, dueAt: null }),
+            () => onNewTask({ text: '' }),
           );
         }}
       >
@@ -66,7 +68,7 @@ export function TasksTab({ client, newTask, onNewTask, onSchedule }: TasksTabPro
           maxLength={300}
           disabled={isFull}
           value={newTask.text}
-          onChange={({ target }) => onNewTask(target.value)}
+          onChange={({ target }) => onNewTask(typedOn(newTask, target.value))}
         />
         <Button
           type="submit"
@@ -148,4 +150,10 @@ function OpenTask({ client: { conversation, isSaving, end }, task, onSchedule }:
       </span>
     </li>
   );
+}
+
+/** Who corrects a word means the same task; who writes over all of it has seen that one in the list, and means the next. */
+function typedOn({ text: before, creation }: UnsavedNotes['newTask'], text: string): UnsavedNotes['newTask'] {
+  const isSame = text[0] === before[0] || text.at(-1) === before.at(-1);
+  return { text, creation: (isSame && creation) || new NewRecord() };
 }

@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshReception } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
 import { CardPart } from '../../ui/card.tsx';
@@ -30,7 +31,7 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
     reception,
   );
   const isPaused = state?.paused ?? false;
-  const failure = pause.error ?? approve.error;
+  const failure = latestFailure(pause, approve);
   // The customer waits for us: nothing has been answered yet, not even in part.
   const isUnanswered = job?.status === 'review' || job?.status === 'cancelled';
   const usual = isActive

@@ -106,7 +106,9 @@ function ReceptionForm({ overview, readError }: ReceptionFormProps) {
     form.submit();
   }
 
-  const failure = readError ?? form.refusal ?? switchOff.error?.message ?? (overview.error || undefined);
+  // Every save resets the switch: what that one says is the latest.
+  const refusal = switchOff.isIdle ? form.refusal : switchOff.error?.message;
+  const failure = readError ?? refusal ?? (overview.error || undefined);
   const isDone = !form.dirty && (form.isSaved || switchOff.isSuccess);
   return (
     <Card

@@ -24,7 +24,7 @@ export function TranslationSourceSetting() {
     onError: (_error, _showTranslationSource, before) => queryClient.setQueryData(queryKey, before),
     onSuccess: (saved) => queryClient.setQueryData(queryKey, saved),
   });
-  const failure = error ?? change.error;
+  const failure = change.error ?? error;
   return (
     <section className="stack" data-gap="tight" aria-label="翻译来源">
       <h3 className="heading">翻译来源</h3>

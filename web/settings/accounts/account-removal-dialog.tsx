@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { accountRemovalConfirmation } from '../../../shared/accounts/account-removal.ts';
 import type { Account } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { bringIntoSight } from '../../ui/bring-into-sight.ts';
 import { Button } from '../../ui/button.tsx';
@@ -52,6 +53,7 @@ export function AccountRemovalDialog({ account, onClose, onNotice }: AccountRemo
 
   const { impact, counts } = removal;
   const isBusy = logout.isPending || removal.isPending;
+  const failure = latestFailure(logout, removal);
   const isLocked = isBusy || removal.isUnknown;
   const mayDelete =
     counts?.canDeleteHistory === true &&
@@ -153,10 +155,9 @@ export function AccountRemovalDialog({ account, onClose, onNotice }: AccountRemo
           </Check>
         </>
       )}
-      {logout.error && <AlertLine>{logout.error.message}</AlertLine>}
-      {removal.error && (
+      {failure && (
         <div ref={bringIntoSight} className="stack">
-          <AlertLine>{removal.error.message}</AlertLine>
+          <AlertLine>{failure.message}</AlertLine>
           {removal.isUnknown && (
             <>
               <p>操作结果尚未确认，请重试同一次删除来核查；系统会返回原结果，避免重复操作。</p>

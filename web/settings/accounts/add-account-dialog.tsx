@@ -1,9 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
+import type { AccountInput } from '../../../shared/accounts/account-inputs.ts';
 import type { Account } from '../../../shared/types.ts';
 import { showAccount } from '../../accounts/cached-accounts.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useCapabilities, useIntegrationPreference } from '../../api/queries.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
@@ -28,9 +30,10 @@ export function AddAccountDialog({ onClose }: { onClose: () => void }) {
   const [texts, setTexts] = useState({ name: '', phone: '', purposeLabel: '', region: '' });
   const [leadTypes, setLeadTypes] = useState('');
 
+  const [creation] = useState(() => new NewRecord<AccountInput>());
   const create = useMutation({
-    mutationFn: () =>
-      apiClient.createAccount({
+    mutationFn() {
+      const account = {
         ...Object.fromEntries(Object.entries(texts).filter(([, text]) => text.trim())),
         name: texts.name,
         provider,
@@ -39,7 +42,16 @@ export function AddAccountDialog({ onClose }: { onClose: () => void }) {
           .map((type) => type.trim())
           .filter(Boolean),
         riskAccepted: true,
-      }),
+      };
+      return creation.save<Account>(account, {
+        create: apiClient.createAccount,
+        // An account can't be edited: an empty one gives way to another.
+        async correct({ id, status }) {
+          if (status === 'unconfigured') await apiClient.deleteAccount(id);
+          return undefined;
+        },
+      });
+    },
     async onSuccess(account) {
       await showAccount(account);
       onClose();

@@ -10,7 +10,7 @@ import { apiClient } from '../../api/api-client.ts';
 import { useAccounts, useMetaApps, useMetaConfigurations } from '../../api/queries.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
-import { overLatest } from '../../editing/merge-changes.ts';
+import { useRecordForm } from '../../editing/use-record-form.ts';
 import { useShell } from '../../shell/shell-context.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input } from '../../ui/field.tsx';
@@ -85,34 +85,37 @@ interface MetaAccountProps {
 function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
   const { id, name, status } = account;
   const isConnected = status === 'connected';
-  const [saves, setSaves] = useState(0);
-  const stored = configuration && [
-    configuration.appConfigId,
-    configuration.wabaId,
-    configuration.phoneNumberId,
-    configuration.graphApiVersion,
-  ];
   /** Also after a refusal: it may rest on what another window has saved. */
   const refresh = async () => {
     const keys = [queryKeys.accounts, queryKeys.metaConfigurations];
     await Promise.all(keys.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
   };
 
-  const save = useMutation({
-    async mutationFn(typed: MetaConfigurationInput) {
-      const known = (await apiClient.metaConfigurations()).find(({ accountId }) => accountId === id);
-      const { whole } = overLatest(typed, fieldsOf(configuration), fieldsOf(known));
-      return apiClient.updateMetaAccountConfiguration(id, whole);
-    },
-    onSuccess(saved) {
-      setSaves(saves + 1);
+  const form = useRecordForm({
+    stored: configuration,
+    // The token is never read: once it is saved, it is gone from here.
+    fieldsOf: (read: MetaConfiguration | undefined): MetaConfigurationInput => ({
+      appConfigId: read?.appConfigId ?? apps[0]?.id ?? '',
+      wabaId: read?.wabaId ?? '',
+      phoneNumberId: read?.phoneNumberId ?? '',
+      graphApiVersion: read?.graphApiVersion ?? '',
+      accessToken: '',
+    }),
+    read: async () => (await apiClient.metaConfigurations()).find(({ accountId }) => accountId === id),
+    save: (whole) => apiClient.updateMetaAccountConfiguration(id, whole),
+    show: (saved) =>
       queryClient.setQueryData<MetaConfiguration[]>(queryKeys.metaConfigurations, (all = []) => [
         ...all.filter(({ accountId }) => accountId !== id),
-        saved,
-      ]);
-    },
-    onSettled: refresh,
+        ...(saved ? [saved] : []),
+      ]),
+    refresh,
   });
+  const field = (name: keyof MetaConfigurationInput) => ({
+    name,
+    value: form.data[name],
+    onChange: ({ target }: { target: { value: string } }) => form.edit({ [name]: target.value }),
+  });
+  const closeNotice = () => form.edit({});
   const connect = useMutation({
     mutationFn: () => apiClient.connectAccount(id),
     onSuccess(connected) {
@@ -121,37 +124,29 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
     },
     onError: refresh,
   });
-  const isBusy = save.isPending || connect.isPending;
+  const isBusy = form.busy || connect.isPending;
 
-  function submit(event: SubmitEvent<HTMLFormElement>) {
+  function submit(event: SubmitEvent) {
     event.preventDefault();
     const question =
       '保存将暂停该账号的发送和新消息接收。保存后需点击“验证并恢复连接”，验证成功才恢复。现在保存？';
     if (isConnected && !confirm(question)) return;
     connect.reset();
-    // The server trims what may be trimmed.
-    save.mutate(Object.fromEntries(new FormData(event.currentTarget)) as MetaConfigurationInput);
+    form.submit(form.data);
   }
 
   function restore() {
-    save.reset();
+    closeNotice();
     connect.mutate();
   }
 
   return (
     <>
       {configuration && <MetaRuntimeGrid configuration={configuration} />}
-      <form
-        // After a save, here or in another window, the form begins anew, and the token is gone from it. The
-        // configuration's own time won't do: every message from Meta moves it on, while someone is typing.
-        key={`${stored} ${saves}`}
-        className="stack"
-        aria-label="Meta 账号配置表单"
-        onSubmit={submit}
-      >
+      <form className="stack" aria-label="Meta 账号配置表单" onSubmit={submit}>
         <Fields size="wide">
           <Field label="Meta App">
-            <Select name="appConfigId" required defaultValue={configuration?.appConfigId ?? apps[0]?.id}>
+            <Select required {...field('appConfigId')}>
               {apps.map((app) => (
                 <option key={app.id} value={app.id}>
                   {app.name}
@@ -160,22 +155,16 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             </Select>
           </Field>
           <Field label="WABA ID">
-            <Input name="wabaId" {...metaId} defaultValue={configuration?.wabaId} />
+            <Input {...metaId} {...field('wabaId')} />
           </Field>
           <Field label="Phone Number ID">
-            <Input
-              name="phoneNumberId"
-              {...metaId}
-              placeholder="发送号码资源 ID，不是手机号"
-              defaultValue={configuration?.phoneNumberId}
-            />
+            <Input {...metaId} {...field('phoneNumberId')} placeholder="发送号码资源 ID，不是手机号" />
           </Field>
           <Field label="Graph API 版本">
             <Input
-              name="graphApiVersion"
               required
               placeholder="例如 vXX.X，请使用 Meta 当前支持版本"
-              defaultValue={configuration?.graphApiVersion}
+              {...field('graphApiVersion')}
             />
           </Field>
           <Field
@@ -183,7 +172,7 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             label="System User Access Token"
             hint={configuration && `当前已保存：${configuration.accessTokenMask}`}
           >
-            <Input name="accessToken" {...metaSecret} placeholder="每次保存必须重新输入，不会回显" />
+            <Input {...metaSecret} {...field('accessToken')} placeholder="每次保存必须重新输入，不会回显" />
           </Field>
         </Fields>
         <p className="note">
@@ -192,7 +181,7 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
             : '保存后账号保持暂停；请验证并恢复连接。失败时可检查配置后重试。'}
         </p>
         <div className="row">
-          <Button type="submit" disabled={connect.isPending} busy={save.isPending}>
+          <Button type="submit" disabled={connect.isPending} busy={form.busy}>
             保存配置
           </Button>
           <Button disabled={!configuration || isBusy} busy={connect.isPending} onClick={restore}>
@@ -200,15 +189,15 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
           </Button>
         </div>
       </form>
-      {save.isSuccess && (
-        <OutcomeNotice tone="good" onClose={save.reset}>
+      {form.isSaved && (
+        <OutcomeNotice tone="good" onClose={closeNotice}>
           Meta
           账号配置已加密保存；该账号已暂停，请点击“验证并恢复连接”；验证失败会保持暂停，检查凭据后可重试。
         </OutcomeNotice>
       )}
-      {save.error && (
-        <OutcomeNotice tone="bad" onClose={save.reset}>
-          {save.error.message}。配置未完成，账号可能已暂停；请核对当前状态，再验证并恢复连接。
+      {form.error && (
+        <OutcomeNotice tone="bad" onClose={closeNotice}>
+          {form.error.message}。配置未完成，账号可能已暂停；请核对当前状态，再验证并恢复连接。
         </OutcomeNotice>
       )}
       {connect.data && (
@@ -225,10 +214,4 @@ function MetaAccount({ account, apps, configuration }: MetaAccountProps) {
       )}
     </>
   );
-}
-
-/** What is typed of it. The token is never read. */
-function fieldsOf(configuration?: MetaConfiguration): MetaConfigurationInput {
-  const { appConfigId = '', wabaId = '', phoneNumberId = '', graphApiVersion = '' } = configuration ?? {};
-  return { appConfigId, wabaId, phoneNumberId, graphApiVersion, accessToken: '' };
 }

@@ -69,6 +69,7 @@ export function useAccountRemoval(accountId: string, { onRemoved, onChanged }: R
     /** Absent while they are read. */
     counts,
     error: removal.error,
+    submittedAt: removal.submittedAt,
     isPending: removal.isPending,
     isUnknown,
     remove(confirmation: string, removeRoutingRules: boolean) {

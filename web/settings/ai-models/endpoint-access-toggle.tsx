@@ -14,7 +14,7 @@ export function AiEndpointAccessToggle() {
     mutationFn: apiClient.saveAiEndpointAccess,
     onSuccess: (saved) => queryClient.setQueryData(queryKeys.aiEndpointAccess, saved),
   });
-  const error = access.error ?? save.error;
+  const error = save.error ?? access.error;
   const isManaged = access.data?.managedByDeployment ?? false;
 
   function readAgain() {

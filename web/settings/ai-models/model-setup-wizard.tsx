@@ -5,7 +5,9 @@ import { configurableModelPresets } from '../../../shared/ai-models/model-preset
 import { isSameService } from '../../../shared/ai-models/model-service.ts';
 import { cutText } from '../../../shared/text.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshModels } from '../../api/refresh.ts';
+import { isOutcomeUnknown } from '../../api/repeatable-request.ts';
 import { ChangedElsewhere } from '../../editing/merge-changes.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { Button } from '../../ui/button.tsx';
@@ -67,16 +69,29 @@ export function ModelSetupWizard({ profile, onClose }: ModelSetupWizardProps) {
     onSettled: refreshModels,
   });
   const save = useMutation({
-    mutationFn: (receipt: string) =>
-      apiClient.setupAiProvider({ ...credentialsOf(entries), name: nameOf(entries), receipt }),
-    // Also after a failure: without an answer the model may be there all the same.
+    async mutationFn(receipt: string) {
+      const known = await apiClient.aiProviders();
+      const setup = { ...credentialsOf(entries), name: nameOf(entries), receipt };
+      try {
+        await apiClient.setupAiProvider(setup);
+      } catch (error) {
+        const models = isOutcomeUnknown(error) ? await apiClient.aiProviders() : known;
+        // Only its answer was lost: tested and saved again it would be a second one.
+        const isThere = models.some(
+          ({ id, name }) => name === setup.name && known.every((one) => one.id !== id),
+        );
+        if (!isThere) throw error;
+      }
+    },
+    // What was refused has to pass a new test.
+    onError: () => setStep(2),
     async onSettled(_, error) {
       await refreshModels();
       if (!error) onClose();
     },
   });
   const isBusy = test.isPending || save.isPending;
-  const error = save.error ?? test.error;
+  const error = latestFailure(save, test);
 
   function choosePreset(id: string) {
     setPresetId(id);

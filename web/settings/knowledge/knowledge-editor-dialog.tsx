@@ -14,8 +14,8 @@ import {
 import { type KnowledgeInput, knowledgeInputSchema } from '../../../shared/knowledge/knowledge-schema.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
-import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { inForm } from '../../editing/merge-changes.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import type { TypedFor } from '../../format/field-words.ts';
 import { Button } from '../../ui/button.tsx';
@@ -34,14 +34,18 @@ interface KnowledgeEditorDialogProps {
 }
 
 export function KnowledgeEditorDialog({ kind, entry, onClose }: KnowledgeEditorDialogProps) {
-  const [creation] = useState(() => new RepeatableRequest());
+  const [creation] = useState(() => new NewRecord<KnowledgeInput>());
   const { data, dirty, edit, submit, busy, error } = useRecordForm({
     stored: entry,
     fieldsOf: (read: KnowledgeEntry | undefined) => fieldsOf(kind, read),
     read: async () => entry && apiClient.knowledgeEntry(entry.id),
     save(whole) {
       const input = inForm(whole, (typed) => checked(kind, typed));
-      return apiClient.saveKnowledge(input, entry?.id, creation.idFor(input));
+      if (entry) return apiClient.saveKnowledge(input, entry.id);
+      return creation.save<KnowledgeEntry>(input, {
+        create: apiClient.addKnowledge,
+        correct: (made, over) => apiClient.saveKnowledge(over(made), made.id),
+      });
     },
     refresh: refreshKnowledge,
     onSaved: onClose,

@@ -10,6 +10,7 @@ import {
   mappedKnowledgeRows,
 } from '../../../shared/knowledge/knowledge-import.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshKnowledge } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields } from '../../ui/field.tsx';
@@ -56,7 +57,7 @@ export function KnowledgeImportDialog({ kind: shownKind, onImported, onClose }: 
   });
   const isBusy = preview.isPending || confirm.isPending;
   const checked = preview.data;
-  const error = read.error ?? preview.error ?? confirm.error;
+  const error = latestFailure(read, preview, confirm);
 
   function map(kind: KnowledgeKind, mapping: KnowledgeMapping) {
     setKind(kind);

@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { DataSourceTest, SourceKeys, SourceKind } from '../../../shared/pricing/freight-settings.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { queryClient } from '../../api/query-client.ts';
 import { queryKeys } from '../../api/query-keys.ts';
 import { queries } from '../../api/query-table.ts';
@@ -36,7 +37,7 @@ export function DataSourceSettings() {
   const testing = useMutation({ mutationFn: (kind: SourceKind) => apiClient.testDataSource(kind, typed) });
   useUnsavedChangesGuard(isTyped, saving.isPending, '数据源', () => setTyped({}));
 
-  const refusal = error?.message ?? saving.error?.message ?? testing.error?.message;
+  const refusal = (latestFailure(saving, testing) ?? error)?.message;
   return (
     <form
       className="stack"

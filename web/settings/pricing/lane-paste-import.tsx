@@ -2,10 +2,10 @@ import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { Currency } from '../../../shared/currencies.ts';
 import { parseLanePaste } from '../../../shared/pricing/lane-paste.ts';
-import type { LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
+import type { LaneRate, LaneRateInput } from '../../../shared/pricing/lane-rates.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { refreshPricing } from '../../api/refresh.ts';
-import { RepeatableRequest } from '../../api/repeatable-request.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { Button } from '../../ui/button.tsx';
 import { CurrencySelect } from '../../ui/currency-select.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
@@ -34,12 +34,24 @@ export function LanePasteImport(usual: Validity) {
   const lanes = preview.flatMap(({ value }) => value ?? []);
   const isBlank = text.trim() === '';
 
-  const [request] = useState(() => new RepeatableRequest());
+  const [creation] = useState(() => new NewRecord<{ rows: LaneRateInput[] }>());
   const importing = useMutation({
     mutationFn: ({ rows }: { rows: LaneRateInput[]; from: Pasted }) =>
-      apiClient.importLaneRates(request.named({ rows })),
+      creation.save<LaneRate[]>(
+        { rows },
+        {
+          create: apiClient.importLaneRates,
+          async correct(made, _, { rows: earlier }) {
+            const replaced = isCorrected(earlier, rows) ? made : [];
+            // One that was changed since stays.
+            for (const lane of replaced.filter((one) => earlier.some((row) => isAsTyped(one, row)))) {
+              await apiClient.deleteLaneRate(lane.id);
+            }
+            return undefined;
+          },
+        },
+      ),
     onSuccess(_, { from }) {
-      request.forget();
       // What was pasted meanwhile is another list.
       if (pasted === from) startAnew();
     },
@@ -114,6 +126,22 @@ export function LanePasteImport(usual: Validity) {
       </div>
     </Fold>
   );
+}
+
+/** Of two forwarders both lists stay; in one that was corrected some line is the same, or all ways are. */
+function isCorrected(earlier: readonly LaneRateInput[], rows: readonly LaneRateInput[]): boolean {
+  const isSameWay = (row: LaneRateInput, place: number) => wayOf(row) === wayOf(earlier[place]);
+  const isKnown = (row: LaneRateInput) =>
+    earlier.some((one) => wayOf(one) === wayOf(row) && one.rate === row.rate);
+  return rows.some(isKnown) || (rows.length === earlier.length && rows.every(isSameWay));
+}
+
+function wayOf(lane: LaneRateInput | undefined): string {
+  return JSON.stringify([lane?.originPort, lane?.destinationPort, lane?.containerType]);
+}
+
+function isAsTyped(lane: LaneRate, row: LaneRateInput): boolean {
+  return Object.entries(row).every(([field, value]) => lane[field as keyof LaneRateInput] === value);
 }
 
 const nothing = { preview: [], fault: '' };

@@ -12,7 +12,7 @@ import { formatGrouped } from '../../../shared/rounding.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queries } from '../../api/query-table.ts';
 import { refreshPricing } from '../../api/refresh.ts';
-import { RepeatableRequest } from '../../api/repeatable-request.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { useRecordForm } from '../../editing/use-record-form.ts';
 import { fieldWords } from '../../format/field-words.ts';
 import { Badge } from '../../ui/badge.tsx';
@@ -107,7 +107,7 @@ export function LaneRateSettings() {
   );
   // A new one; or another window has deleted it, and what is typed stays.
   if (!rows?.includes(editor)) rows?.unshift(editor);
-  const refusal = error?.message ?? removing.error?.message;
+  const refusal = (removing.error ?? error)?.message;
 
   return (
     <CardPart
@@ -158,14 +158,21 @@ interface OpenLaneProps {
 function OpenLane({ lane, onSaved, onClose }: OpenLaneProps) {
   // A new one that is typed on while it is being saved has been stored by then.
   const [id, setId] = useState(lane.id);
-  const [creation] = useState(() => new RepeatableRequest());
+  const [creation] = useState(
+    () => new NewRecord<LaneRateInput>('originPort', 'destinationPort', 'containerType', 'unit'),
+  );
   const [fault, setFault] = useState('');
   const form = useRecordForm<LaneRateInput, Opened['lane'], TypedLane>({
     stored: lane,
     fieldsOf,
     read: async () => (id ? readLane(id) : lane),
     async save(whole) {
-      const saved = await apiClient.saveLaneRate(whole, id, creation.idFor(whole));
+      const saved = id
+        ? await apiClient.saveLaneRate(whole, id)
+        : await creation.save<LaneRate>(whole, {
+            create: apiClient.addLaneRate,
+            correct: (made, over) => apiClient.saveLaneRate(over(made), made.id),
+          });
       setId(saved.id);
       return saved;
     },

@@ -1,6 +1,8 @@
+import type { ClientPanelSnapshot } from '../../../shared/crm/client-panel.ts';
 import { apiClient } from '../../api/api-client.ts';
 import type { ClientStep } from '../../api/routes/client-panel.ts';
 import { inForm, type Merged } from '../../editing/merge-changes.ts';
+import type { NewRecord } from '../../editing/new-record.ts';
 
 /** Something to do for a customer, as a row or a task showed it. */
 export interface ShownStep {
@@ -24,6 +26,23 @@ export function setNextStep(conversationId: string, step: Merged<ClientStep>): P
     return { nextAction, dueAt, nextActionStatus: 'pending' as const };
   });
   return apiClient.updateConversationWorkflow(conversationId, next);
+}
+
+/** Plans something beside what is planned already. */
+export function addStep(
+  creation: NewRecord<ClientStep>,
+  conversationId: string,
+  step: ClientStep,
+  timeZone?: string,
+): Promise<ClientPanelSnapshot> {
+  return creation.save<ClientPanelSnapshot & { taskId?: string }>(step, {
+    create: (named) => apiClient.createClientTask(conversationId, { ...named, timeZone }),
+    async correct({ tasks, taskId }, over) {
+      // Once it was done, what is typed here is to be done beside it.
+      const task = tasks.find(({ id, done }) => id === taskId && !done);
+      return task && apiClient.updateClientTask(conversationId, task.id, over(task), { timeZone });
+    },
+  });
 }
 
 async function findOpenStep({ kind, conversationId, id, text }: ShownStep): Promise<ClientStep | undefined> {

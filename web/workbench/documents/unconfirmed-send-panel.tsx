@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { useOpenConversation } from '../../shell/use-open-conversation.ts';
 import { Button, TextButton } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
@@ -27,7 +28,7 @@ export function UnconfirmedSendPanel({ document, verify, onLeave }: UnconfirmedS
     onSuccess: onLeave,
   });
   const isShort = note.trim().length < LEAST_NOTE;
-  const error = verify.error ?? open.error;
+  const error = latestFailure(verify, open);
   return (
     <section className={styles.panel} aria-label="请先核对原发送">
       <h3 className="heading">请先核对原发送</h3>

@@ -9,6 +9,7 @@ import type { DocumentType, TradeDocument } from '../../../shared/documents/docu
 import { changedLine } from '../../../shared/documents/packing-figures.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshDocuments } from '../../api/refresh.ts';
 import { isRefusedAs } from '../../api/request.ts';
 import { refreshAfter, type SavingQuestion, useDocumentSaving } from './use-document-saving.ts';
@@ -87,6 +88,10 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     onSettled: refreshAfter,
   });
   const actions = [refill, save, review, send, copy, cancel, verify];
+  // What failed before that is over, or was about another document.
+  const failure = latestFailure(save, send, copy, cancel, review, refill);
+  /** Though its answer was lost, the document says by now that it was done. */
+  const done = { sent: send, void: cancel }[stored.status as string];
   const isRunning = actions.some(({ isPending }) => isPending);
 
   function edit(changes: Partial<DocumentPayload>) {
@@ -96,11 +101,6 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     setFault('');
     for (const action of actions) action.reset();
   }
-
-  // What failed before it is over, or was about another document.
-  const lastTried = [save, send, copy, cancel, review, refill].reduce((last, action) =>
-    action.submittedAt > last.submittedAt ? action : last,
-  );
 
   /** With the totals that follow from the lines; nothing while a field holds what no document can say. */
   const edited = normalized(payload);
@@ -117,7 +117,7 @@ export function useDocumentEditing(needs: DocumentEditingNeeds) {
     ask: setQuestion,
     isHistoryOpen,
     setIsHistoryOpen,
-    fault: fault || lastTried.error?.message,
+    fault: fault || (failure === done?.error ? '' : failure?.message),
     /** Quantities, units and routes are priced in the workbench. */
     isToRecalculate: [save, review].some(({ error }) =>
       isRefusedAs(error, 'QUOTE_RECALCULATE', 'QUOTE_TERM_FEES_REQUIRED'),

@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { HsCandidate } from '../../../shared/pricing/sources/hs-candidates.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { queries } from '../../api/query-table.ts';
 import { AppLink } from '../../shell/app-link.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -122,7 +123,7 @@ export function HsCodeLookup({ name, hsCode, onSelect, onClose }: HsCodeLookupPr
           </Remark>
         )}
         {verifying.data && !confirmed && <AlertLine>{verifying.data.message}</AlertLine>}
-        {(error || searching.error || verifying.error) && <AlertLine>{failure}</AlertLine>}
+        {(error || latestFailure(searching, verifying)) && <AlertLine>{failure}</AlertLine>}
         <div className="row wrap" data-align="end">
           <Field label="手填 HS 编码">
             <Input

@@ -4,9 +4,10 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { emptyProduct, type Product, type ProductInput } from '../../../shared/products/product.ts';
 import { apiClient } from '../../api/api-client.ts';
+import { latestFailure } from '../../api/latest-failure.ts';
 import { refreshProducts } from '../../api/refresh.ts';
-import { RepeatableRequest } from '../../api/repeatable-request.ts';
 import { isRefusedAs } from '../../api/request.ts';
+import { NewRecord } from '../../editing/new-record.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
@@ -76,12 +77,17 @@ export function ProductEditor({
     deliveryPlace: 'originPort',
   });
 
-  const [creation] = useState(() => new RepeatableRequest());
+  const [creation] = useState(() => new NewRecord<ProductInput>('model', 'name'));
   const save = useMutation({
     mutationFn: (checked: ProductInput) =>
       product
         ? apiClient.updateProduct({ ...product, updatedAt: shownVersion ?? product.updatedAt }, checked)
-        : apiClient.createProduct(creation.named(checked)),
+        : creation.save<Product>(checked, {
+            create: apiClient.createProduct,
+            // What was typed in yuan is nothing to lay over costs that are in dollars by now.
+            correct: async (made, over, { costCurrency }) =>
+              made.costCurrency === costCurrency ? apiClient.updateProduct(made, over(made)) : undefined,
+          }),
     onSuccess(saved) {
       take(saved);
       onSaved(saved);
@@ -90,7 +96,12 @@ export function ProductEditor({
     onSettled: refreshProducts,
   });
   const remove = useMutation({
-    mutationFn: apiClient.deleteProduct,
+    async mutationFn(id: string) {
+      await apiClient.deleteProduct(id).catch((error) => {
+        // An earlier answer was lost, or another window was faster.
+        if (!isRefusedAs(error, 'PRODUCT_NOT_FOUND')) throw error;
+      });
+    },
     // Gone from the screen first, or the refresh below asks for what belonged to it.
     onSuccess: () => flushSync(onDeleted),
     onSettled() {
@@ -158,7 +169,7 @@ export function ProductEditor({
     input,
     terms: { ...terms, currency: terms.currency ?? form.costCurrency },
   };
-  const refusal = fault || save.error?.message || remove.error?.message;
+  const refusal = fault || latestFailure(save, remove)?.message;
   return (
     <Editor
       ref={fields}

@@ -1,7 +1,10 @@
 import { createContext, useCallback, useContext, useState } from 'react';
-import type { Product } from '../../../shared/products/product.ts';
+import { feeBasisKeys, type Product } from '../../../shared/products/product.ts';
 import { checkProduct, formOf, type ProductForm } from './product-form.ts';
 import type { ProductField } from './product-labels.ts';
+
+/** What only together says what is paid: an amount that was typed in yuan is none in dollars. */
+const costs = ['costCurrency', 'exwPrice', ...feeBasisKeys] as const;
 
 export type Edit = (fields: Partial<ProductForm>) => void;
 
@@ -19,7 +22,7 @@ export function useProductForm(start: () => ProductForm) {
     setForm((typed) => ({ ...typed, ...source, ...fields }));
   }, []);
 
-  const isTyped = (field: ProductField) => JSON.stringify(form[field]) !== JSON.stringify(stored[field]);
+  const isTyped = (field: keyof ProductForm) => JSON.stringify(form[field]) !== JSON.stringify(stored[field]);
 
   return {
     form,
@@ -42,9 +45,12 @@ export function useProductForm(start: () => ProductForm) {
     /** Somebody else has changed the product: what was typed here stands on top of that. */
     follow(latest: Product) {
       const next = formOf(latest);
-      const typed = Object.entries(form).filter(([field]) => isTyped(field as ProductField));
+      const isOtherMoney = next.costCurrency !== form.costCurrency && costs.some(isTyped);
+      const kept = (Object.keys(form) as (keyof ProductForm)[])
+        .filter((field) => isTyped(field) || (isOtherMoney && costs.some((cost) => cost === field)))
+        .map((field) => [field, form[field]]);
       setStored(next);
-      setForm({ ...next, ...Object.fromEntries(typed) });
+      setForm({ ...next, ...Object.fromEntries(kept) });
     },
   };
 }

@@ -1,6 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { Suspense, useState } from 'react';
 import { apiClient } from '../../../api/api-client.ts';
+import { latestFailure } from '../../../api/latest-failure.ts';
 import { queries } from '../../../api/query-table.ts';
 import { requestNavigation } from '../../../shell/use-app-navigation.ts';
 import { useOpenConversation } from '../../../shell/use-open-conversation.ts';
@@ -40,7 +41,7 @@ export function CustomerDetailDrawer(props: CustomerDetailDrawerProps) {
     onSuccess: onClose,
   });
   const quote = useMutation({ mutationFn: conversationOf });
-  const error = open.error ?? quote.error;
+  const error = latestFailure(open, quote);
   const customer = profile.data?.customer;
   return (
     <GuardedModal

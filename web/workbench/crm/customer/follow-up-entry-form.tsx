@@ -4,7 +4,6 @@ import type { ManualFollowup } from '../../../../shared/crm/customer-inputs.ts';
 import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
-import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { fromShanghaiDateTime, toShanghaiDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input, TextArea } from '../../../ui/field.tsx';
@@ -26,7 +25,8 @@ export function FollowUpEntryForm({ profile, contactId: chosenId, onClose }: Fol
   const [time, setTime] = useState(() => toShanghaiDateTime(new Date().toISOString()));
   const [contactId, setContactId] = useState(chosenId);
   const [result, setResult] = useState('');
-  const [request] = useState(() => new RepeatableRequest());
+  /** Nobody else changes it: however often it is saved, what was typed last counts. */
+  const [requestId] = useState(() => crypto.randomUUID());
   const save = useMutation({
     mutationFn() {
       const followup = {
@@ -37,7 +37,7 @@ export function FollowUpEntryForm({ profile, contactId: chosenId, onClose }: Fol
         result: result.trim(),
         occurredAt: fromShanghaiDateTime(time) ?? undefined,
       };
-      return apiClient.addCustomerFact(request.named(followup));
+      return apiClient.addCustomerFact({ ...followup, requestId });
     },
     onSuccess: onClose,
     onSettled: () => void refreshCustomerWork(),

@@ -6,9 +6,9 @@ import type { CustomerProfile } from '../../../../shared/crm/customer-profile.ts
 import { apiClient } from '../../../api/api-client.ts';
 import { readCustomer } from '../../../api/read-customer.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
-import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
 import { partOf } from '../../../editing/merge-changes.ts';
+import { NewRecord } from '../../../editing/new-record.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { formatShanghaiDateTime } from '../../../format/dates.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -19,7 +19,7 @@ import { AlertLine, StatusLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { TimeInput } from '../../../ui/time-input.tsx';
 import { useUnsavedChangesGuard } from '../../../ui/use-unsaved-changes-guard.ts';
-import { setNextStep } from '../open-step.ts';
+import { addStep, setNextStep } from '../open-step.ts';
 
 type Stage = NonNullable<ClientOpportunity['stageOverride']> | null;
 
@@ -45,7 +45,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
     work.find((item) => (edited ? isSameStep(item, edited.step) : isStep(item)));
   const step = stepIn(workIn(profile));
 
-  const [request] = useState(() => new RepeatableRequest());
+  const [creation] = useState(() => new NewRecord<ClientStep>());
   const { data, dirty, edit, submit, giveUp, busy, isSaved, error } = useRecordForm({
     stored: profile,
     fieldsOf(read: CustomerProfile) {
@@ -67,11 +67,8 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
       const known = stepIn(work);
       if (known && text) await apiClient.updateClientTask(id, known.taskId ?? id, change);
       // What it was typed for is done by now, or was never there, and others are to be done beside it.
-      else if (!known && work.some(isStep)) {
-        await apiClient.createClientTask(id, request.named({ text, dueAt }));
-        // The form stays open: the same words later are another task.
-        request.forget();
-      } else await setNextStep(id, whole);
+      else if (!known && work.some(isStep)) await addStep(creation, id, { text, dueAt });
+      else await setNextStep(id, whole);
     },
     // The first of the writes may have been taken where the second was refused.
     refresh: refreshCustomerWork,
@@ -82,6 +79,7 @@ export function NextStepForm({ profile, contact, stage, onStage, nextStepRef }: 
   // Once it is saved nobody waits for the lists, which are still being read again.
   useUnsavedChangesGuard(isUnsaved, isUnsaved && busy, undefined, () => {
     giveUp();
+    creation.forget();
     startAnew();
   });
   const isOlderValue = stored !== '' && !salesStages.some((one) => one === stored);

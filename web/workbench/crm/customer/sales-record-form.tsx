@@ -5,19 +5,14 @@ import {
   type SalesFeedback,
   type SalesOutcome,
   type SalesRevision,
-  salesCreateSchema,
   salesFeedbackLabels,
   salesOutcomeLabels,
-  salesRevisionSchema,
 } from '../../../../shared/crm/customer-sales.ts';
 import type { CustomerSalesRecord } from '../../../../shared/crm/sales-records.ts';
 import { type Currency, currencies, currencyNames } from '../../../../shared/currencies.ts';
 import { withoutGroups } from '../../../../shared/text.ts';
-import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork, refreshSales } from '../../../api/refresh.ts';
-import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { same } from '../../../editing/merge-changes.ts';
-import { checked } from '../../../format/field-words.ts';
 import { fromLocalDateTime, toLocalDateTime } from '../../../format/time-fields.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../../ui/field.tsx';
@@ -25,6 +20,7 @@ import { GuardedModal } from '../../../ui/guarded-modal.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { Select } from '../../../ui/select.tsx';
 import type { CustomerContext } from './customer-context.ts';
+import { saleSaving } from './sale-saving.ts';
 import type { QuoteChoice } from './sales-records.tsx';
 
 interface SalesRecordFormProps {
@@ -63,7 +59,7 @@ export function SalesRecordForm({
   }));
   const [typed, setTyped] = useState(filled);
   const change = (part: Partial<typeof typed>) => setTyped((before) => ({ ...before, ...part }));
-  const [request] = useState(() => new RepeatableRequest());
+  const [saving] = useState(() => saleSaving(customerId));
 
   const save = useMutation({
     async mutationFn() {
@@ -82,18 +78,11 @@ export function SalesRecordForm({
             : (fromLocalDateTime(time) ?? ''),
       };
       if (record) {
-        const revision = {
-          expectedVersion: record.version,
-          action,
-          reason,
-          ...(action === 'correct' && { value }),
-        };
-        const input = checked(salesRevisionSchema, request.named(revision));
-        return apiClient.reviseCustomerSale(customerId, record.id, input);
+        const revision = { action, reason: reason.trim(), value: action === 'correct' ? value : undefined };
+        return saving.revise(record, revision);
       }
       const accountId = contexts.find((one) => one.conversationId === conversationId)?.accountId ?? '';
-      const creation = { ...value, accountId, conversationId, quoteId: quoteId || null, kind };
-      return apiClient.createCustomerSale(customerId, checked(salesCreateSchema, request.named(creation)));
+      return saving.create({ ...value, accountId, conversationId, quoteId: quoteId || null, kind });
     },
     // After a failure too: the list then shows whether it was noted after all, or what stands there by now.
     async onSettled() {

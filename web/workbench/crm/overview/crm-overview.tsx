@@ -12,6 +12,7 @@ import {
   type OverviewPeriod,
   type WorkTab,
 } from '../../../../shared/crm/crm-overview.ts';
+import { latestFailure } from '../../../api/latest-failure.ts';
 import { queryClient } from '../../../api/query-client.ts';
 import { queries } from '../../../api/query-table.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
@@ -75,6 +76,9 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
     onSettled: refreshCustomerWork,
   });
   const completed = complete.isSuccess ? complete.variables : undefined;
+  const latest = latestFailure(complete, chat);
+  // The window with the customers tells it itself.
+  const failure = opened && latest === chat.error ? null : latest;
   // It speaks of a list that is no longer shown.
   useEffect(complete.reset, [accountId, range?.start, range?.end]);
 
@@ -100,7 +104,7 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
           </>
         }
       />
-      {(completed || complete.error || chat.error) && (
+      {(completed || failure) && (
         <PageAnswer>
           {completed && (
             <div className="row">
@@ -113,8 +117,7 @@ export function CrmOverview({ period, range, refusal, accountId }: CrmOverviewPr
               </IconButton>
             </div>
           )}
-          {complete.error && <AlertLine>{complete.error.message}</AlertLine>}
-          {chat.error && !opened && <AlertLine>{chat.error.message}</AlertLine>}
+          {failure && <AlertLine>{failure.message}</AlertLine>}
         </PageAnswer>
       )}
       <div className={styles.blocks}>

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { CrmWorkItem } from '../../../../shared/crm/crm-overview.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { refreshCustomerWork } from '../../../api/refresh.ts';
-import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import type { ClientStep } from '../../../api/routes/client-panel.ts';
+import { NewRecord } from '../../../editing/new-record.ts';
 import { useRecordForm } from '../../../editing/use-record-form.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Input } from '../../../ui/field.tsx';
@@ -11,7 +11,7 @@ import { LatinText } from '../../../ui/latin-text.tsx';
 import { Modal } from '../../../ui/modal.tsx';
 import { AlertLine } from '../../../ui/notes.tsx';
 import { TimeInput } from '../../../ui/time-input.tsx';
-import { readOpenStep, type ShownStep, setNextStep } from '../open-step.ts';
+import { addStep, readOpenStep, type ShownStep, setNextStep } from '../open-step.ts';
 
 const timeZone = 'Asia/Shanghai';
 const noConversation = '请先打开客户会话';
@@ -32,7 +32,7 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
   // The words of a suggestion are not the user's.
   const isSuggestion = !isNew && kind === 'followup';
   const step = stepOf(row);
-  const [request] = useState(() => new RepeatableRequest());
+  const [creation] = useState(() => new NewRecord<ClientStep>());
   const { data, edit, submit, busy, error } = useRecordForm({
     stored: isNew ? nothingPlanned : { text: row.nextAction, dueAt: row.dueAt },
     fieldsOf: (planned: ClientStep) => planned,
@@ -40,7 +40,7 @@ export function NextActionForm({ row, isAfterCompletion, onClose, onSaved }: Nex
     async save(whole, _, changes) {
       const conversationId = conversationOf(row);
       if (isNew || !step) {
-        await apiClient.createClientTask(conversationId, request.named({ ...whole, timeZone }));
+        await addStep(creation, conversationId, whole, timeZone);
       } else if (step.kind === 'followup') {
         if (!whole.dueAt) throw new Error('请选择改期时间');
         await apiClient.rescheduleFollowup(step.id, whole.dueAt);

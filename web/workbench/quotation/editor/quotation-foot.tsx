@@ -34,8 +34,8 @@ export function QuotationFoot(props: QuotationFootProps) {
   const { work, deal, prices, saving, creation, closeFault, onClose, onReopen, onDeleted } = props;
   const { stored, isSaving } = saving;
   const isBusy = isSaving || creation.isPending;
-  const reason = (saving.error ?? creation.error)?.message ?? '';
-  const fault = closeFault + reason;
+  const error = creation.error ?? saving.error;
+  const fault = closeFault + (error?.message ?? '');
   const unpriced = deal.lines.filter(({ productId, product }) => product && !prices.has(productId));
   const unequal = unequalShares(work.lines, prices);
   const preview = useRef<HTMLButtonElement>(null);
@@ -62,7 +62,7 @@ export function QuotationFoot(props: QuotationFootProps) {
         {fault && (
           <div className="row">
             <AlertLine>{fault}</AlertLine>
-            {stored && isDraftConflict(saving.error) && (
+            {stored && isDraftConflict(error) && (
               <Button size="small" onClick={() => onReopen(stored.id)}>
                 重新打开
               </Button>

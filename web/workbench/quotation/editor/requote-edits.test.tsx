@@ -79,12 +79,14 @@ test('the price of one quantity is none for another, unless it was typed with it
       .input.lines[0]?.pricing.quotedPrice;
   expect([priceAt(100, 4.2), priceAt(200, 4.2), priceAt(200, 4)]).toEqual(['4.2', '', '4']);
 
-  // The customer takes a larger quantity at the price that the quotation tells for it.
+  // The customer takes a larger quantity at the price that the quotation tells for it. A smaller one costs more.
   const quantityPrices = [
+    { minQty: 50, maxQty: 199, unitPrice: 4.5 },
     { minQty: 200, maxQty: 499, unitPrice: 4.1 },
     { minQty: 500, maxQty: null, unitPrice: 3.9 },
   ];
-  expect([150, 300, 500].map((qty) => priceAt(qty, 4.2, { quantityPrices }))).toEqual(['', '4.1', '3.9']);
+  const prices = [60, 150, 300, 500].map((qty) => priceAt(qty, 4.2, { quantityPrices }));
+  expect(prices).toEqual(['', '4.2', '4.1', '3.9']);
   expect([
     priceAt(500, 4, { quantityPrices }),
     priceAt(500, 4.2, { quantityPrices, incoterm: 'CFR' }),

@@ -39,8 +39,9 @@ export function applyRequoteEdits(
     const isSameWay = incoterm === pricing.incoterm && currency === input.currency && !isOtherRoute;
     const isNewPrice = String(unitPrice) !== pricing.quotedPrice;
     const isAgreed = isNewPrice || (isSameWay && quantity === line.qty);
-    // What the customer has read of that quantity.
-    const tiers = isSameWay && showQuantityPrices ? edited.quantityPrices : [];
+    // What the customer has read of that larger quantity. A smaller one costs more, also where its tier is that of this order.
+    const isOffered = isSameWay && showQuantityPrices && quantity > line.qty;
+    const tiers = isOffered ? edited.quantityPrices : [];
     const offered = quotedQuantityPrices(tiers, line.qty, unitPrice).rows.findLast(
       ({ minQty }) => minQty <= quantity,
     );

@@ -4,7 +4,7 @@ import type { DocumentParty } from '../../../../shared/documents/document-payloa
 import type { TradeDocument } from '../../../../shared/documents/document-types.ts';
 import type { QuotationRequest } from '../../../../shared/quotation/quotation-request.ts';
 import { refreshDocuments, refreshQuotationDrafts } from '../../../api/refresh.ts';
-import { quotationMaker } from './create-once.ts';
+import { offerOf, quotationMaker } from './create-once.ts';
 import { type ConfirmedPrices, creationRequest, missingInformation } from './creation-request.ts';
 import { readAfterRefusal } from './read-after-refusal.ts';
 import type { Deal, Known, Work } from './working-state.ts';
@@ -29,7 +29,7 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
   const create = useMutation({
     async mutationFn(request: QuotationRequest) {
       const draftId = await saveDraft().catch(() => undefined);
-      return makeOnce({ ...request, ...(draftId && { draftId }) });
+      return makeOnce(request, draftId);
     },
     onError: readAfterRefusal,
     // Also after a failure: without an answer the quotation may be there all the same.
@@ -37,7 +37,9 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
   });
   const request = creationRequest(work, deal, prices);
   const isBelowFloor = work.lines.some(({ productId }) => prices.get(productId)?.belowFloor);
-  const { data: created } = create;
+  const { data: created, variables: refused } = create;
+  const next = request && (isBelowFloor ? withFloorConfirmed(request) : request);
+  const isCorrected = next && refused && offerOf(next) !== offerOf(refused);
 
   // Once this window has nothing left to lose, which would keep the user from going on to the document.
   useEffect(() => {
@@ -58,7 +60,8 @@ export function useQuotationCreation({ saveDraft, onCreated, ...typed }: Quotati
     /** Also once it is made: the window is about to close. */
     isPending: create.isPending || create.isSuccess,
     isDone: create.isSuccess,
-    error: create.error,
+    /** Nobody has refused what was corrected since. */
+    error: isCorrected ? null : create.error,
     /** What the customer will miss, once the user wanted to go on. */
     missing:
       asked === 'missing' && request ? missingInformation(work, deal, { ...known, buyer }, prices) : [],

@@ -3,6 +3,7 @@ import type { FreightInput } from '../../../../shared/pricing/freight-input.ts';
 import type { ReceiptedQuote } from '../../../../shared/pricing/owner-quote.ts';
 import { formatGrouped, roundFixed } from '../../../../shared/rounding.ts';
 import { apiClient } from '../../../api/api-client.ts';
+import { latestFailure } from '../../../api/latest-failure.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button } from '../../../ui/button.tsx';
@@ -75,7 +76,7 @@ export function InlandFreightPanel(props: InlandFreightPanelProps) {
   }
 
   const route = routeDistanceText(quote?.freight.route);
-  const error = looking.error ?? remembering.error;
+  const error = latestFailure(looking, remembering);
   return (
     <Fold
       title="内陆运费"
