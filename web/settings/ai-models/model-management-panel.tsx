@@ -104,7 +104,8 @@ export function ModelManagementPanel() {
         <div className="stack">
           <p className="note">
             自动范围：仅「自动收件翻译」{isReceiving && '和「AI 接待」'}
-            按原设置运行，可在翻译设置关闭。打字预译、首问草稿已改为手动；解释与抽取需点击。保存或切换模型不会开启自动功能，手动调用也可能按服务商计费。
+            按原设置运行，可在{isReceiving ? '本页' : '翻译设置'}
+            关闭。打字预译、首问草稿已改为手动；解释与抽取需点击。保存或切换模型不会开启自动功能，手动调用也可能按服务商计费。
           </p>
           <div>
             <Button
