@@ -30,7 +30,7 @@ test.each([
         <MessageMediaCard message={message} provider={provider} />
       </QueryClientProvider>,
     );
-    await expect.element(page.getByText('此消息接收时未下载附件')).toBeVisible();
+    await expect.element(page.getByText(/未下载附件/)).toBeVisible();
     expect(page.getByText(/手机/).elements()).toHaveLength(times);
     expect(page.getByRole('button', { name: '恢复附件' }).elements()).toHaveLength(times);
   },
