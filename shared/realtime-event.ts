@@ -30,6 +30,7 @@ export interface RealtimeEventData {
   'auto.chat.draft.dismissed': AutoChatDraft;
   'auto.chat.draft.failed': AutoChatDraft;
   'auto.chat.draft.sent': AutoChatDraft;
+  /** After every change by the user, also of number and company. */
   'contact.alias.updated': Contact;
   /** Without a contact the picture is the account's own. */
   'contact.avatar.updated': { accountId: string; contact: Contact | null };
@@ -52,7 +53,7 @@ export interface RealtimeEventData {
   'message.received': Message;
   'message.revoked': Message;
   'message.status.changed': Message & { providerOccurredAt?: string | null };
-  /** Costs, rates, fees or margins: any price may be another now. */
+  /** Costs, rates, fees, margins or usual terms: any price may be another now. */
   'pricing.changed': Record<string, never>;
   'provider.event.failed': { provider: Provider; event: string; error: string };
   /** Without a conversation the settings have changed. */
@@ -88,6 +89,13 @@ export interface ToldEvent {
 
 export type PublishEvent = <Type extends RealtimeEventType>(
   eventType: Type,
-  accountId: string | null,
+  accountId: string,
+  data: RealtimeEventData[Type],
+) => void;
+
+/** For what belongs to no account: without an owner no page would hear of it. */
+export type PublishToOwner = <Type extends RealtimeEventType>(
+  owner: string,
+  eventType: Type,
   data: RealtimeEventData[Type],
 ) => void;

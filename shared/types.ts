@@ -89,7 +89,9 @@ export interface Contact {
   customerId: string | null;
   crmContactId: string | null;
   avatarUrl: string | null;
+  /** The channel on which it is; how the customer was won is not known. */
   source: Provider;
+  /** How it came among the contacts. */
   origin: ContactOrigin;
   lastSeenAt: string | null;
   createdAt: string;

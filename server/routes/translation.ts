@@ -1,6 +1,6 @@
 import { Router } from 'express';
 import { DomainError } from '../../shared/domain-error.ts';
-import type { PublishEvent } from '../../shared/realtime-event.ts';
+import type { PublishEvent, PublishToOwner } from '../../shared/realtime-event.ts';
 import {
   draftTranslationSchema,
   messageTranslationSchema,
@@ -16,6 +16,7 @@ import type { TranslationService } from '../services/translation/translation-ser
 export function translationRoutes(needs: {
   repository: Repository;
   publish: PublishEvent;
+  publishToOwner: PublishToOwner;
   translation: TranslationService;
 }): Router {
   const { repository, publish, translation } = needs;

@@ -173,6 +173,7 @@ export async function buildFoundation(given: { config: AppConfig; logger: Logger
     access,
     hub,
     publish,
+    publishToOwner: hub.publishToOwner,
     network,
     avatars,
     historySync,

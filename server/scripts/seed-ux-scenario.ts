@@ -5,6 +5,7 @@ import { analysedMessages } from '../db/intelligence/analysed-messages.ts';
 import { migrate } from '../db/migrations/migrate.ts';
 import { Repository } from '../db/repository.ts';
 import { seedInboundScenario } from '../db/seeding/inbound-scenario.ts';
+import { workbenchRepository } from '../db/settings/workbench-repository.ts';
 import { ConversationIntelligenceService } from '../services/intelligence/intelligence-service.ts';
 import { customerLanguageOf } from '../services/translation/customer-language.ts';
 import { runCommand, withDatabase } from './run-command.ts';
@@ -18,6 +19,7 @@ await runCommand(async () => {
     const { owner, conversation } = await seedInboundScenario(repository);
     const intelligence = new ConversationIntelligenceService({
       repository,
+      workbench: workbenchRepository(database),
       messages: bindStores(database, analysedMessages),
       automation: bindStores(database, automationSettings),
       customerLanguage: customerLanguageOf(database),

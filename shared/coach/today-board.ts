@@ -1,4 +1,6 @@
 import { calendarDay } from '../calendar-day.ts';
+import { type DocumentType, hasPrices } from '../documents/document-types.ts';
+import { latestRevisions } from '../documents/quotation-family.ts';
 import { calendarDaySchema } from '../field-schemas.ts';
 import { roundFixed } from '../rounding.ts';
 import { compareCodeUnits } from '../text.ts';
@@ -10,6 +12,7 @@ export interface TodayConversation {
   contactId: string;
   name: string;
   lastMessage: { id: string; direction: 'inbound' | 'outbound'; at: string } | null;
+  /** Also in another chat with the same person. */
   lastInboundAt: string | null;
 }
 
@@ -18,7 +21,7 @@ export interface TodayDocument {
   rootId: string;
   revision: number;
   number: string;
-  type: string;
+  type: DocumentType;
   conversationId: string | null;
   contactId: string;
   createdAt: string;
@@ -127,16 +130,9 @@ function task(
   return { id: `${rule}:${subject}`, rule, priority: (todayRules.indexOf(rule) + 1) * 10, ...given };
 }
 
-/** Of each document; of two with one number the greater id. */
-function newestRevisions(documents: readonly TodayDocument[]): TodayDocument[] {
-  const newest = new Map<string, TodayDocument>();
-  for (const document of documents) {
-    const known = newest.get(document.rootId);
-    const order = known ? document.revision - known.revision || compareCodeUnits(document.id, known.id) : 1;
-    if (order > 0) newest.set(document.rootId, document);
-  }
-  return [...newest.values()];
-}
+/** Of two with one number the greater id counts. */
+const newestRevisions = (documents: readonly TodayDocument[]) =>
+  latestRevisions(documents.toSorted((a, b) => compareCodeUnits(b.id, a.id)));
 
 function unansweredTasks(
   { now, zone }: Today,
@@ -150,9 +146,10 @@ function unansweredTasks(
   );
   // The last message was a quotation, and how the customer answered it is known from elsewhere.
   const settled = new Map(sent.map((document) => [document.messageId, document.manuallyResolvedAt]));
-  return conversations.flatMap(({ id, accountId, name, lastMessage }) => {
+  return conversations.flatMap(({ id, accountId, name, lastMessage, lastInboundAt }) => {
     if (lastMessage?.direction !== 'outbound') return [];
     const { at } = lastMessage;
+    if (lastInboundAt && Date.parse(lastInboundAt) > Date.parse(at)) return [];
     const days = Math.floor((now - Date.parse(at)) / DAY_MS);
     const settledAt = settled.get(lastMessage.id);
     if (!(days >= silentDays) || (settledAt && Date.parse(settledAt) >= Date.parse(at))) return [];
@@ -197,7 +194,7 @@ function validityTask({ day, chats }: Today, document: TodayDocument): TodayTask
 
 function freightTask({ zone }: Today, document: TodayDocument): TodayTask[] {
   const { id, number, type, freightExcluded, lines, createdAt } = document;
-  if (type === 'PL' || !freightExcluded || !lines.some(({ price }) => isPositive(price))) return [];
+  if (!hasPrices(type) || !freightExcluded || !lines.some(({ price }) => isPositive(price))) return [];
   return [
     task('freight', id, {
       since: createdAt,

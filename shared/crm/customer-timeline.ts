@@ -1,3 +1,4 @@
+import type { DocumentType } from '../documents/document-types.ts';
 import { compareCodeUnits } from '../text.ts';
 import type { Message } from '../types.ts';
 import type { FollowupKind } from './analytics.ts';
@@ -25,7 +26,7 @@ export interface CustomerMessage extends Placed, Pick<Message, 'id' | 'direction
 export interface CustomerDocument extends Placed {
   id: string;
   number: string;
-  type: string;
+  type: DocumentType;
   currency: string | null;
   amount: number | null;
   status: string;
@@ -59,12 +60,12 @@ export interface TimelinePage {
   messageTotal: number;
 }
 
-const documentLabels = new Map([
-  ['QUOTATION', '报价单'],
-  ['PI', '形式发票'],
-  ['PL', '装箱单'],
-  ['CONTRACT', '合同'],
-]);
+const documentLabels: Record<DocumentType, string> = {
+  QUOTATION: '报价单',
+  PI: '形式发票',
+  PL: '装箱单',
+  CONTRACT: '合同',
+};
 
 const factTitles = new Map([
   ['task_done', '任务已完成'],
@@ -144,7 +145,7 @@ function documentEntry(document: CustomerDocument, fact: CustomerFact | undefine
     documentId: id,
     title: number,
     at: fact?.at ?? document.at,
-    body: documentLabels.get(type) ?? type,
+    body: documentLabels[type],
     status,
     currency,
     amount,

@@ -1,7 +1,7 @@
 import { formatGrouped } from '../rounding.ts';
 import { inCustomerUnits } from './customer-units.ts';
 import type { DocumentLine } from './document-payload.ts';
-import type { TradeDocument } from './document-types.ts';
+import { hasPrices, type TradeDocument } from './document-types.ts';
 import { formatAmount, formatUnitPrice } from './price-format.ts';
 
 const MOST_LINES = 3;
@@ -14,7 +14,7 @@ export function documentSummary({
 }: Pick<TradeDocument, 'type' | 'number' | 'payload'>): string {
   const { lines, currency, total, totalCartons, totalCbm, validUntil, freightStatement } =
     inCustomerUnits(payload);
-  const isPackingList = type === 'PL';
+  const isPackingList = !hasPrices(type);
   const terms = ({ cartons, incoterm, unitPrice, unit }: DocumentLine) =>
     isPackingList ? `${cartons} CTNS` : `${incoterm} ${formatUnitPrice(unitPrice)} ${currency}/${unit}`;
   const goods = lines

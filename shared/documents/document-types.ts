@@ -13,6 +13,20 @@ export const documentTypeNames: Record<DocumentType, string> = {
   CONTRACT: '销售合同',
 };
 
+/**
+ * What a document of each type says, for its files, forms and checks. Without prices it lists cartons. A formal one asks for the
+ * money, and leaves only when nothing is missing.
+ */
+const contents: Record<DocumentType, { prices: boolean; exchangeRate: boolean; formal: boolean }> = {
+  QUOTATION: { prices: true, exchangeRate: true, formal: false },
+  PI: { prices: true, exchangeRate: true, formal: true },
+  PL: { prices: false, exchangeRate: false, formal: false },
+  CONTRACT: { prices: true, exchangeRate: false, formal: true },
+};
+export const hasPrices = (type: DocumentType): boolean => contents[type].prices;
+export const hasExchangeRate = (type: DocumentType): boolean => contents[type].exchangeRate;
+export const isFormal = (type: DocumentType): boolean => contents[type].formal;
+
 /** What a document can be made from; quotations are made from products. */
 export const conversionSources = {
   PI: ['QUOTATION'],

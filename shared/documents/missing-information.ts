@@ -1,6 +1,6 @@
 import { deliveryForTerm, mayNameAddress } from '../pricing/delivery-places.ts';
 import type { DocumentLine, DocumentPayload } from './document-payload.ts';
-import type { DocumentType } from './document-types.ts';
+import { type DocumentType, hasPrices, isFormal } from './document-types.ts';
 import { isSoldAtFactory } from './printed-destination.ts';
 
 // What a document should say and doesn't yet. Drafts print it, invoices and contracts can't be sent with it.
@@ -45,7 +45,6 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
   const goesAbroad = lines.some(({ incoterm }) =>
     ['destinationPort', 'door'].includes(deliveryForTerm(incoterm)),
   );
-  const isPaidFor = type === 'PI' || type === 'CONTRACT';
   const hasBank = !isBlank(payload.bankName) && !isBlank(payload.bankAccount);
   const missingOfSeller = sellerItems.filter(({ field }) => isBlank(seller[field]));
 
@@ -89,14 +88,14 @@ export function documentMissingInfo(payload: Checked): DocumentIssue[] {
         missing: ['装运港 / 起运交付地点'],
         english: ['loading port / named place of delivery'],
       },
-    type !== 'PL' &&
+    hasPrices(type) &&
       isBlank(payload.payment) && {
         key: 'payment',
         message: '未填付款条款',
         missing: ['付款条款'],
         english: ['payment terms'],
       },
-    isPaidFor &&
+    isFormal(type) &&
       !hasBank &&
       isBlank(payload.settlementInstructions) && {
         key: 'settlement',

@@ -1,3 +1,4 @@
+import { sentencesOf } from '../sentences.ts';
 import { containsPrivateKnowledge } from './private-content.ts';
 
 /** From here on two sentences say the same. */
@@ -6,8 +7,6 @@ export const KNOWLEDGE_SIMILARITY_THRESHOLD = 0.85;
 const SHORTEST = 20;
 const LONGEST = 300;
 
-/** The machine's own language must not decide where a sentence ends. */
-const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
 const languageLabel = /^(?:EN|ZH|中文|英文)\s*[:：]\s*/i;
 const fact =
   /\b(?:price|FOB|CIF|EXW|DDP|USD|EUR|CNY|lead\s*time|days?|payment|deposit|balance|certif\w*|MOQ|minimum order|CE|ISO|FDA|RoHS)\b|价格|单价|交期|付款|订金|定金|尾款|认证|起订|最小订量/i;
@@ -16,10 +15,8 @@ const talk =
 
 /** The sentence of an adopted draft that is worth keeping: one with facts, else any that is no question or greeting. */
 export function captureConclusion(text: string): string | null {
-  const candidates = text
-    .split(/\r?\n/)
-    .flatMap((line) => Array.from(sentences.segment(line), ({ segment }) => segment.trim()))
-    .map((sentence) => sentence.replace(languageLabel, '').trim())
+  const candidates = sentencesOf(text)
+    .map((sentence) => sentence.trim().replace(languageLabel, '').trim())
     .filter((sentence) => Array.from(sentence).length >= SHORTEST && !talk.test(sentence))
     .filter((sentence) => !containsPrivateKnowledge(sentence));
   const conclusion = candidates.find((sentence) => fact.test(sentence)) ?? candidates[0];

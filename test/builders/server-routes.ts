@@ -3,10 +3,11 @@ import { Router } from 'express';
 import { pino } from 'pino';
 import { loadConfig } from '../../server/config.ts';
 import type { Database } from '../../server/db/engine/database.ts';
+import type { RealtimeHub } from '../../server/http/realtime-hub.ts';
 import { buildFeatures } from '../../server/runtime/all-features.ts';
 import { assembleApp } from '../../server/runtime/assemble-app.ts';
 import { buildFoundation } from '../../server/runtime/foundation.ts';
-import { type PublishEvent, realtimeEventName } from '../../shared/realtime-event.ts';
+import { realtimeEventName } from '../../shared/realtime-event.ts';
 
 const nobody = 'http://127.0.0.1:9/';
 
@@ -50,7 +51,7 @@ export async function serverRoutes(
     WHISPER_SERVER_BIN: '/nowhere/whisper-server',
   });
   const base = await buildFoundation({ config, database, logger: pino({ enabled: false }) });
-  const events: Parameters<PublishEvent>[] = [];
+  const events: Parameters<RealtimeHub['publish']>[] = [];
   base.hub.events.on(realtimeEventName, ({ eventType, accountId, data }) => {
     events.push([eventType, accountId, data]);
   });

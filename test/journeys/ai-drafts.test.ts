@@ -49,6 +49,13 @@ test('a draft is asked for, given up, adopted, kept as knowledge and sent by han
     .poll(() => field(page).inputValue())
     .toBe('Hello Oliver\nWhich colour do you need for the lamps?');
   await page.getByText('来源：AI 草稿').waitFor();
+  // The next draft will be in another language, this one stays as it is.
+  const language = page.getByRole('button', { name: /客户语言/ });
+  await language.click();
+  await page.getByRole('option', { name: /法语/ }).click();
+  await expect.poll(() => language.textContent()).toContain('法语');
+  await page.getByText('发送：英语 · 输入框内容（Enter）').waitFor();
+  await field(page).focus();
   await page.keyboard.press('Enter');
   await message(page, 'Hello Oliver').waitFor();
   await page.getByText('来源：AI 草稿').waitFor({ state: 'detached' });

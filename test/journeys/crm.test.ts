@@ -102,6 +102,28 @@ test('a customer is made of a number, found by a part of it, and gets a next ste
   expect(await chat.isVisible()).toBe(true);
 });
 
+test('a stage that a model suggests is unconfirmed until a person takes it over', async () => {
+  const { open, runtime } = await openWorkbench();
+  const { database, repository } = runtime;
+  const [account] = await repository.accountsOfAllOwners();
+  const owner = account?.ownerUserId ?? '';
+  const chats = await repository.listConversations(owner, null);
+  const chat = chats.find(({ contactName }) => contactName === 'Carmen Ruiz');
+  await database.query(
+    `INSERT INTO conversation_ai_state (owner_user_id, conversation_id, result_json, updated_at)
+     VALUES ($1, $2, $3, '2026')`,
+    [owner, chat?.id ?? '', JSON.stringify({ stage: '样品评估', stageReason: '要样品' })],
+  );
+  const page = await open('?view=customers');
+  await page.getByRole('button', { name: '查看 Carmen Ruiz 客户详情' }).click();
+  const drawer = page.getByRole('dialog', { name: 'Carmen Ruiz' });
+  await drawer.getByText('AI 建议（尚未确认）').waitFor();
+  await drawer.getByRole('button', { name: '人工确认采用' }).click();
+  await drawer.getByText('已人工确认阶段').waitFor();
+  await drawer.getByText('AI 建议', { exact: true }).waitFor();
+  expect(await drawer.getByRole('button', { name: '人工确认采用' }).isDisabled()).toBe(true);
+});
+
 test('a hint leads to where it is acted on, and one that was put away stays so for the day', async () => {
   const { open, runtime } = await openWorkbench();
   const [account] = await runtime.repository.accountsOfAllOwners();

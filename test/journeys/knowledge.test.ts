@@ -65,4 +65,21 @@ test('knowledge is looked up from a chat, corrected, hidden, imported and export
   const exported = JSON.parse(await readFile(await (await download).path(), 'utf8'));
   const details = exported.entries.map(({ data }: { data: { detail?: string } }) => data.detail);
   expect(details).toEqual(expect.arrayContaining(['我们只报宁波港。', '我们的说明']));
+
+  // As another account exports it that knows more than goes into one request.
+  const [own] = exported.entries.filter(({ data }: { data: { term?: string } }) => data.term === 'ZQX');
+  const entries = Array.from({ length: 501 }, (_, turn) => ({
+    ...own,
+    data: { ...own.data, term: `Z${turn}` },
+  }));
+  await page.getByRole('button', { name: '导入', exact: true }).click();
+  await dialog.locator('input[type=file]').setInputFiles({
+    name: 'vorn-knowledge.json',
+    mimeType: 'application/json',
+    buffer: Buffer.from(JSON.stringify({ ...exported, entries })),
+  });
+  await dialog.getByRole('button', { name: '预览并校验' }).click();
+  await dialog.getByText('501/501 条通过校验').waitFor();
+  await dialog.getByRole('button', { name: '确认导入' }).click();
+  await page.getByText('导入完成：新增 501 条').waitFor();
 });

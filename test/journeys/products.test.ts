@@ -127,6 +127,22 @@ test('what was typed outlives a removal and a refusal elsewhere, and is not left
     expect.objectContaining({ id: other.id, name: '这里改过', exwPrice: 3 }),
   );
 
+  // A cost that was typed in yuan takes no steps with it that are in dollars by now.
+  await field(second, '含税成本').fill('21');
+  const inDollars = {
+    costCurrency: 'USD',
+    exwPrice: 3,
+    qtyTiers: [{ minQty: 500, maxQty: null, basePrice: 2 }],
+  };
+  await ask(page, 'PUT', `/${other.id}`, { ...emptyProduct, model: 'A-2', name: '这里改过', ...inDollars });
+  await save(second);
+  await second.getByText('产品已在另一处修改').waitFor();
+  await save(second);
+  await saved(second).waitFor();
+  expect(await ask<Product[]>(second, 'GET', '')).toContainEqual(
+    expect.objectContaining({ id: other.id, costCurrency: 'CNY', exwPrice: 21, qtyTiers: [] }),
+  );
+
   const refused: string[] = [];
   second.on('response', (response) => void (response.status() >= 400 && refused.push(response.url())));
   await second.getByRole('button', { name: '删除产品' }).click();

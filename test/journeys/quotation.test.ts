@@ -276,6 +276,24 @@ test('a name that only the salesperson may read is no buyer, and the one that th
   await page.getByText('单据买方：Souza Ltda').waitFor();
 });
 
+test('a new quotation begins with the usual term and port, and follows them while another window changes them', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(documents);
+  const other = await open();
+  await fillDocumentDefaults(other, { incoterm: 'CIF', destination: 'Hamburg', loadingPort: 'Ningbo' });
+  await press(page, '新建单据');
+  await press(page, '报价单');
+  const place = page.getByLabel('送到哪里');
+  const port = page.getByLabel('报价目的地');
+  await expect.poll(() => port.inputValue()).toBe('Hamburg');
+  expect(await place.inputValue()).toBe('destinationPort');
+  await fillDocumentDefaults(other, { destination: 'Antwerp' });
+  await expect.poll(() => port.inputValue()).toBe('Antwerp');
+  await place.selectOption('originPort');
+  expect(await port.inputValue()).toBe('Ningbo');
+  await fillDocumentDefaults(other, { incoterm: 'FOB', destination: '', loadingPort: '' });
+});
+
 test('a quotation that was corrected after a lost answer is another one', async () => {
   const { open } = await openWorkbench();
   const page = await open(documents);

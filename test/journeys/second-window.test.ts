@@ -330,7 +330,8 @@ test('a model that is renamed stays with the service that another window gave it
   await page.getByText('连接成功').waitFor();
   const stored = await ask<AiProfile[]>(other, 'GET', 'ai/providers');
   expect(stored.find((model) => model.id === id)).toMatchObject({ name: '丙', model: 'm-2' });
-  expect(models.calls({ key: 'new' })).toHaveLength(1);
+  // The other window may translate by it at once.
+  expect(models.calls({ key: 'new', feature: 'probe' })).toHaveLength(1);
 
   // A key that was typed for one service goes to no other.
   await press(page, '返回修改');

@@ -50,3 +50,21 @@ test('what was given up in the settings is gone on return', async () => {
   await press(page, '设置');
   await expect.poll(() => company(page).inputValue()).toBe(before);
 });
+
+test('the next factory takes over from the default one that is deleted', async () => {
+  const { open } = await openWorkbench();
+  const page = await open(profile);
+  for (const [place, name] of [
+    [1, '旧厂'],
+    [2, '新厂'],
+  ]) {
+    await press(page, '添加工厂 / 发货地');
+    await page.getByLabel(`名称，第 ${place} 处`).fill(String(name));
+    await page.getByLabel(`地址，第 ${place} 处`).fill('永康');
+  }
+  await page.getByRole('button', { name: '删除', exact: true }).first().click();
+  await press(page, '保存业务报价参数');
+  await expect
+    .poll(async () => (await stored(page)).business.origins)
+    .toEqual([{ name: '新厂', address: '永康', isDefault: true }]);
+});

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { AiProfile } from '../../shared/ai-models/ai-profile.ts';
 import { accessibilityFaults } from '../builders/accessibility.ts';
-import { loseAnswer } from '../builders/page-steps.ts';
+import { ask, loseAnswer } from '../builders/page-steps.ts';
 import {
   field,
   message,
@@ -99,6 +100,25 @@ test('a translation is asked for, asked for again, and corrected by hand', async
   await page.reload();
   await openChat(page, 'Carmen Ruiz');
   expect(await corrected.textContent()).toBe('我今天就准备报价单。');
+});
+
+test('a customer is translated once, by the model that another window has chosen, and not when it says so', async () => {
+  const workbench = await openTranslating();
+  const { page, open } = workbench;
+  await openChat(page, 'Carmen Ruiz');
+  const other = await open('?view=ai');
+  const service = { name: 'Next', baseUrl: models.url, apiKey: 'next', model: 'm-2' };
+  const { id: providerId } = await ask<AiProfile>(other, 'POST', 'ai/providers', service);
+  await ask(other, 'PUT', 'translation/preferences', { providerId });
+  await page.waitForLoadState('networkidle');
+  await receive(workbench, 'Carmen Ruiz', 'Muchas gracias');
+  await message(page, 'Muchas gracias').getByText('[译] Muchas gracias').waitFor();
+  expect(models.calls({ textIncludes: 'Muchas gracias' })).toHaveLength(1);
+
+  const isOn = other.getByRole('switch', { name: '自动翻译收到的文本消息' });
+  await expect.poll(() => isOn.isChecked()).toBe(true);
+  await ask(page, 'PUT', 'translation/preferences', { autoTranslate: false });
+  await expect.poll(() => isOn.isChecked()).toBe(false);
 });
 
 test('a text is translated into the customer’s language before it is sent', async () => {

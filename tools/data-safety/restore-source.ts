@@ -9,7 +9,7 @@ import { checkDatabase } from './copied-database.ts';
 import type { DataContext } from './data-context.ts';
 import { files, masterKey, masterKeyFile, storageFolders, usesEmbeddedDatabase } from './package-contents.ts';
 import { unpackBackup } from './package-reader.ts';
-import { clearAway, exists, newWorkFolder, workPrefixes } from './work-folders.ts';
+import { clearAway, exists, newWorkFolder, nothingIfMissing, workPrefixes } from './work-folders.ts';
 
 /** What a backup says of itself. */
 interface RestoreOrigin {
@@ -84,7 +84,7 @@ async function copyDirectoryBackup(
     const from = join(backup, name);
     await files(from);
     // Counted as it was when the backup was made: with what a killed process had left half written.
-    copied.push(...(await inventory(from)));
+    copied.push(...((await inventory(from).catch(nothingIfMissing)) ?? []));
     await copy(from, join(stage, place));
   }
   const bytes = copied.reduce((sum, { size }) => sum + size, 0);

@@ -71,6 +71,9 @@ const documentRules = {
   groups: ['documents'],
 } as const;
 
+/** Which model translates, and whether by itself. */
+const modelRules = { events: { 'translation.preference.changed': 'again' }, groups: ['models'] } as const;
+
 /** A customer as one owner knows them. */
 export interface CustomerScope {
   scopeKey: string;
@@ -336,7 +339,10 @@ export const queries = {
     events: { 'contact.*': 'again' },
     groups: ['customerWork', 'documents'],
   }),
-  documentDefaults: query('document-defaults', apiClient.documentDefaults, { groups: ['documents'] }),
+  documentDefaults: query('document-defaults', apiClient.documentDefaults, {
+    ...priced,
+    groups: ['documents'],
+  }),
   /** What a line may be made of: without costs. */
   documentProducts: query('document-products', apiClient.documentProducts, {
     ...priced,
@@ -349,13 +355,10 @@ export const queries = {
     gatherMs: 60,
   }),
 
-  aiProviders: query('ai-providers', apiClient.aiProviders, { groups: ['models'] }),
-  defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, { groups: ['models'] }),
+  aiProviders: query('ai-providers', apiClient.aiProviders, modelRules),
+  defaultAiProvider: query('ai-default-provider', apiClient.defaultAiProvider, modelRules),
   aiEndpointAccess: query('ai-endpoint-access', apiClient.aiEndpointAccess),
-  preference: query('translation-preference', apiClient.translationPreference, {
-    events: { 'translation.preference.changed': 'again' },
-    groups: ['models'],
-  }),
+  preference: query('translation-preference', apiClient.translationPreference, modelRules),
   /** Of one conversation. Any message in it may make a draft old; what becomes of a message doesn't. */
   aiDraft: queryOf('ai-draft', apiClient.aiDraft, {
     events: {

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
 import { contactMatches, contactName, shownPhone } from '../../shared/contacts/contact-list.ts';
-import { csvDocument } from '../../shared/crm/crm-export.ts';
+import { csvDocument } from '../../shared/csv.ts';
 import type { Contact } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { refreshCustomerWork } from '../api/refresh.ts';

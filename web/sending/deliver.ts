@@ -1,4 +1,5 @@
 import { attachmentKind } from '../../shared/messages/attachments.ts';
+import { heldBackCodes } from '../../shared/sending/held-back.ts';
 import type { Message } from '../../shared/types.ts';
 import { apiClient } from '../api/api-client.ts';
 import { isOutcomeUnknown } from '../api/repeatable-request.ts';
@@ -52,15 +53,7 @@ const uncertainSendCodes = [
 ] as const;
 
 /** After these the server keeps the message, to be sent again from its queue. */
-const retainedSendCodes = [
-  'SEND_RETAINED',
-  'SEND_FAILED',
-  'MESSAGE_ALREADY_FAILED',
-  'META_SEND_REJECTED',
-  'META_MEDIA_REJECTED',
-  'NEW_CHATS_LOCKED',
-  'STRANGER_REFUSED',
-] as const;
+const retainedSendCodes = ['SEND_RETAINED', 'MESSAGE_ALREADY_FAILED', ...heldBackCodes] as const;
 
 /**
  * Asks the server for one message, and ends when that one is settled. Never fails. One that the server keeps as failed

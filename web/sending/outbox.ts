@@ -11,7 +11,7 @@ import {
   type OutgoingMessage,
   withdraw,
 } from './deliver.ts';
-import { showSent } from './show-sent.ts';
+import { dismissReplaced, showSent } from './show-sent.ts';
 
 const CAPTION_LIMIT = 2000;
 const ASK_AGAIN_MS = 500;
@@ -28,6 +28,8 @@ export interface OutboxState {
   unwanted: readonly string[];
   /** The run whose draft stands in the field, edited or not. */
   aiDraftRunId?: string | undefined;
+  /** What that draft is written in, whatever is chosen for the next one. */
+  draftLanguage?: AnswerLanguage | undefined;
   /** The last message that did not simply leave. The error is about it, until the conversation shows it. */
   stopped?: StoppedMessage | undefined;
   /** The text whose translation the user asked for last: Enter alone never sends its original. */
@@ -66,6 +68,8 @@ export class Outbox {
   #isCallingOff = false;
   /** Came back, and the user sent them once more. A reload forgets that: it is no decision of the user's. */
   readonly #sentAgain = new Set<string>();
+  /** What stands here is to leave in place of these, which could still be sent as they were from the notices. */
+  readonly #replaced = new Set<string>();
 
   constructor(chat: ChatName, storage: OutboxStorage) {
     this.#chat = chat;
@@ -86,6 +90,8 @@ export class Outbox {
     const { stopped } = this.#state;
     const isTouched = stopped?.isBack && textBehind(text, stopped) === undefined;
     if (isTouched) this.callOff(stopped.id);
+    // Words alone don't take the place of a file.
+    if (isTouched && !stopped.attachment) this.#replaced.add(stopped.id);
     this.#change({
       text,
       ...(isTouched && { stopped: { ...stopped, isBack: false } }),
@@ -94,9 +100,9 @@ export class Outbox {
   }
 
   /** Puts a text behind what is being written; one that a model drafted comes with its run. */
-  insert(text: string, aiDraftRunId?: string): void {
+  insert(text: string, aiDraftRunId?: string, draftLanguage?: AnswerLanguage): void {
     this.type(joinLines(this.#state.text.replace(/\n$/, ''), text));
-    if (aiDraftRunId) this.#change({ aiDraftRunId });
+    if (aiDraftRunId) this.#change({ aiDraftRunId, draftLanguage });
   }
 
   /** From here on the text is the user's own. */
@@ -173,6 +179,7 @@ export class Outbox {
     const { attachments, line, unwanted } = this.#state;
     this.#change({ unwanted: unwanted.filter((other) => other !== id) });
     if (!isCalledOff) return;
+    if ([...attachments, ...line].some((item) => item.id === id)) this.#replaced.add(id);
     const newId = crypto.randomUUID();
     const renewed = (item: OutgoingAttachment) => (item.id === id ? { id: newId, file: item.file } : item);
     this.#change({
@@ -249,6 +256,8 @@ export class Outbox {
 
   #leave(message: OutgoingMessage): void {
     const { text, line } = this.#state;
+    dismissReplaced(this.#chat, this.#replaced);
+    this.#replaced.clear();
     this.#change({ line: line.slice(1), text: joinLines(unsaidWords(message), text) });
   }
 
@@ -293,8 +302,9 @@ export class Outbox {
     if (!stopped && attachments.length === 0) return;
     const statusOf = (id: string) =>
       messages.findLast(({ clientMessageId }) => clientMessageId === id)?.status;
-    // A refusal can be here before the conversation has heard of it: one that is being sent may have failed by now.
-    const hasArrived = ({ id }: { id: string }) => ![undefined, 'failed', 'sending'].includes(statusOf(id));
+    // A refusal can be here before the conversation has heard of it: one that waits or is being sent may have failed by now.
+    const isOpen = [undefined, 'failed', 'queued', 'sending'];
+    const hasArrived = ({ id }: { id: string }) => !isOpen.includes(statusOf(id));
     if (attachments.some(hasArrived)) {
       this.#change({ attachments: attachments.filter((item) => !hasArrived(item)), error: null });
     }
@@ -321,7 +331,9 @@ export class Outbox {
 
   #change(change: Partial<OutboxState>): void {
     this.#state = { ...this.#state, ...change };
-    const { text, line, unwanted, stopped, translation } = this.#state;
+    const { text, attachments, line, unwanted, stopped, translation } = this.#state;
+    // What the user gives up here may be meant to leave from its notice later.
+    if (!text && attachments.length + line.length === 0) this.#replaced.clear();
     if (change.text !== undefined) this.#storage.texts.write(this.#chat, text);
     if (change.line || change.unwanted || 'stopped' in change || 'translation' in change) {
       const isEmpty = line.length + unwanted.length === 0 && !stopped && !translation;

@@ -17,17 +17,22 @@ let withdrawals: (Refusal | undefined)[];
 let withdrawn: string[];
 let asked: string[];
 let ids: string[];
-/** Failed messages that the server keeps. */
+/** Failed messages that the server keeps, and those that it tells nobody of any more. */
 let kept: Set<string>;
+let dismissed: string[];
 const keptCodes = ['SEND_FAILED', 'TEMPLATE_REQUIRED', 'META_MEDIA_REJECTED'];
 
 beforeEach(() => {
-  [answers, withdrawals, withdrawn, asked, ids, kept] = [[], [], [], [], [], new Set()];
+  [answers, withdrawals, withdrawn, asked, ids, kept, dismissed] = [[], [], [], [], [], new Set(), []];
   vi.spyOn(window, 'fetch').mockImplementation(async (address, options) => {
     const { pathname, searchParams } = new URL(String(address), location.origin);
     const input = options?.body instanceof File ? undefined : JSON.parse(String(options?.body));
     if (pathname.endsWith('/retry') && !kept.has(input.id)) {
       return Response.json({ error: '未找到待处理消息', code: 'QUEUE_NOT_FOUND' }, { status: 404 });
+    }
+    if (input?.action === 'dismiss') {
+      dismissed.push(input.id);
+      return answerWith(undefined);
     }
     if (pathname.endsWith('/withdraw')) {
       withdrawn.push(input.clientMessageId);
@@ -157,6 +162,38 @@ test('what the server kept as failed goes out from there when the user sends it 
   expect(outbox.read()).toMatchObject({ text: '', error: null });
 });
 
+test('a failed text is given up once a corrected one has left, not when the field was emptied', async () => {
+  const { outbox, send, isIdle } = openChat();
+  for (const [typed, isGivenUp] of [
+    [['USD 12', 'USD 120'], true],
+    [['USD', '', 'Good morning'], false],
+  ] as const) {
+    [answers, ids, dismissed] = [[{ code: 'TEMPLATE_REQUIRED' }], [], []];
+    send('USD 100');
+    await isIdle();
+    for (const text of typed) {
+      outbox.type(text);
+      await expect.poll(() => outbox.read().unwanted).toEqual([]);
+    }
+    outbox.send();
+    await isIdle();
+    expect(dismissed).toEqual(isGivenUp ? [`${chat[0]}:${ids[0]}`] : []);
+  }
+});
+
+test('a failed file that a reload took from the field can still leave after its words have', async () => {
+  const { attach, send, isIdle } = openChat();
+  answers = [{ code: 'SEND_FAILED' }];
+  attach('1');
+  send('USD 100');
+  await isIdle();
+  const reloaded = openChat();
+  reloaded.send('My price: USD 100');
+  await expect.poll(() => reloaded.outbox.read()).toMatchObject({ line: [], unwanted: [] });
+  expect(asked).toEqual(['1 "USD 100"', 'My price: USD 100']);
+  expect(dismissed).toEqual([]);
+});
+
 test('what is refused a second time stands in the field again, with a reason', async () => {
   const { outbox, attach, send, isIdle, files, arrive } = openChat();
   for (const name of [undefined, '1']) {
@@ -168,13 +205,13 @@ test('what is refused a second time stands in the field again, with a reason', a
     send();
     await isIdle();
     // The conversation hears of it later.
-    arrive(ids.at(-1), 'sending');
+    for (const status of ['queued', 'sending'] as const) arrive(ids.at(-1), status);
     expect(outbox.read()).toMatchObject({ text: 'Hello', error: '拒绝 MESSAGE_ALREADY_FAILED' });
     expect(files()).toEqual(name ? [name] : []);
   }
 });
 
-test('a file whose words changed is a new message, however often the earlier ones were refused', async () => {
+test('a file whose words changed is a new message; once it has left, nobody is offered the earlier ones', async () => {
   const { attach, send, isIdle, files } = openChat();
   attach('1');
   for (const [words, code] of [
@@ -186,9 +223,11 @@ test('a file whose words changed is a new message, however often the earlier one
     send(words);
     await isIdle();
   }
+  expect(dismissed).toEqual([]);
   send('USD 130');
   await isIdle();
   expect(asked).toEqual(['1 "USD 100"', '1 "USD 120"', '1 ""', '1 "USD 130"']);
+  expect(dismissed).toEqual(ids.slice(0, 3).map((id) => `${chat[0]}:${id}`));
   expect(new Set(ids).size).toBe(4);
   expect(files()).toEqual([]);
 });

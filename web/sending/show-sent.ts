@@ -1,3 +1,4 @@
+import { apiClient } from '../api/api-client.ts';
 import { queryClient } from '../api/query-client.ts';
 import { queryKeys } from '../api/query-keys.ts';
 import { withMessage } from '../api/told-records.ts';
@@ -19,4 +20,17 @@ export function showSent([, conversation]: ChatName, id: string, delivery: Deliv
     (queue) => queue && { ...queue, waiting: queue.waiting.filter((send) => send.id !== id) },
   );
   queryClient.invalidateQueries({ queryKey: queryKeys.sendQueue });
+}
+
+/**
+ * Ends the notices of failed messages in whose place another one has left: nobody is to send the old words from there. One in
+ * doubt keeps its own, since its user still has to look at it.
+ */
+export function dismissReplaced(chat: ChatName, ids: ReadonlySet<string>): void {
+  for (const id of ids) {
+    apiClient
+      .resolveQueuedSend({ id: `${chat[0]}:${id}`, action: 'dismiss' })
+      .catch(() => {})
+      .then(() => showSent(chat, id, { outcome: 'called off' }));
+  }
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MetaApp } from '../../../shared/accounts/channel-access.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { dbTime, now } from '../records.ts';
 
@@ -107,23 +108,20 @@ export interface NewMetaApp {
 
 async function createMetaApp(handle: DatabaseTransaction, input: NewMetaApp): Promise<MetaApp> {
   const id = randomUUID();
-  await handle.query(
-    `INSERT INTO meta_app_configs (id, owner_user_id, name, app_id, app_secret_cipher, app_secret_mask,
-       verify_token_digest, verify_token_mask, webhook_key, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $10)`,
-    [
-      id,
-      input.ownerUserId,
-      input.name,
-      input.appId,
-      input.appSecretCipher,
-      input.appSecretMask,
-      input.verifyTokenDigest,
-      input.verifyTokenMask,
-      input.webhookKey,
-      dbTime(now()),
-    ],
-  );
+  const time = dbTime(now());
+  await insertRow(handle, 'meta_app_configs', {
+    id,
+    owner_user_id: input.ownerUserId,
+    name: input.name,
+    app_id: input.appId,
+    app_secret_cipher: input.appSecretCipher,
+    app_secret_mask: input.appSecretMask,
+    verify_token_digest: input.verifyTokenDigest,
+    verify_token_mask: input.verifyTokenMask,
+    webhook_key: input.webhookKey,
+    created_at: time,
+    updated_at: time,
+  });
   const app = await getMetaApp(handle, input.ownerUserId, id);
   if (!app) throw new Error('Meta app was not persisted');
   return app;

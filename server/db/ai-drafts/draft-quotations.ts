@@ -10,14 +10,20 @@ export interface DraftQuotation {
   lines: { model: string; incoterm?: string | undefined; unitPrice: number; quantity: number }[];
 }
 
-/** The two newest quotations for a contact that nobody has deleted, with what the customer may see of them. */
+/**
+ * The two newest quotations for a contact that nobody has deleted, with what the customer may see of them. One that was withdrawn from
+ * its chat holds as little as a void one.
+ */
 async function quotations(
   handle: DatabaseTransaction,
   owner: string,
   contactId: string,
 ): Promise<DraftQuotation[]> {
   const { rows } = await handle.query<{ number: string; status: string; payload_json: string }>(
-    `SELECT number, status, payload_json FROM workbench_documents
+    `SELECT number, payload_json, CASE WHEN EXISTS (
+         SELECT 1 FROM messages m WHERE m.id = document.message_id AND m.revoked_at IS NOT NULL
+       ) THEN 'void' ELSE status END AS status
+     FROM workbench_documents document
      WHERE owner_user_id = $1 AND contact_id = $2 AND type = 'QUOTATION'
        AND deleted_at IS NULL
      ORDER BY created_at DESC, id DESC LIMIT 2`,

@@ -6,7 +6,7 @@ import {
 } from '../../../shared/ai-drafts/draft.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { lockConversation } from '../conversations/conversation-lists.ts';
-import { insertIfAbsent } from '../engine/conditional-writes.ts';
+import { insertIfAbsent, insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now } from '../records.ts';
@@ -79,15 +79,15 @@ function claim(
     if (previous) await settle(transaction, owner, previous, 'failed', '上次生成中断，请重试');
 
     const id = randomUUID();
-    await transaction.query(
-      `INSERT INTO conversation_ai_generations
-         (id, owner_user_id, conversation_id, trigger_type, status, created_at, context_hash)
-       VALUES ($1, $2, $3, $4, 'running', $5, $6)`,
-      [
-        ...[id, owner, conversationId, trigger, time],
-        await conversationFingerprint(transaction, owner, conversationId),
-      ],
-    );
+    await insertRow(transaction, 'conversation_ai_generations', {
+      id,
+      owner_user_id: owner,
+      conversation_id: conversationId,
+      trigger_type: trigger,
+      status: 'running',
+      created_at: time,
+      context_hash: await conversationFingerprint(transaction, owner, conversationId),
+    });
     await transaction.query(
       `UPDATE conversation_ai_state SET active_run_id = $3, last_attempt_at = $4, updated_at = $4
        WHERE owner_user_id = $1 AND conversation_id = $2`,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lockConversation } from '../conversations/conversation-lists.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -75,11 +76,15 @@ async function saveSummary(
         [owner, ...ids],
       );
     }
-    await transaction.query(
-      `INSERT INTO conversation_ai_summaries (id, owner_user_id, conversation_id, up_to_message_id,
-         up_to_occurred_at, summary, message_count, created_at)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
-      [randomUUID(), owner, conversationId, last.id, last.occurred_at, summary, count, now()],
-    );
+    await insertRow(transaction, 'conversation_ai_summaries', {
+      id: randomUUID(),
+      owner_user_id: owner,
+      conversation_id: conversationId,
+      up_to_message_id: last.id,
+      up_to_occurred_at: last.occurred_at,
+      summary,
+      message_count: count,
+      created_at: now(),
+    });
   });
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import { chatCompletionsEndpoint } from '../../../shared/ai-models/chat-completions-endpoint.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -101,22 +102,21 @@ async function createAiProfile(database: Database, input: NewAiProfile): Promise
   const { ownerUserId: owner, kind } = input;
   const previousDefault = owner && kind === 'openai' ? await defaultAiProviderId(database, owner) : null;
   const id = randomUUID();
-  await database.query(
-    `INSERT INTO ai_provider_profiles (id, owner_user_id, name, kind, base_url, api_key_cipher, api_key_mask, model,
-       enabled, last_test_status, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, 1, 'untested', $9, $9)`,
-    [
-      id,
-      owner,
-      input.name,
-      kind,
-      input.baseUrl ? chatCompletionsEndpoint(input.baseUrl) : null,
-      input.apiKeyCipher,
-      input.apiKeyMask,
-      input.model,
-      dbTime(now()),
-    ],
-  );
+  const time = dbTime(now());
+  await insertRow(database, 'ai_provider_profiles', {
+    id,
+    owner_user_id: owner,
+    name: input.name,
+    kind,
+    base_url: input.baseUrl ? chatCompletionsEndpoint(input.baseUrl) : null,
+    api_key_cipher: input.apiKeyCipher,
+    api_key_mask: input.apiKeyMask,
+    model: input.model,
+    enabled: 1,
+    last_test_status: 'untested',
+    created_at: time,
+    updated_at: time,
+  });
   if (owner && kind === 'openai' && input.baseUrl) {
     await saveDefaultAiProvider(database, owner, previousDefault ?? id);
   }

@@ -12,7 +12,7 @@ import { cutText } from '../../../shared/text.ts';
 import { type Contact, type ContactOrigin, isE164PhoneNumber, type Provider } from '../../../shared/types.ts';
 import { linkCustomer } from '../crm/customer-master.ts';
 import { recordPastFacts } from '../crm/followup-facts.ts';
-import { updateRow } from '../engine/conditional-writes.ts';
+import { insertRow, updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -229,24 +229,20 @@ async function storeContact(transaction: DatabaseTransaction, input: ChannelCont
   const newId = randomUUID();
   if (isTyped && phone) await takeNumber(transaction, accountId, newId, phone);
   // Another writer of the same contact makes this fail, and the next attempt finds that contact.
-  await transaction.query(
-    `INSERT INTO contacts (id, account_id, provider_contact_id, display_name, profile_name, typed_name, phone, avatar_url,
-       source, origin, last_seen_at, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $11, $11)`,
-    [
-      newId,
-      accountId,
-      address ?? phone,
-      name || phone || address,
-      profileName,
-      typedName,
-      phone,
-      avatarUrl,
-      source,
-      origin,
-      time,
-    ],
-  );
+  await insertRow(transaction, 'contacts', {
+    id: newId,
+    account_id: accountId,
+    provider_contact_id: address ?? phone,
+    display_name: name || phone || address,
+    profile_name: profileName,
+    typed_name: typedName,
+    phone,
+    avatar_url: avatarUrl,
+    source,
+    origin,
+    ...seen,
+    created_at: time,
+  });
   return newId;
 }
 

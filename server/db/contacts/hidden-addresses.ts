@@ -7,6 +7,7 @@ import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { lockShared } from '../engine/row-locks.ts';
 import { dbTime, now } from '../records.ts';
+import { communicationTables } from '../schema/table-catalogue.ts';
 import { addressed, findAddressHolder, findNumberAt, findNumberHolder } from './number-holder.ts';
 
 /*
@@ -170,12 +171,19 @@ const referring = [
   'workbench_documents',
 ];
 
-/** What is told of a contact by the user, and by themselves. */
-const noted = ['alias', 'company', 'profile_name', 'client_stage_override', 'client_blocker'] as const;
+/** Who a contact is, and how the channel came to know them. */
+const identity = [
+  ...['id', 'account_id', 'provider_contact_id', 'phone', 'customer_id', 'display_name', 'avatar_url'],
+  ...['source', 'origin', 'last_seen_at', 'created_at', 'updated_at'],
+];
+/** Every other column: what is told of a contact by the user, and by themselves. */
+const noted = communicationTables
+  .flatMap(({ name, columns }) => (name === 'contacts' ? columns : []))
+  .filter((column) => !identity.includes(column));
 
 /** Two contacts turned out to be one person. What is noted on the first counts where the second has nothing. */
 async function joinContacts(transaction: DatabaseTransaction, from: string, to: string): Promise<void> {
-  const { rows } = await transaction.query<Record<(typeof noted)[number], string | null> & { id: string }>(
+  const { rows } = await transaction.query<Record<string, unknown>>(
     `SELECT id, ${noted.join(', ')} FROM contacts WHERE id IN ($1, $2) FOR UPDATE`,
     [from, to],
   );

@@ -34,7 +34,7 @@ export async function migratePostgresToMysql(
 ): Promise<TableSummary[]> {
   const { sourceUrl, targetUrl } = options;
   checkedBatchSize(options);
-  if (!/^postgres(ql)?:\/\//.test(sourceUrl)) {
+  if (!/^postgres(ql)?:\/\//i.test(sourceUrl)) {
     throw new Error('SOURCE_DATABASE_URL must be a PostgreSQL URL');
   }
   if (!targetUrl.startsWith('mysql://')) throw new Error('DATABASE_URL must be a MySQL URL');

@@ -34,11 +34,12 @@ async function saveClientNotes(
   contactId: string,
   { stageOverride, blocker, ...others }: ClientOpportunity,
 ): Promise<void> {
+  // A new field has no column of its name: it doesn't compile until it is given one above.
+  others satisfies Record<string, never>;
   if (!(await readClientNotes(handle, owner, contactId))) return;
   await updateRow(handle, 'contacts', contactId, {
     client_stage_override: stageOverride,
     client_blocker: blocker,
-    ...others,
   });
 }
 

@@ -9,7 +9,7 @@ import {
   refuseTooManyTasks,
   type TaskRow,
 } from '../conversations/conversation-workflow.ts';
-import { updateRow } from '../engine/conditional-writes.ts';
+import { insertRow, updateRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { dbTime, now, requireOwner } from '../records.ts';
@@ -71,22 +71,18 @@ function createClientTask(
     if (tasks.some((task) => task.id === id)) return id;
     if (!done) refuseTooManyTasks(tasks, 1);
     const time = now();
-    await transaction.query(
-      `INSERT INTO workbench_client_tasks (id, owner_user_id, contact_id, conversation_id, text, done, due_at,
-         created_at, updated_at, completed_at)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $8, $9)`,
-      [
-        id,
-        owner,
-        conversation.contactId,
-        conversation.id,
-        text,
-        done ? 1 : 0,
-        dueAt,
-        time,
-        done ? time : null,
-      ],
-    );
+    await insertRow(transaction, 'workbench_client_tasks', {
+      id,
+      owner_user_id: owner,
+      contact_id: conversation.contactId,
+      conversation_id: conversation.id,
+      text,
+      done: done ? 1 : 0,
+      due_at: dueAt,
+      created_at: time,
+      updated_at: time,
+      completed_at: done ? time : null,
+    });
     await recordTaskChange(transaction, conversation, { text, completed: done });
     return id;
   });

@@ -133,7 +133,7 @@ test('each message and quotation that reached the other side is one fact, until 
   expect(await record('answer')).toEqual([question]);
 
   await change('messages', 'answer', { provider_message_id: 'wamid.1', sent_at: at(3) });
-  const sent = [question, `outbound:answer ${at(3)} chat`, `quote:quote:answer ${at(3)} chat`];
+  const sent = [question, `outbound:answer ${at(2)} chat`, `quote:quote:answer ${at(2)} chat`];
   expect(await record('answer')).toEqual(sent);
   expect(await rows('SELECT last_seen_at FROM customers')).toEqual([{ last_seen_at: at(2) }]);
   await change('messages', 'answer', { status: 'read', sent_at: at(4) });
@@ -145,7 +145,7 @@ test('each message and quotation that reached the other side is one fact, until 
   // The chat was removed from the list, which keeps the messages.
   await database.query("DELETE FROM conversations WHERE id = 'chat'");
   await change('messages', 'answer', { status: 'sent' });
-  expect(await record('answer')).toEqual([`inbound:question ${at(1)} `, `quote:quote:answer ${at(4)} `]);
+  expect(await record('answer')).toEqual([`inbound:question ${at(1)} `, `quote:quote:answer ${at(2)} `]);
 });
 
 type Values = Record<string, string | number | boolean | null>;

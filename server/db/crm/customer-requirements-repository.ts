@@ -7,8 +7,10 @@ import type {
   RequirementSource,
 } from '../../../shared/crm/requirement-state.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
+import { reaction } from '../messages/message-filters.ts';
 import { dbTime, now } from '../records.ts';
 import {
   type CustomerPlace,
@@ -80,6 +82,7 @@ async function listRequirementEvidence(
   const { rows } = await handle.query<MessageRow>(
     `SELECT id, body, occurred_at FROM messages
      WHERE conversation_id = $1 AND account_id = $2 AND body <> '' AND revoked_at IS NULL
+       AND NOT ${reaction('messages')}
        ${from ? 'AND (occurred_at < $3 OR (occurred_at = $3 AND id < $4))' : ''}
      ORDER BY occurred_at DESC, id DESC LIMIT ${PAGE + 1}`,
     [conversationId, accountId, ...(from ? [dbTime(isoTime(from.occurred_at)), from.id] : [])],
@@ -128,15 +131,22 @@ function changeRequirements(
     const change = { owner, place: named, current, message, recordedAt: time };
     const { source, value } = await contentOf(transaction, action, change);
     const { requestId, field, candidateId = null, reason = null } = action;
-    await transaction.query(
-      `INSERT INTO customer_requirement_revisions (id, record_id, owner_user_id, version, action, field, value,
-         candidate_id, source_json, reason, actor_user_id, created_at, request_id, request_json)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $3, $11, $12, $13)`,
-      [
-        ...[randomUUID(), record.id, owner, current.version + 1, action.action, field, value],
-        ...[candidateId, JSON.stringify(source), reason, time, requestId, requestText],
-      ],
-    );
+    await insertRow(transaction, 'customer_requirement_revisions', {
+      id: randomUUID(),
+      record_id: record.id,
+      owner_user_id: owner,
+      version: current.version + 1,
+      action: action.action,
+      field,
+      value,
+      candidate_id: candidateId,
+      source_json: JSON.stringify(source),
+      reason,
+      actor_user_id: owner,
+      created_at: time,
+      request_id: requestId,
+      request_json: requestText,
+    });
     return snapshotOf(transaction, record);
   });
 }
@@ -171,14 +181,15 @@ async function beginRecord(
     throw new DomainError('REQUIREMENTS_VERSION_CONFLICT', 409, '需求已更新，请刷新');
   }
   const { customerId, accountId, conversationId } = place;
-  const id = randomUUID();
-  await transaction.query(
-    `INSERT INTO customer_requirements (id, owner_user_id, customer_id, account_id, conversation_id, created_at)
-     VALUES ($1, $2, $3, $4, $5, $6)`,
-    [id, owner, customerId, accountId, conversationId, now()],
-  );
-  const customer = { customer_id: customerId, present_customer_id: customerId };
-  return { id, owner_user_id: owner, ...customer, account_id: accountId, conversation_id: conversationId };
+  const row = {
+    id: randomUUID(),
+    owner_user_id: owner,
+    customer_id: customerId,
+    account_id: accountId,
+    conversation_id: conversationId,
+  };
+  await insertRow(transaction, 'customer_requirements', { ...row, created_at: now() });
+  return { ...row, present_customer_id: customerId };
 }
 
 /** A decision takes over what was proposed. */

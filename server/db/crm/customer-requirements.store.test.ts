@@ -75,6 +75,12 @@ test('a proposal becomes what is wanted only by a decision, and not once the cus
     body: 'OK',
     occurredAt: '2026-01-05T09:01:00.000Z',
   });
+  const thumb = {
+    messageType: 'system',
+    body: '[回应 w1] 👍',
+    occurredAt: '2026-01-05T09:01:30.000Z',
+  } as const;
+  await buildMessage(database, conversation, thumb);
   expect((await store.requirementsOf(owner, place))?.candidates[1]?.stale).toBe(false);
   await buildMessage(database, conversation, { body: 'Rather 700', occurredAt: '2026-01-05T09:02:00.000Z' });
   await expect(

@@ -12,6 +12,7 @@ import {
   summarizeCustomerSales,
 } from '../../../shared/crm/sales-records.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
@@ -110,23 +111,18 @@ function createSalesRecord(
     if (repeated) return repeated;
     checkValue(kind, input);
     if (quoteId) await checkQuotation(transaction, owner, place, quoteId);
-    const record: SalesRow = {
+    const row = {
       id: randomUUID(),
       owner_user_id: owner,
       customer_id: customerId,
-      present_customer_id: customerId,
       account_id: accountId,
       conversation_id: conversationId,
       quote_id: quoteId,
       kind,
       created_at: now(),
     };
-    await transaction.query(
-      `INSERT INTO customer_sales_records
-         (id, owner_user_id, customer_id, account_id, conversation_id, quote_id, kind, created_at)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
-      [record.id, owner, customerId, accountId, conversationId, quoteId, kind, record.created_at],
-    );
+    await insertRow(transaction, 'customer_sales_records', row);
+    const record: SalesRow = { ...row, present_customer_id: customerId };
     await appendSalesRevision(
       transaction,
       record,

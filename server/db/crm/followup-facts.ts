@@ -35,7 +35,6 @@ export interface SentFact {
   contact_id: string;
   direction: 'inbound' | 'outbound';
   occurred_at: string;
-  sent_at: string | null;
 }
 
 /** Which messages under the alias `m` were contact with a customer: no imported history, no reaction and no send in doubt. */
@@ -46,7 +45,7 @@ export const isContact = `(m.imported = false AND NOT ${reaction('m')} AND (
 /** Selects `SentFact`s. */
 export const messageFacts = `
   SELECT m.id AS message_id, NULL AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
-    m.direction, m.occurred_at, m.sent_at
+    m.direction, m.occurred_at
   FROM messages m
   JOIN conversations c ON c.id = m.conversation_id
   JOIN contacts p ON p.id = c.contact_id
@@ -55,7 +54,7 @@ export const messageFacts = `
 /** Selects `SentFact`s; which message carried the quotation is for the reader to say. */
 export const quoteFacts = `
   SELECT m.id AS message_id, d.id AS quote_id, m.account_id, c.id AS conversation_id, p.id AS contact_id,
-    m.direction, m.occurred_at, m.sent_at
+    m.direction, m.occurred_at
   FROM workbench_documents d
   JOIN messages m ON m.account_id = d.account_id AND m.conversation_id = d.conversation_id
   JOIN contacts p ON p.id = d.contact_id
@@ -190,7 +189,8 @@ function sentEvent(fact: SentFact, customerId: string): FollowupEvent {
     accountId: fact.account_id,
     conversationId: fact.conversation_id,
     kind: quote_id ? 'quote_sent' : kind,
-    occurredAt: fact.sent_at ?? fact.occurred_at,
+    // Not when it was confirmed: what the customer wrote while it was leaving still waits for an answer.
+    occurredAt: fact.occurred_at,
     source: 'system',
     quoteId: quote_id,
     sourceKey: quote_id ? `quote:${quote_id}:${message_id}` : `${direction}:${message_id}`,

@@ -6,6 +6,7 @@ import {
 import { DomainError } from '../../../shared/domain-error.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
+import { reaction } from '../messages/message-filters.ts';
 import { toBoolean } from '../records.ts';
 import { type PlacedRow, placeOf } from './customer-place.ts';
 
@@ -106,7 +107,7 @@ function revisionOf(row: RevisionRow): RequirementRevision {
 interface NewestMessages {
   conversationId: string;
   anyId: string | null;
-  /** The customer's; one that was revoked counts no more. */
+  /** The customer's; one that was revoked counts no more, and a reaction says nothing. */
   inboundId: string | null;
   inboundStoredAt: Date | string | null;
 }
@@ -120,11 +121,12 @@ export async function newestMessages(
     condition: string,
   ) => `(SELECT m.id FROM messages m WHERE m.conversation_id = c.id ${condition}
     ORDER BY m.occurred_at DESC, m.id DESC LIMIT 1)`;
+  const said = `AND m.direction = 'inbound' AND m.revoked_at IS NULL AND NOT ${reaction('m')}`;
   const ids = [...new Set(conversationIds)];
   const { rows } = await handle.query<NewestMessages>(
     `SELECT c.id AS "conversationId", ${newest('')} AS "anyId", i.id AS "inboundId", i.created_at AS "inboundStoredAt"
      FROM conversations c
-     LEFT JOIN messages i ON i.id = ${newest("AND m.direction = 'inbound' AND m.revoked_at IS NULL")}
+     LEFT JOIN messages i ON i.id = ${newest(said)}
      WHERE c.id IN (${parameterList(ids, 1)})`,
     ids,
   );

@@ -5,6 +5,7 @@ import type {
   CustomerSalesRecord,
   SalesRevisionEntry,
 } from '../../../shared/crm/sales-records.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { parameterList } from '../engine/parameter-values.ts';
 import { now } from '../records.ts';
@@ -86,13 +87,22 @@ export async function appendSalesRevision(
   request: SalesRequest,
 ): Promise<void> {
   const { version, action, reason, feedback, outcome, amount, currency, note, occurredAt } = revision;
-  await transaction.query(
-    `INSERT INTO customer_sales_revisions (id, record_id, owner_user_id, version, action, feedback, outcome, amount,
-       currency, note, occurred_at, reason, actor_user_id, created_at, request_id, request_json)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $3, $13, $14, $15)`,
-    [
-      ...[randomUUID(), record.id, record.owner_user_id, version, action, feedback, outcome, amount],
-      ...[currency, note, occurredAt, reason, now(), request.id, request.textFor(record.customer_id)],
-    ],
-  );
+  await insertRow(transaction, 'customer_sales_revisions', {
+    id: randomUUID(),
+    record_id: record.id,
+    owner_user_id: record.owner_user_id,
+    version,
+    action,
+    feedback,
+    outcome,
+    amount,
+    currency,
+    note,
+    occurred_at: occurredAt,
+    reason,
+    actor_user_id: record.owner_user_id,
+    created_at: now(),
+    request_id: request.id,
+    request_json: request.textFor(record.customer_id),
+  });
 }

@@ -6,9 +6,9 @@ import type {
 } from '../../../shared/documents/document-types.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
-import { updateRow } from '../engine/conditional-writes.ts';
+import { insertRow, updateRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
-import { parameterList, type SqlValue } from '../engine/parameter-values.ts';
+import type { SqlValue } from '../engine/parameter-values.ts';
 import { deletedAt, documentFacts } from './document-facts.ts';
 
 /** One document, from its first send on. All attempts share the id of the chat message, so that it arrives once. */
@@ -193,29 +193,22 @@ export async function insertDocument(
     ...inherited
   } = details;
   const kept = { ...inherited, createdBy: owner };
-  const facts = documentFacts(payload, kept);
-  await transaction.query(
-    `INSERT INTO workbench_documents (id, owner_user_id, type, number, revision, root_id, parent_id, quote_id,
-       contact_id, conversation_id, account_id, payload_json, private_json, status, message_id, created_at,
-       ${Object.keys(facts).join(', ')})
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13, 'draft', NULL, $14,
-       ${parameterList(Object.values(facts), 15)})`,
-    [
-      document.id,
-      owner,
-      document.type,
-      document.number,
-      document.revision,
-      document.rootId,
-      document.parentId,
-      document.quoteId,
-      document.contactId,
-      document.conversationId,
-      accountId,
-      JSON.stringify(payload),
-      JSON.stringify(kept),
-      new Date().toISOString(),
-      ...Object.values(facts),
-    ],
-  );
+  await insertRow(transaction, 'workbench_documents', {
+    id: document.id,
+    owner_user_id: owner,
+    type: document.type,
+    number: document.number,
+    revision: document.revision,
+    root_id: document.rootId,
+    parent_id: document.parentId,
+    quote_id: document.quoteId,
+    contact_id: document.contactId,
+    conversation_id: document.conversationId,
+    account_id: accountId,
+    payload_json: JSON.stringify(payload),
+    private_json: JSON.stringify(kept),
+    status: 'draft',
+    created_at: new Date().toISOString(),
+    ...documentFacts(payload, kept),
+  });
 }

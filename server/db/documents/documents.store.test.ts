@@ -165,6 +165,8 @@ test('of quotations that were lost or replaced nobody has to think when they exp
     await customerSales.reviseSalesRecord(database, owner, customerId, id, revision);
     expect(await documents.dueQuotations(owner, '2026-07-15')).toMatchObject({ count });
   }
+  await database.query('DELETE FROM conversations WHERE id = $1', [context.conversationId]);
+  expect(await documents.dueQuotations(owner, '2026-07-15')).toMatchObject({ count: 0 });
 });
 
 test('a repeated conversion makes no second document, and a copy inherits nothing of a send', async () => {

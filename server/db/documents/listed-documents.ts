@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto';
+import { settledQuotations } from '../../../shared/crm/settled-quotations.ts';
 import type { DueQuotations, ListedDocument } from '../../../shared/documents/document-types.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import { documentValidity } from '../../../shared/documents/validity.ts';
+import { latestSales } from '../crm/customer-sales-repository.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import type { SqlValue } from '../engine/parameter-values.ts';
 import { requireOwner } from '../records.ts';
@@ -41,32 +43,25 @@ export async function selectListed(
   }));
 }
 
-interface StandingQuotation extends Pick<ListedDocument, 'id' | 'rootId' | 'revision' | 'number'> {
-  validUntil: string;
-}
+type StandingQuotation = Pick<
+  ListedDocument,
+  'id' | 'rootId' | 'revision' | 'number' | 'status' | 'conversationId' | 'createdAt' | 'deletedAt'
+> & { validUntil: string };
 
-/** Those whose validity matters to anybody, the newest first: in their last version, and neither won nor lost. */
+/** Those whose validity matters to anybody, the newest first: in their last version, while nobody knows how they ended. */
 async function readStanding(handle: DatabaseTransaction, owner: string): Promise<StandingQuotation[]> {
   requireOwner(owner);
   const { rows } = await handle.query<StandingQuotation>(
-    `SELECT id, root_id AS "rootId", revision, number, valid_until AS "validUntil"
+    `SELECT id, root_id AS "rootId", revision, number, status, conversation_id AS "conversationId",
+       created_at AS "createdAt", deleted_at AS "deletedAt", valid_until AS "validUntil"
      FROM workbench_documents
-     WHERE owner_user_id = $1 AND type = 'QUOTATION' AND status <> 'void' AND deleted_at IS NULL
+     WHERE owner_user_id = $1 AND type = 'QUOTATION' AND conversation_id IN (SELECT id FROM conversations)
      ORDER BY created_at DESC, id`,
     [owner],
   );
-  const { rows: ended } = await handle.query<{ id: string }>(
-    `SELECT record.quote_id AS id FROM customer_sales_records record
-     JOIN customer_sales_revisions revision ON revision.record_id = record.id
-     WHERE record.owner_user_id = $1 AND record.quote_id IS NOT NULL
-       AND revision.outcome IN ('won', 'lost') AND revision.action <> 'retract'
-       AND NOT EXISTS (
-         SELECT 1 FROM customer_sales_revisions later
-         WHERE later.record_id = revision.record_id AND later.version > revision.version)`,
-    [owner],
-  );
-  const isOver = new Set(ended.map(({ id }) => id));
-  return latestRevisions(rows).filter(({ id }) => !isOver.has(id));
+  const settled = settledQuotations(rows, await latestSales(handle, owner), Date.now());
+  const standing = rows.filter(({ status, deletedAt }) => status !== 'void' && deletedAt === null);
+  return latestRevisions(standing).filter(({ id }) => !settled.has(id));
 }
 
 /** The ids of those whose validity matters to anybody. */

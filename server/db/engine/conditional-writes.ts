@@ -4,6 +4,11 @@ import { parameterList, type SqlValue } from './parameter-values.ts';
 type Row = Record<string, SqlValue>;
 type Column<Values> = keyof Values & string;
 
+/** Inserts the row, or fails when one of its unique keys is taken. */
+export function insertRow(handle: DatabaseTransaction, table: string, row: Row): Promise<void> {
+  return insert(handle, table, [row]);
+}
+
 /**
  * Inserts the row unless its key is taken; without a key, unless any unique key of the table is. Which writer
  * won shows only when the row is read back by its key, inside a transaction with a locking read.
@@ -86,17 +91,18 @@ async function insert(
   handle: DatabaseTransaction,
   table: string,
   rows: readonly Row[],
-  onDuplicate: { mysql: string; postgres: string },
+  onDuplicate?: { mysql: string; postgres: string },
 ): Promise<void> {
   const names = Object.keys(rows[0] ?? {});
   const values = rows.map((row) => names.map((name) => row[name]));
   const placeholders = values.map((row, index) => `(${parameterList(row, 1 + index * names.length)})`);
   const otherwise =
-    handle.kind === 'mysql'
+    onDuplicate &&
+    (handle.kind === 'mysql'
       ? `ON DUPLICATE KEY UPDATE ${onDuplicate.mysql}`
-      : `ON CONFLICT ${onDuplicate.postgres}`;
+      : `ON CONFLICT ${onDuplicate.postgres}`);
   await handle.query(
-    `INSERT INTO ${quoted(table)} (${names.map(quoted).join(', ')}) VALUES ${placeholders.join(', ')} ${otherwise}`,
+    `INSERT INTO ${quoted(table)} (${names.map(quoted).join(', ')}) VALUES ${placeholders.join(', ')} ${otherwise ?? ''}`,
     values.flat(),
   );
 }

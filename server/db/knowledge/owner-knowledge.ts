@@ -5,6 +5,7 @@ import {
   type KnowledgeReview,
 } from '../../../shared/knowledge/knowledge.ts';
 import type { KnowledgeData } from '../../../shared/knowledge/knowledge-schema.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { retryTransaction } from '../engine/retry-transaction.ts';
 import { now, requireOwner, toBoolean } from '../records.ts';
@@ -150,33 +151,18 @@ export async function insertEntry(
   }: NewEntry,
 ): Promise<KnowledgeEntry> {
   const time = now();
-  const flags = { active: Number(active), favorite: Number(favorite) };
-  const row: EntryRow = {
+  const row = {
     id,
     owner_user_id: owner,
     base_id: baseId ?? null,
     data_json: JSON.stringify(data),
-    ...flags,
+    active: Number(active),
+    favorite: Number(favorite),
     review_json: JSON.stringify(review),
     created_at: time,
     updated_at: time,
   };
-  await transaction.query(
-    `INSERT INTO knowledge_entries
-       (id, owner_user_id, base_id, kind, data_json, active, favorite, review_json, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9)`,
-    [
-      row.id,
-      owner,
-      row.base_id,
-      data.kind,
-      row.data_json,
-      flags.active,
-      flags.favorite,
-      row.review_json,
-      time,
-    ],
-  );
+  await insertRow(transaction, 'knowledge_entries', { ...row, kind: data.kind });
   return entryOf(row);
 }
 

@@ -144,7 +144,7 @@ export async function accountedInsert(
   message: NewMessage,
   occurredAt: string,
 ): Promise<Message | null> {
-  type InsertedRow = MessageRow & Pick<SentFact, 'contact_id' | 'sent_at'> & { is_contact: unknown };
+  type InsertedRow = MessageRow & Pick<SentFact, 'contact_id'> & { is_contact: unknown };
   const { rows } = await transaction.query<InsertedRow>(
     `SELECT m.*, NULL AS translation_id, c.contact_id, ${isContact} AS is_contact
      FROM messages m JOIN conversations c ON c.id = m.conversation_id WHERE m.id = $1`,

@@ -78,7 +78,7 @@ test('what happened with somebody whose number was corrected, and the CRM entry,
   const olgasPresent = randomPhone();
   await correct(olga, olgasPresent);
   expect(await shown()).toMatchObject({
-    customers: { [present]: 'Maria 0', [maria.phone]: 'Ben 1 of Maria' },
+    customers: { [present]: 'Maria 1', [maria.phone]: 'Ben 1 of Maria' },
     listed: { [maria.phone]: 'Maria', [ben.phone]: 'Ben' },
   });
 
@@ -87,7 +87,8 @@ test('what happened with somebody whose number was corrected, and the CRM entry,
     customers: {
       [present]: 'Maria 1 of Maria',
       [maria.phone]: 'Ben 1 of Ben',
-      [ivansPresent]: 'Ivan 1 of Ivan',
+      // Nobody waits in a chat that was deleted.
+      [ivansPresent]: 'Ivan 0 of Ivan',
       // On the other account her number is still the old one.
       [olgasPresent]: 'Olga 1 of Olga',
       [olgaThere.phone]: 'Olga 1 of Olga',

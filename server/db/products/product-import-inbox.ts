@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ProductImport } from '../../../shared/products/product-source.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { DatabaseTransaction } from '../engine/database.ts';
 import { now, requireOwner } from '../records.ts';
 
@@ -58,22 +59,17 @@ async function createImport(
     status: sourceUrl ? 'pending_fetch' : 'pending_parse',
     createdAt: now(),
   };
-  await handle.query(
-    `INSERT INTO workbench_product_imports
-       (id, owner_user_id, source_type, source_url, file_name, storage_key, mime_type, size_bytes, status, created_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)`,
-    [
-      received.id,
-      owner,
-      received.sourceType,
-      sourceUrl,
-      fileName,
-      storageKey,
-      mimeType,
-      sizeBytes,
-      received.status,
-      received.createdAt,
-    ],
-  );
+  await insertRow(handle, 'workbench_product_imports', {
+    id: received.id,
+    owner_user_id: owner,
+    source_type: received.sourceType,
+    source_url: sourceUrl,
+    file_name: fileName,
+    storage_key: storageKey,
+    mime_type: mimeType,
+    size_bytes: sizeBytes,
+    status: received.status,
+    created_at: received.createdAt,
+  });
   return received;
 }

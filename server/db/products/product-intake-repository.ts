@@ -11,6 +11,7 @@ import type {
 } from '../../../shared/products/product-import.ts';
 import { fitsTextColumn } from '../../../shared/settings/workbench-settings.ts';
 import { bindStores } from '../bind-stores.ts';
+import { insertRow } from '../engine/conditional-writes.ts';
 import type { Database, DatabaseTransaction } from '../engine/database.ts';
 import { now, requireOwner } from '../records.ts';
 import { createProduct } from './product-rows.ts';
@@ -63,23 +64,20 @@ async function createIntake(
   requireOwner(owner);
   const { sourceType, sourceName, storageKey, warning, table = { headers: [], rows: [] } } = source;
   const id = randomUUID();
+  const time = now();
   await database.transaction(async (transaction) => {
-    await transaction.query(
-      `INSERT INTO workbench_product_intakes
-         (id, owner_user_id, source_type, source_name, storage_key, status, data_json, warning, created_at, updated_at)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9)`,
-      [
-        id,
-        owner,
-        sourceType,
-        sourceName,
-        storageKey ?? null,
-        sourceType === 'spreadsheet' ? 'mapping' : 'review',
-        JSON.stringify(table),
-        warning,
-        now(),
-      ],
-    );
+    await insertRow(transaction, 'workbench_product_intakes', {
+      id,
+      owner_user_id: owner,
+      source_type: sourceType,
+      source_name: sourceName,
+      storage_key: storageKey,
+      status: sourceType === 'spreadsheet' ? 'mapping' : 'review',
+      data_json: JSON.stringify(table),
+      warning,
+      created_at: time,
+      updated_at: time,
+    });
     await insertDrafts(transaction, owner, { id, sourceType, sourceName, warning }, found);
   });
   return readStaged(database, owner, id);
@@ -209,21 +207,18 @@ async function insertDrafts(
   const ids = found.map(() => randomUUID()).sort();
   const createdAt = now();
   for (const [index, product] of found.entries()) {
-    await transaction.query(
-      `INSERT INTO workbench_product_drafts
-         (id, owner_user_id, intake_id, source_type, source_name, status, data_json, warning, created_at, updated_at)
-       VALUES ($1, $2, $3, $4, $5, 'pending', $6, $7, $8, $8)`,
-      [
-        ids[index],
-        owner,
-        intake.id,
-        intake.sourceType,
-        intake.sourceName,
-        draftText(product),
-        intake.warning,
-        createdAt,
-      ],
-    );
+    await insertRow(transaction, 'workbench_product_drafts', {
+      id: ids[index],
+      owner_user_id: owner,
+      intake_id: intake.id,
+      source_type: intake.sourceType,
+      source_name: intake.sourceName,
+      status: 'pending',
+      data_json: draftText(product),
+      warning: intake.warning,
+      created_at: createdAt,
+      updated_at: createdAt,
+    });
   }
 }
 

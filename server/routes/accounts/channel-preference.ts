@@ -4,18 +4,18 @@ import {
   integrationPreferenceSchema,
 } from '../../../shared/accounts/account-inputs.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import type { PublishToOwner } from '../../../shared/realtime-event.ts';
 import type { Repository } from '../../db/repository.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute } from '../../http/route.ts';
 
 export function channelPreferenceRoutes(needs: {
   repository: Repository;
-  publish: PublishEvent;
+  publishToOwner: PublishToOwner;
   /** Only Meta's own channel may be used. */
   officialOnly: boolean;
 }): Router {
-  const { repository, publish, officialOnly } = needs;
+  const { repository, publishToOwner, officialOnly } = needs;
   const router = Router();
   router.get(
     '/integration/preference',
@@ -32,11 +32,12 @@ export function channelPreferenceRoutes(needs: {
           'This runtime accepts official WhatsApp channels only; use Meta as the default provider';
         throw new DomainError('UNOFFICIAL_PROVIDER_DISABLED', 403, message);
       }
-      const preference = await repository.updateIntegrationPreference(input, ownerOf(request));
+      const owner = ownerOf(request);
+      const preference = await repository.updateIntegrationPreference(input, owner);
       await repository.audit('integration.preference.updated', 'integration', 'default', 'success', {
         ...preference,
       });
-      publish('integration.preference.changed', null, preference);
+      publishToOwner(owner, 'integration.preference.changed', preference);
       response.json(preference);
     }),
   );

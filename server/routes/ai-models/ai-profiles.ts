@@ -1,11 +1,10 @@
 import { Router } from 'express';
 import { newModelSchema } from '../../../shared/ai-models/model-inputs.ts';
-import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import { ownerOf } from '../../http/owner.ts';
 import { asyncRoute, routeParam } from '../../http/route.ts';
 import { type AiProviderNeeds, addProvider, deleteProvider } from '../../services/ai-models/ai-providers.ts';
 
-export function aiProfileRoutes(needs: AiProviderNeeds & { publish: PublishEvent }): Router {
+export function aiProfileRoutes(needs: AiProviderNeeds): Router {
   const router = Router();
   router.get(
     '/ai/providers',

@@ -1,4 +1,4 @@
-import { Router } from 'express';
+import { type Response, Router } from 'express';
 import { z } from 'zod';
 import {
   type DocumentSettings,
@@ -6,10 +6,11 @@ import {
   documentDefaultsSchema,
   parseDocumentDefaults,
 } from '../../../shared/documents/document-defaults.ts';
-import { type DocumentProduct, documentTypes } from '../../../shared/documents/document-types.ts';
+import { type DocumentProduct, documentTypes, hasPrices } from '../../../shared/documents/document-types.ts';
 import { documentDay, expiredSentQuote } from '../../../shared/documents/validity.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { idSchema } from '../../../shared/ids.ts';
+import type { PublishToOwner } from '../../../shared/realtime-event.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
 import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { ownerOf } from '../../http/owner.ts';
@@ -43,10 +44,16 @@ export function documentRoutes(
   needs: OutdatedFactsNeeds & {
     documents: DocumentRepository;
     workbench: Pick<WorkbenchRepository, 'listProducts'>;
+    publishToOwner: PublishToOwner;
   },
 ): Router {
   const { documents, workbench, now } = needs;
   const router = Router();
+  /** A quotation that stands open goes on from them. */
+  const answerDefaults = (response: Response, owner: string, settings: DocumentSettings) => {
+    needs.publishToOwner(owner, 'pricing.changed', {});
+    response.json(settings);
+  };
   router.get(
     '/defaults',
     asyncRoute(async (request, response) => {
@@ -56,16 +63,18 @@ export function documentRoutes(
   router.put(
     '/defaults',
     asyncRoute(async (request, response) => {
-      response.json(await documents.saveSettings(ownerOf(request), parseDocumentDefaults(request.body)));
+      const owner = ownerOf(request);
+      const settings = parseDocumentDefaults(request.body);
+      answerDefaults(response, owner, await documents.saveSettings(owner, settings));
     }),
   );
   router.patch(
     '/defaults',
     asyncRoute(async (request, response) => {
       const { changes, expected } = documentDefaultsPatchSchema.parse(request.body);
-      response.json(
-        await documents.patchSettings(ownerOf(request), givenSettings(changes), givenSettings(expected)),
-      );
+      const owner = ownerOf(request);
+      const settings = await documents.patchSettings(owner, givenSettings(changes), givenSettings(expected));
+      answerDefaults(response, owner, settings);
     }),
   );
   router.get(
@@ -140,7 +149,7 @@ export function documentRoutes(
     asyncRoute(async (request, response) => {
       const owner = ownerOf(request);
       const { document, details } = await documentSource(needs, owner, idSchema.parse(request.params.id));
-      if (document.type === 'PL' || document.status === 'void') {
+      if (!hasPrices(document.type) || document.status === 'void') {
         throw new DomainError('QUOTE_REOPEN_UNAVAILABLE', 422, '这份单据不能用于重新核算报价');
       }
       const { validityDays } = await documents.settings(owner);

@@ -29,7 +29,7 @@ export function pricingFeature(base: Foundation): Feature & {
   const path = base.recordFile('pricing.json');
   const changes = new PriceChanges({
     ...base,
-    tell: (owner) => base.hub.publishToOwner(owner, 'pricing.changed', {}),
+    tell: (owner) => base.publishToOwner(owner, 'pricing.changed', {}),
   });
   const onChange = (owner: string) => changes.note(owner);
   const freight = new FreightSettingsService({ ...base, path, sourceKeys, sourceUrls, onChange });

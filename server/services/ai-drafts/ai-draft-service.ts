@@ -14,8 +14,10 @@ import type { AiDraftRepository } from '../../db/ai-drafts/ai-draft-repository.t
 import type { DraftQuotation } from '../../db/ai-drafts/draft-quotations.ts';
 import type { KnowledgeRepository } from '../../db/knowledge/knowledge-repository.ts';
 import type { Repository } from '../../db/repository.ts';
+import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import type { ChatModel } from '../ai-models/chat-completions.ts';
 import { customerRedactor } from '../ai-models/identity-redactor.ts';
+import { readRedLines } from '../ai-models/red-lines.ts';
 import { safeText } from '../ai-models/text-safety.ts';
 import type { CustomerLanguage } from '../translation/customer-language.ts';
 import { cleanDraftAnswer } from './cleaning.ts';
@@ -31,6 +33,7 @@ interface AiDraftNeeds extends DraftModelNeeds {
   repository: Repository;
   drafts: AiDraftRepository;
   knowledge: KnowledgeRepository;
+  workbench: Pick<WorkbenchRepository, 'getSettings' | 'listProducts'>;
   customerLanguage: CustomerLanguage;
   products: {
     listProducts(owner: string): Promise<Product[]>;
@@ -154,32 +157,49 @@ export class AiDraftService {
     const messages = await drafts.recent(owner, conversationId, RECENT_MESSAGES);
     const [oldest] = messages;
     if (!oldest) throw new DomainError('AI_DRAFT_EMPTY', 422, '会话还没有可读取的消息');
+    const bodies = messages.map(({ body }) => body);
+    const said = bodies.join(' ');
+    const redLines = await readRedLines(this.#needs.workbench, owner, { said });
+    const { hideContacts } = redLines;
 
     const ask = (question: DraftQuestion) => askDraftModel(this.#needs, calls, question);
     const summaries = await rollSummaries(
-      { drafts, ask, redact, signal: watch.signal },
+      { drafts, ask, redact: (text) => redact(hideContacts(text)), signal: watch.signal },
       owner,
       conversationId,
       oldest,
     );
-    const bodies = messages.map(({ body }) => body);
-    const { products, quotes } = await this.resources(owner, conversation, bodies.join(' '));
+    const { products, quotes } = await this.resources(owner, conversation, said);
     const { isBilingual } = await drafts.state(owner, conversationId);
     const preference = await this.#preference(owner, conversationId, isBilingual);
-    const evidence = draftEvidence(products, quotes, this.#needs.now(), redact);
+    const asked = messages.filter(({ direction }) => direction === 'inbound').map(({ body }) => body);
+    const evidence = {
+      ...draftEvidence(products, quotes, this.#needs.now(), redact),
+      asked: asked.join('\n'),
+    };
     const query = bodies.map((body) => safeText(body, redact)).join(' ');
     const entries = await knowledge.search(owner, query, 5);
-    const context = draftContext({ preference, summaries, messages, evidence, entries }, redact);
+    const read = messages.map((message) => ({ ...message, body: hideContacts(message.body) }));
+    const context = draftContext({ preference, summaries, messages: read, evidence, entries }, redact);
+    const prohibited = redLines.prohibited.map(redact);
 
     watch.phase = '模型调用';
     // GLM counts its thoughts too.
     const budgetTokens = /glm/i.test(model.model) ? 1200 : 600;
-    const answer = await ask({ system: DRAFT_SYSTEM_PROMPT, facts: context, budgetTokens });
+    const answer = await ask({
+      system: DRAFT_SYSTEM_PROMPT,
+      facts: { ...context, prohibited },
+      budgetTokens,
+    });
 
     watch.phase = '后处理';
     const { language } = preference;
     const references = context.availableRefs;
     const cleaned = cleanDraftAnswer(answer, { language, redact, references });
+    for (const draft of cleaned.drafts) {
+      // An empty one is replaced like any other that can't be used.
+      if (redLines.crossedBy(draft.text)) draft.text = '';
+    }
     return finishDraftPair(reviewDraftPair(cleaned, preference, evidence), preference, evidence);
   }
 

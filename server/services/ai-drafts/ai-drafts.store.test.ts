@@ -6,6 +6,7 @@ import { buildContact } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { serveRoutes } from '../../../test/builders/route-server.ts';
+import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
 import { serverRoutes } from '../../../test/builders/server-routes.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { startModelServer } from '../../../test/stand-ins/model-server.ts';
@@ -93,6 +94,16 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
       '{"currency":"USD","validUntil":"","lines":[{"model":"A100","unitPrice":4.8,"quantity":2000,"cost":8.88}]}',
     ],
   );
+  // Withdrawn from its chat, perhaps for this very price.
+  const lines = [{ model: 'A100', unitPrice: 3.99, quantity: 500 }];
+  const withdrawn = await buildSentQuotation(database, owner, conversation, {
+    payload: { currency: 'USD', lines },
+  });
+  const { rows } = await database.query<{ message_id: string }>(
+    'SELECT message_id FROM workbench_documents WHERE id = $1',
+    [withdrawn],
+  );
+  await repository.markMessageRevoked(rows[0]?.message_id ?? '');
   const knowledge = knowledgeRepository(database);
   const data = { kind: 'term', term: 'A100 price', termZh: '价格', category: '术语', short: '说明' } as const;
   const source = { author: '', title: '个人编写', url: '' };
@@ -133,7 +144,7 @@ test('a draft comes from products, quotations and knowledge, and is adopted, kep
   const [call] = models.calls({ key });
   expect(call?.userJson).toMatchObject({
     products: [{ specs: { 颜色: '红' }, tierPrices: [{}, { unitPrice: '33元' }], leadTime: '15 days' }],
-    quotes: [{ number: 'Q-17', lines: [{ unitPrice: 4.8 }] }],
+    quotes: [{ status: 'void' }, { number: 'Q-17', status: 'sent', lines: [{ unitPrice: 4.8 }] }],
   });
   for (const secret of ['Anna', 'Berg', contact.phone, '1.23', '2.22', '3.33', '4.44', '8.88', '9.99']) {
     expect(call?.userText).not.toContain(secret);

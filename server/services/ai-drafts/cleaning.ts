@@ -1,5 +1,6 @@
 import type { DraftReference, DraftResult, ReplyDraft } from '../../../shared/ai-drafts/draft.ts';
 import { draftSafeText, safeText } from '../ai-models/text-safety.ts';
+import { withPlainDigits } from '../commercial-claims/amounts.ts';
 import type { Redact } from './draft-context.ts';
 import { normalizeDraftResponse } from './normalize-answer.ts';
 import { naturalDraftGreeting } from './recovery-copy.ts';
@@ -7,13 +8,6 @@ import { naturalDraftGreeting } from './recovery-copy.ts';
 // With all that belongs to one symbol; a joiner elsewhere is part of a script.
 const emoji =
   /\p{RI}\p{RI}|\p{Extended_Pictographic}(?:\p{EMod}|\p{VS}|\u20e3|[\u{e0020}-\u{e007f}]|\u200d\p{Extended_Pictographic})*/gu;
-
-/** Arabic, Thai and wide digits as plain ones: what reads numbers knows only those, and a price must not slip past it. */
-function withPlainDigits(text: string): string {
-  return text
-    .replace(/[٠-٩۰-۹๐-๙０-９]/g, (digit) => String(digit.charCodeAt(0) % 16))
-    .replace(/(?<=\d)٫(?=\d)/g, '.');
-}
 
 /** The model's answer without private lines, names, symbols and sources that it was never given. */
 export function cleanDraftAnswer(

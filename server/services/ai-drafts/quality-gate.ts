@@ -5,7 +5,10 @@ import {
   draftLanguageParts,
   normalizedDraftLanguage,
 } from '../../../shared/ai-drafts/draft-language.ts';
-import { isConfirmation, sentencesOf, withoutThanks, wordCount } from './draft-words.ts';
+import { amountsIn } from '../commercial-claims/amounts.ts';
+import { clausesOf } from '../commercial-claims/clauses.ts';
+import { saying } from '../commercial-claims/trade-words/patterns.ts';
+import { isConfirmation, trimmedSentences, withoutThanks, wordCount } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
 import { type DraftEvidence, type DraftReview, isReadable, recoveryText } from './review.ts';
 import { draftSimilarity } from './similarity.ts';
@@ -18,8 +21,7 @@ const recoveryNotes = {
   push: '自检未合格，改为提议核对规格书与样品要求，再准备报价。',
 };
 
-const actionWord =
-  /样品|认证|规格(?:书|表|资料)|阶梯|优惠|折扣|可申请|明天|今天|下周|\b(?:samples?|spec(?:ification)? sheets?|certificates?|certifications?|discount|tiers?|tomorrow|today|schedule|(?:updated|revised) quotation)\b/i;
+const step = saying('sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment', 'price');
 
 /** Makes sure that both drafts can be used, say different things and have the layout that the user wants. */
 export function finishDraftPair(
@@ -68,16 +70,22 @@ function passesGate({ tone, text }: ReplyDraft, preference: DraftPreference): bo
     hasSubstance(text) &&
     wordCount(text) <= WORD_LIMIT &&
     !/^[^\S\n]*(?:[-*•]|\d+[.)])\s/m.test(text) &&
-    (tone !== 'push' || actionWord.test(text)) &&
+    (tone !== 'push' || namesStep(text)) &&
     customer !== '' &&
     (!needsChinese || chinese !== '')
   );
 }
 
+/** A push draft says what comes next, or which price or time there is. */
+function namesStep(text: string): boolean {
+  return step.test(text) || amountsIn(text).some(({ kind }) => kind === 'money' || kind === 'time');
+}
+
 function hasSubstance(text: string): boolean {
-  const said = sentencesOf(text)
-    .filter((sentence) => !isConfirmation(sentence))
-    .map(withoutThanks)
+  const said = trimmedSentences(text)
+    .flatMap((sentence) => clausesOf(withoutThanks(sentence)).flat())
+    .filter((clause) => !isConfirmation(clause.text))
+    .map((clause) => clause.text)
     .join(' ');
   return (said.match(/[\p{L}\p{N}]/gu)?.length ?? 0) >= 12;
 }
@@ -109,7 +117,7 @@ function actionText(chinese: string, english: string, preference: DraftPreferenc
 
 /** Gives up sentences from the end until all fits. */
 function appended(text: string, action: string): string {
-  const sentences = sentencesOf(text);
+  const sentences = trimmedSentences(text);
   while (sentences.length > 0 && wordCount([...sentences, action].join('\n')) > WORD_LIMIT) sentences.pop();
   return [...sentences, action].join('\n');
 }

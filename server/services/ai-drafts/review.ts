@@ -1,15 +1,8 @@
 import type { DraftPreference, DraftResult, DraftTone, ReplyDraft } from '../../../shared/ai-drafts/draft.ts';
 import { bilingualText, lineLabel } from '../../../shared/ai-drafts/draft-language.ts';
-import { roundFixed } from '../../../shared/rounding.ts';
-import { literal } from '../../../shared/text.ts';
-import { numbersIn } from '../commercial-claims/amounts.ts';
-import {
-  type CommercialEvidence,
-  type EvidenceProduct,
-  ungroundedCommercialClaim,
-  validQuotes,
-} from '../commercial-claims/evidence-check.ts';
-import { commercialNumbers, isConfirmation, sentencesOf, withoutThanks } from './draft-words.ts';
+import type { CommercialEvidence, EvidenceProduct } from '../commercial-claims/evidence.ts';
+import { ungroundedCommercialClaim } from '../commercial-claims/evidence-check.ts';
+import { isConfirmation, trimmedSentences, withoutThanks } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
 import { draftSimilarity } from './similarity.ts';
 
@@ -35,7 +28,7 @@ export function reviewDraftPair(
   preference: DraftPreference,
   evidence: DraftEvidence,
 ): DraftReview {
-  const isSupported = supportCheck(evidence);
+  const isSupported = (sentence: string) => !ungroundedCommercialClaim(sentence, evidence);
   const [steady, push] = result.drafts;
   const reviewed = (draft: ReplyDraft) => ({ ...draft, ...reviewedText(draft, preference, isSupported) });
   const drafts: DraftResult['drafts'] = [
@@ -54,7 +47,7 @@ function reviewedText(
   isSupported: (sentence: string) => boolean,
 ): { text: string; note: string } {
   const lines = text.split('\n').map((line) => line.trim());
-  const saidIn = (line: string) => sentencesOf(line).map(withoutThanks).filter(Boolean);
+  const saidIn = (line: string) => trimmedSentences(line).map(withoutThanks).filter(Boolean);
   const unsupported = new Set(lines.flatMap(saidIn).filter((said) => !isSupported(said)));
   const isKept = (said: string) => unsupported.size === 0 || !(unsupported.has(said) || isConfirmation(said));
   const kept = new Set<string>();
@@ -77,34 +70,6 @@ function reviewedText(
     text: [...kept, confirmation].join('\n'),
     note: '无依据的数字句已改为待工厂确认，其余沟通内容保留。',
   };
-}
-
-function supportCheck(evidence: DraftEvidence): (sentence: string) => boolean {
-  const allowed = groundedNumbers(evidence);
-  const identifiers = [
-    ...evidence.products.map(({ model }) => model),
-    ...evidence.quotes.flatMap(({ number, lines }) => [number, ...lines.map(({ model }) => model)]),
-  ];
-  const known = identifiers
-    .filter(Boolean)
-    .sort((a, b) => b.length - a.length)
-    .map(literal);
-  const withoutIdentifiers = (text: string) =>
-    known.length > 0 ? text.replace(new RegExp(known.join('|'), 'gu'), '') : text;
-  return (sentence) =>
-    !ungroundedCommercialClaim(sentence, evidence) &&
-    commercialNumbers(withoutIdentifiers(sentence)).every((number) => allowed.has(number));
-}
-
-/** A model's code or a document's number allows no price. */
-function groundedNumbers({ products, quotes, today }: DraftEvidence): Set<number> {
-  const facts = products.map(({ model: _, ...facts }) => facts);
-  const lines = validQuotes({ quotes, today }).flatMap((quote) => quote.lines);
-  return new Set([
-    // In lines, so that a comma between two values joins no numbers.
-    ...numbersIn(JSON.stringify(facts, null, 1)),
-    ...lines.flatMap(({ unitPrice, quantity }) => [unitPrice, roundFixed(unitPrice, 2), quantity]),
-  ]);
 }
 
 /** What is said instead of a draft that can't be used: about the product or quotation at hand. */

@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/ai-models/model-inputs.ts';
 import { isSameService } from '../../../shared/ai-models/model-service.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import type { PublishToOwner } from '../../../shared/realtime-event.ts';
 import { type AiProfileSecret, withoutKey } from '../../db/ai-models/ai-profiles.ts';
 import type { Repository } from '../../db/repository.ts';
 import type { EncryptionService } from '../../security/encryption.ts';
@@ -21,6 +21,16 @@ export interface AiProviderNeeds {
   config: { allowPrivateAiEndpoints: boolean };
   repository: Repository;
   encryption: EncryptionService;
+  publishToOwner: PublishToOwner;
+}
+
+/** Each window names the model that it has translated by: one that is out of date would have all translated twice. */
+async function tellWindows(
+  { repository, publishToOwner }: Pick<AiProviderNeeds, 'repository' | 'publishToOwner'>,
+  owner: string,
+): Promise<void> {
+  const preference = await repository.getTranslationPreference(owner);
+  publishToOwner(owner, 'translation.preference.changed', preference);
 }
 
 /** Tries credentials that are not stored. Only a passed test gives the receipt that a setup asks for. */
@@ -50,6 +60,7 @@ export async function setUpProvider(
   const { id } = await addProvider(needs, owner, { name, ...credentials });
   await repository.updateAiProfileTest(id, 'success', null);
   await repository.saveDefaultAiProvider(owner, id);
+  await tellWindows(needs, owner);
   return withoutKey(await ownProvider(needs, owner, id, '模型不存在或无权修改'));
 }
 
@@ -78,6 +89,7 @@ export async function editProvider(
   const { apiKeyCipher, apiKeyMask } = key;
   const edited = await needs.repository.editAiProfile(owner, id, { ...input, apiKeyCipher, apiKeyMask });
   if (!edited) throw notFound('模型不存在或无权修改');
+  await tellWindows(needs, owner);
   return edited;
 }
 
@@ -113,22 +125,22 @@ export async function chooseDefaultProvider(
   const { kind, baseUrl } = await ownProvider(needs, owner, id, '请选择可用的聊天模型');
   if (kind !== 'openai' || !baseUrl) throw notFound('请选择可用的聊天模型');
   await needs.repository.saveDefaultAiProvider(owner, id);
+  await tellWindows(needs, owner);
 }
 
 /** Translation then goes back to the owner's default model. */
 export async function deleteProvider(
-  { repository, publish }: { repository: Repository; publish: PublishEvent },
+  needs: Pick<AiProviderNeeds, 'repository' | 'publishToOwner'>,
   owner: string,
   id: string,
 ): Promise<void> {
+  const { repository } = needs;
   if (!(await repository.getAiProfile(owner, id))) throw notFound('AI Provider not found');
   const { providerId } = await repository.getTranslationPreference(owner);
   const wasDefault = providerId === id;
-  if (wasDefault) {
-    const preference = await repository.updateTranslationPreference({ providerId: null }, owner);
-    publish('translation.preference.changed', null, preference);
-  }
+  if (wasDefault) await repository.updateTranslationPreference({ providerId: null }, owner);
   if (!(await repository.deleteAiProfile(owner, id))) throw notFound('AI Provider not found');
+  await tellWindows(needs, owner);
   await repository.audit('ai.provider.deleted', 'ai_provider', id, 'success', { wasDefault });
 }
 

@@ -56,6 +56,15 @@ export function receptionSafeSentences(text: string): string {
   return receptionSafeText(told.join('')) || receptionSafeText(others.join(''));
 }
 
+/** A record with each text in it changed, however deep it stands. */
+export function withTexts<Value>(value: Value, change: (text: string) => string): Value;
+export function withTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value);
+  if (Array.isArray(value)) return value.map((inner) => withTexts(inner, change));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withTexts(inner, change)]));
+}
+
 /** For a model's eyes: no costs, no names, no more than it needs. */
 export function safeText(text: string, redact: (text: string) => string): string {
   return cutText(redact(draftSafeText(text)), 1_200);

@@ -1,7 +1,10 @@
 import type { AutoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
+import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
+import { type RedLines, readRedLines } from '../ai-models/red-lines.ts';
 import type { TrainingLibraryResolution } from '../training/training-library-resolution.ts';
 import type { TrainingLibraryService } from '../training/training-library-service.ts';
 import { generateWithAi, generateWithCli, type ModelEngineNeeds } from './model-engines.ts';
+import { recentMessages } from './reply-request.ts';
 import {
   type AutoChatCandidate,
   forbiddenScene,
@@ -15,6 +18,7 @@ import { fastPathReply, generateWithRules } from './rules-engine.ts';
 
 export interface GenerateNeeds extends ModelEngineNeeds {
   library: Pick<TrainingLibraryService, 'resolve' | 'recordHits'>;
+  workbench: Pick<WorkbenchRepository, 'getSettings' | 'listProducts'>;
 }
 
 /** The engine that a setting comes to, with what is there to be asked. */
@@ -36,6 +40,16 @@ export function loadLibrary(
   return library.resolve(owner, retrievalBody, accountId || null).catch(() => undefined);
 }
 
+export async function loadRedLines(
+  needs: Pick<GenerateNeeds, 'workbench' | 'texts'>,
+  owner: string,
+  candidate: AutoChatCandidate,
+): Promise<RedLines> {
+  const messages = await recentMessages(needs, owner, candidate);
+  const said = messages.map(({ body }) => body).join('\n');
+  return readRedLines(needs.workbench, owner, { said, phone: candidate.contactPhone });
+}
+
 /** Nobody waits for the counters, and no reply fails with them. */
 export function recordLibraryHits(
   { library }: Pick<GenerateNeeds, 'library'>,
@@ -48,10 +62,10 @@ export function recordLibraryHits(
 /** One reply to one message, and the library entries that it drew on. */
 export async function generateReply(
   needs: GenerateNeeds,
-  given: Omit<ReplyTask, 'library'>,
+  given: Omit<ReplyTask, 'library' | 'redLines'>,
 ): Promise<GeneratedReply & { libraryEntryIds: string[] }> {
   const library = await loadLibrary(needs, given.owner, given.candidate);
-  const task = { ...given, library };
+  const task = { ...given, library, redLines: await loadRedLines(needs, given.owner, given.candidate) };
   const entryIds = libraryEntryIds(library);
   recordLibraryHits(needs, entryIds);
   return { ...(await replyTo(needs, task)), libraryEntryIds: entryIds };

@@ -14,9 +14,11 @@ interface GuardrailVerdict {
  */
 export function applyGuardrails(
   reply: string,
-  task: Pick<ReplyTask, 'library' | 'profile'>,
+  task: Pick<ReplyTask, 'candidate' | 'library' | 'profile' | 'redLines'>,
 ): GuardrailVerdict {
-  if (ungroundedTextClaim(reply, sourcedText(task))) {
+  const prohibited = task.redLines.crossedBy(reply);
+  if (prohibited) return { blocked: true, reason: `回复含禁答项「${prohibited}」` };
+  if (ungroundedTextClaim(reply, sourcedText(task), task.candidate.inboundBody)) {
     const reason = '可能触碰护栏：商业价格或承诺无法匹配同一产品、币种、数量或交期的有效依据，请人工确认';
     return { blocked: true, reason };
   }

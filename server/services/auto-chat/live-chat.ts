@@ -2,7 +2,7 @@ import type { ComposeInput } from '../../../shared/auto-chat/auto-chat-schemas.t
 import type { AutoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
 import { sanitizeCliEffort, sanitizeCliModel } from '../agent-cli/allowed-values.ts';
 import { normalizePhone } from '../crm/crm-client.ts';
-import { type GenerateNeeds, loadLibrary } from './generate-reply.ts';
+import { type GenerateNeeds, loadLibrary, loadRedLines } from './generate-reply.ts';
 import type { AutoChatCandidate, LiveMessage, ReplyTask } from './reply-task.ts';
 
 const MAX_INLINE_CONTEXT_MESSAGES = 20;
@@ -69,13 +69,13 @@ export async function liveTask(
     transcript: messages,
   };
   const library = await loadLibrary(needs, given.owner, candidate);
-  if (decides(library) || !translated || translated === original) return { ...given, candidate, library };
+  const redLines = await loadRedLines(needs, given.owner, candidate);
+  const task = { ...given, candidate, library, redLines };
+  if (decides(library) || !translated || translated === original) return task;
   // The library may know the subject in Chinese only.
   const inChinese = { ...candidate, retrievalBody: translated };
   const second = await loadLibrary(needs, given.owner, inChinese);
-  return decides(second)
-    ? { ...given, candidate: inChinese, library: second }
-    : { ...given, candidate, library };
+  return decides(second) ? { ...task, candidate: inChinese, library: second } : task;
 }
 
 /** Knows an answer, or forbids any: a subject that is forbidden in one language stays so in the other. */

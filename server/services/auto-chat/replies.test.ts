@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { composeSchema } from '../../../shared/auto-chat/auto-chat-schemas.ts';
+import { defaultWorkbenchSettings } from '../../../shared/settings/workbench-settings.ts';
 import { agentBinary, scriptAgent } from '../../../test/stand-ins/agent-cli.ts';
 import type { TrainingLibraryEntry } from '../../db/training/training-library.ts';
 import { CliEngine } from '../agent-cli/cli-engine.ts';
+import { redLinesOf } from '../ai-models/red-lines.ts';
 import { rankQa } from '../training/training-library-resolution.ts';
 import { startOfLocalDay, withinActiveHours } from './active-hours.ts';
 import { finalizeCallSuggestOptions, suggestForCall } from './call-suggestions.ts';
@@ -39,6 +41,7 @@ function task(
     settings: { engine: 'auto', guardrails: [] },
     library: { ...library, forbiddenPhrases: ['Best  Price ever'] },
     profile: { id: 'p', name: 'Anna', examples: examples.map(([inbound, reply]) => ({ inbound, reply })) },
+    redLines: redLinesOf({ ...defaultWorkbenchSettings.privacy, prohibited: ['free'] }, [], { said: '' }),
   } as unknown as ReplyTask;
 }
 
@@ -85,6 +88,7 @@ test('a reply promises only what we have said before, and never a forbidden phra
   expect(blocked('A100 costs USD 5.20 per piece.')).toBe('');
   expect(blocked('A100 costs USD 4.10 per piece.')).toContain('可能触碰护栏');
   expect(blocked('This is the best price EVER!')).toBe('回复含训练库禁用语「Best  Price ever」');
+  expect(blocked('Samples are free.')).toBe('回复含禁答项「free」');
 });
 
 test('options for a call differ in words, and a blocked one takes no other with it', () => {
@@ -125,6 +129,7 @@ test('the agent on this computer writes replies, and sentences for a call, witho
   const needs = {
     agent: new CliEngine({ config: { ...config, cliWarm: false } }),
     library: { resolve: () => Promise.reject(new Error('Away')), recordHits: async () => {} },
+    workbench: { getSettings: async () => defaultWorkbenchSettings, listProducts: async () => [] },
     settingsOf: async () => stored,
     profileOf: async () => null,
     now: () => 0,

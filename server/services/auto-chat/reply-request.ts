@@ -1,9 +1,17 @@
 import type { MessageText } from '../../db/messages/message-texts.ts';
+import { HIDDEN_CONTACT } from '../ai-models/red-lines.ts';
+import { withTexts } from '../ai-models/text-safety.ts';
 import type { CrmClient } from '../crm/crm-client.ts';
 import { buildCrmContext, type CrmContext } from '../crm/crm-context.ts';
 import { crmContextPayload, crmContextSystemLines } from '../crm/crm-context-prompt.ts';
 import { labelledAnswer, mergedGuardrails } from './guardrails.ts';
-import { libraryEvidence, type ReplyEvidence, type ReplyTask } from './reply-task.ts';
+import {
+  type AutoChatCandidate,
+  type LiveMessage,
+  libraryEvidence,
+  type ReplyEvidence,
+  type ReplyTask,
+} from './reply-task.ts';
 
 const MAX_CONTEXT_MESSAGES = 12;
 const STYLE_EXAMPLES = 12;
@@ -38,12 +46,14 @@ export async function buildReplyRequest(
   task: ReplyTask,
   overrides?: PromptOverrides,
 ): Promise<{ system: string; user: string; evidence: ReplyEvidence }> {
-  const { owner, candidate, settings, profile, library } = task;
-  const crm = await buildCrmContext(needs.crm, owner, {
+  const { owner, candidate, settings, profile, library, redLines } = task;
+  const withoutContacts = <Value>(value: Value) => withTexts(value, redLines.hideContacts);
+  const found = await buildCrmContext(needs.crm, owner, {
     phone: candidate.contactPhone,
     displayName: candidate.contactName,
     query: candidate.inboundBody,
   });
+  const crm = { ...found, activities: withoutContacts(found.activities) };
   const list = (title: string, items: readonly string[]) =>
     items.length > 0 ? [title, ...items.map((item) => `- ${item}`)] : [];
   const system = [
@@ -56,23 +66,29 @@ export async function buildReplyRequest(
     ...crmContextSystemLines(crm),
     ...list('Writing guidelines:', profile?.guidelines ?? []),
     ...list('Hard rules (never break them):', mergedGuardrails(task)),
-    ...list('Never write any of these phrases in your reply:', library?.forbiddenPhrases ?? []),
+    ...list('Never write any of these phrases in your reply:', [
+      HIDDEN_CONTACT,
+      ...(library?.forbiddenPhrases ?? []),
+    ]),
+    ...list('Never say or promise any of this:', redLines.prohibited),
   ];
   const user = {
-    customer: { name: candidate.profileName ?? '', phone: candidate.contactPhone || null },
-    latestCustomerMessage: candidate.inboundBody,
-    recentConversation: await conversationOf(needs, task),
+    ...withoutContacts({
+      customer: { name: candidate.profileName ?? '', phone: candidate.contactPhone || null },
+      latestCustomerMessage: candidate.inboundBody,
+      recentConversation: await conversationOf(needs, task),
+    }),
     crmContext: crmContextPayload(crm),
     styleSamples: [
       ...(library?.hits ?? []).map(({ entry, similarity }) => ({
-        customer: entry.question,
+        customer: withoutContacts(entry.question),
         agent: entry.answer,
         matchedFrom: 'training-library',
         similarity: Math.round(similarity * 100) / 100,
       })),
       ...(profile?.examples ?? [])
         .slice(0, STYLE_EXAMPLES)
-        .map(({ inbound, reply }) => ({ customer: inbound, agent: reply })),
+        .map(({ inbound, reply }) => ({ customer: withoutContacts(inbound), agent: reply })),
     ],
     approvedWording: (library?.snippets ?? []).map(labelledAnswer),
   };
@@ -83,10 +99,17 @@ export async function buildReplyRequest(
   };
 }
 
-async function conversationOf({ texts }: ReplyRequestNeeds, { owner, candidate }: ReplyTask) {
-  const messages = candidate.transcript?.length
-    ? candidate.transcript
-    : await texts.newestMessageTexts(owner, candidate.conversationId, MAX_CONTEXT_MESSAGES);
+export async function recentMessages(
+  { texts }: Pick<ReplyRequestNeeds, 'texts'>,
+  owner: string,
+  { transcript, conversationId }: AutoChatCandidate,
+): Promise<(MessageText | LiveMessage)[]> {
+  if (transcript?.length) return transcript;
+  return texts.newestMessageTexts(owner, conversationId, MAX_CONTEXT_MESSAGES);
+}
+
+async function conversationOf(needs: ReplyRequestNeeds, { owner, candidate }: ReplyTask) {
+  const messages = await recentMessages(needs, owner, candidate);
   return messages.map(({ direction, occurredAt, body }) => ({
     role: direction === 'inbound' ? 'customer' : 'agent',
     at: occurredAt,

@@ -1,5 +1,6 @@
 import type { AutoChatSettings } from '../../db/auto-chat/auto-chat-settings.ts';
 import type { TrainingProfile } from '../../db/training/training-profiles.ts';
+import type { RedLines } from '../ai-models/red-lines.ts';
 import type { TrainingCitation, TrainingLibraryResolution } from '../training/training-library-resolution.ts';
 
 /** One message of a customer that is to be answered. */
@@ -35,6 +36,7 @@ export interface ReplyTask {
   profile: TrainingProfile | null;
   /** Nothing when the library could not be read: the profile alone has to do. */
   library: TrainingLibraryResolution | undefined;
+  redLines: RedLines;
 }
 
 export type ReplyEngine = 'rules' | 'ai' | 'cli';

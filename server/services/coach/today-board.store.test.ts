@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { salesCreateSchema } from '../../../shared/crm/customer-sales.ts';
+import type { Conversation } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
-import { buildContact } from '../../../test/builders/contacts.ts';
+import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
 import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
@@ -56,4 +57,25 @@ test('quotations stand on the day’s list until somebody notes how the customer
     }),
   );
   expect(await rules()).toEqual([]);
+});
+
+test('a customer who answers on the other account is not silent', async () => {
+  const owner = randomUUID();
+  const phone = randomPhone();
+  const chats = [];
+  for (let count = 0; count < 2; count++) {
+    const { id: accountId } = await buildAccount(database, { ownerUserId: owner });
+    chats.push(await buildConversation(database, await buildContact(database, { accountId, phone })));
+  }
+  const [chat, other] = chats as [Conversation, Conversation];
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  await buildSentQuotation(database, owner, chat, { at: daysAgo(5), payload: { validUntil: '2026-01-01' } });
+  const told = async () => {
+    const { tasks } = await boards.load(owner, null);
+    const { rows } = await overview.work({ owner, accountId: null });
+    return [...tasks.map(({ rule }) => rule), ...rows.flatMap(({ kind }) => (kind === 'quote' ? kind : []))];
+  };
+  expect(await told()).toEqual(['expired', 'no-reply', 'quote']);
+  await buildMessage(database, other, { occurredAt: daysAgo(4) });
+  expect(await told()).toEqual([]);
 });

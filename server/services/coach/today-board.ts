@@ -1,6 +1,6 @@
 import type { TodayBoard } from '../../../shared/coach/today.ts';
 import { joinBoards, type TodayProduct, todayBoard } from '../../../shared/coach/today-board.ts';
-import { type CurrentSalesRecord, newestFeedback } from '../../../shared/crm/sales-records.ts';
+import { settledQuotations } from '../../../shared/crm/settled-quotations.ts';
 import { unitsPerCarton } from '../../../shared/pricing/packing.ts';
 import type { Product } from '../../../shared/products/product.ts';
 import { bindStores } from '../../db/bind-stores.ts';
@@ -8,6 +8,7 @@ import type { Database } from '../../db/engine/database.ts';
 import { products } from '../../db/products/product-rows.ts';
 import type { CrmOverviewService } from '../crm/crm-overview-service.ts';
 import type { OpenCustomer } from '../crm/customer-books.ts';
+import { lastWords } from '../crm/last-words.ts';
 
 interface TodayNeeds {
   database: Database;
@@ -43,30 +44,15 @@ export class TodayBoards {
   }
 }
 
-function customerBoard({ records: { today, sales }, now }: OpenCustomer): TodayBoard {
-  const settledAt = settledQuotations(sales, now);
+function customerBoard({ context, records: { today, sales }, now }: OpenCustomer): TodayBoard {
+  const settledAt = settledQuotations(today.documents, sales, now);
   const documents = today.documents.map((document) => {
     const manuallyResolvedAt = settledAt.get(document.id) ?? null;
     return { ...document, manuallyResolved: manuallyResolvedAt !== null, manuallyResolvedAt };
   });
-  return todayBoard({ conversations: today.conversations, documents, products: [] }, now);
-}
-
-/** When it was known how each quotation ended: by the outcome that somebody noted, else by the last feedback. */
-function settledQuotations(sales: readonly CurrentSalesRecord[], now: number): Map<string | null, string> {
-  const standing = sales.filter(
-    ({ current }) => current.action !== 'retract' && Date.parse(current.occurredAt) <= now,
-  );
-  const settled = new Map<string | null, string>();
-  for (const [quoteId, records] of Map.groupBy(standing, (record) => record.quoteId)) {
-    const ended = records.filter(({ current }) => current.outcome === 'won' || current.outcome === 'lost');
-    const feedback = newestFeedback(records.filter(({ kind }) => kind === 'quote_feedback'));
-    const isAnswer = feedback && ['accepted', 'rejected'].includes(feedback.current.feedback ?? '');
-    const answers = ended.length > 0 ? ended : isAnswer ? [feedback] : [];
-    const times = answers.map(({ current }) => Date.parse(current.occurredAt));
-    if (times.length > 0) settled.set(quoteId, new Date(Math.max(...times)).toISOString());
-  }
-  return settled;
+  const lastWord = lastWords(context, today.conversations);
+  const conversations = today.conversations.map((chat) => ({ ...chat, lastInboundAt: lastWord(chat) }));
+  return todayBoard({ conversations, documents, products: [] }, now);
 }
 
 function productOf(product: Product): TodayProduct {

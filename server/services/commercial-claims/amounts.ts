@@ -1,149 +1,174 @@
-/**
- * The amounts in a text: what a price, a quantity or a time was told as. They are found number by number, so that a
- * long text made of digits only takes no longer than any other.
- */
+import { approvedCurrencies } from '../../../shared/reception/business-records.ts';
+import { numberWords, unitsOf, unitWords } from './trade-words/patterns.ts';
+
+/** The amounts in a text: what a price, a quantity or a time was told as. */
+
+export interface Amount {
+  kind: 'money' | 'quantity' | 'measure' | 'time' | 'percent' | 'number';
+  /** A currency, a unit of quantity or time. */
+  unit: string;
+  /** One for each way to read it: "2.850" is nearly three, or nearly three thousand. */
+  readings: readonly Range[];
+  digits: string;
+  start: number;
+  end: number;
+}
+
+/** A single number is both ends; "1000+" has no end. */
+export type Range = readonly [least: number, most: number];
 
 export interface MoneyClaim {
   currency: string;
   amount: number;
 }
 
-/** From the first to the second; a single quantity is both. */
-export type QuantityRange = readonly [least: number, most: number];
-
-export interface Duration {
-  amount: number;
-  unit: 'day' | 'week' | 'hour' | 'month';
+interface Unit {
+  kind: Amount['kind'];
+  unit: string;
+  words: string;
 }
 
-/** An English word ends at Latin letters and digits. Chinese runs on without a blank: "报FOB价". */
-export const englishWord = (words: string) =>
-  `(?<![\\p{Script=Latin}\\p{Nd}_])(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
+/** Codes and signs, which all languages share. "¥" may be yuan or yen, and stays itself. */
+const currencySigns: Record<string, string> = {
+  USD: '(?:US|(?<!R))\\$',
+  BRL: 'R\\$',
+  CNY: 'RMB',
+  EUR: '€',
+  GBP: '£',
+  RUB: '₽',
+  KRW: '₩',
+  INR: '₹',
+  THB: '฿',
+  VND: '₫',
+  '¥': '[¥￥]',
+  // Whoever may "try 5 samples" is offered no lira.
+  TRY: '₺|(?-i:TRY)',
+};
+const currencies: Unit[] = [
+  ...Object.entries(currencySigns),
+  ...approvedCurrencies.filter((code) => code !== 'TRY').map((code): [string, string] => [code, code]),
+  ...unitsOf('money'),
+].map(([unit, words]) => ({ kind: 'money', unit, words: `(?:${words})(?!\\p{Script=Latin})` }));
 
-/** A unit may follow its number without a blank: "500pcs". */
-export const englishUnit = (words: string) => `(?:${words})(?![\\p{Script=Latin}\\p{Nd}_])`;
+/** In words. "一块" is a piece of something, too. */
+const countedCurrencies = currencies.filter(({ unit }) => unit !== 'CNY');
+const percent: Unit = { kind: 'percent', unit: '%', words: `[%％٪]|${unitWords('percent')}` };
+/** Without "piece" and "set", which a number in words says too often: "one set of samples". */
+const timesAndShares: Unit[] = [
+  percent,
+  ...unitsOf('times').map(([unit, words]): Unit => ({ kind: 'time', unit, words })),
+];
+const units: Unit[] = [
+  ...currencies,
+  ...timesAndShares,
+  ...unitsOf('quantities').map(([unit, words]): Unit => {
+    return { kind: unit === 'piece' || unit === 'set' ? 'quantity' : 'measure', unit, words };
+  }),
+];
 
-const number = '\\d+(?:[.,]\\d+)*';
+const anyWord = (list: readonly Unit[]) => list.map(({ words }) => words).join('|');
+const blank = '[^\\S\\n]*';
+const behind = units.map(({ words, ...unit }) => ({
+  ...unit,
+  pattern: new RegExp(`${blank}-?${blank}(?:${words})`, 'iuy'),
+}));
+/** "USD 4", and in Turkish "%10". */
+const before = [...currencies, percent].map(({ words, ...unit }) => ({
+  ...unit,
+  pattern: new RegExp(`(?:${words})${blank}$`, 'iu'),
+}));
 
-/** From its first digit on: "2.500 pcs" are no 500. */
-export const wholeNumber = `(?<!\\d[.,]?)${number}`;
-
-const currencyCode = 'USD|EUR|CNY|RMB|JPY|GBP|AUD|CAD|HKD|SGD|RUB|AED|BRL|MXN';
-const currencySign = '美元|欧元|人民币|元|円|日元|доллар(?:ов|а)?|долл\\.?|руб\\.?|\\$|€|£|¥';
-
-/** The number belongs to a model, and the price comes after it: "A100 USD 5". */
-const modelBeforePrice = `(?<=\\p{Script=Latin}-?)${number}\\s*(?:${currencyCode}|${currencySign})\\s*\\d`;
-
-const money = new RegExp(
-  `(?<before>${currencyCode}|${currencySign})\\s*(?<after>${number})|` +
-    // "100 euros" begins like a code and is none.
-    `(?<!\\d|\\d[.,])(?!${modelBeforePrice})(?<amount>${number})\\s*(?<currency>(?:${currencyCode})(?!\\p{Script=Latin})|${currencySign})`,
+const digits = '(?<!\\p{Script=Latin}-?)\\d{1,3}(?:[ \\u00a0\\u202f]\\d{3})+(?!\\d)|\\d+(?:[.,]\\d+)*';
+const anyNumber = new RegExp(
+  `${digits}|(?:${numberWords.join('|')})(?=[\\s-]*(?:${anyWord([...timesAndShares, ...countedCurrencies])}))`,
   'giu',
 );
-
-const currencies: Record<string, string> = {
-  RMB: 'CNY',
-  元: 'CNY',
-  人民币: 'CNY',
-  美元: 'USD',
-  $: 'USD',
-  欧元: 'EUR',
-  '€': 'EUR',
-  '£': 'GBP',
-  円: 'JPY',
-  日元: 'JPY',
-};
-
-const currency = `(?:${currencyCode}|${currencySign})`;
-const priceWord = '(?:(?<![\\p{Script=Latin}\\p{Nd}_])price|价格|单价|报价)\\s*(?:(?:is|为|[:：])\\s*)?';
-
-/** A price without its currency: "price 4.5 for 500 pcs", "4.5 per piece". */
-const unboundPrice = new RegExp(
-  `${priceWord}${number}(?!\\d|[.,]\\d|\\s*(?:${currency}|pcs|pieces|件))|` +
-    `(?<!\\d|\\d[.,]|${currency}\\s{0,3})${number}\\s*(?:per|/)\\s*(?:pcs?|piece|unit)(?!\\p{L})`,
-  'iu',
+const wordValues = numberWords.map((words) => new RegExp(`^(?:${words})$`, 'iu'));
+const upTo = new RegExp(
+  `${blank}(?:(?<open>\\+)|(?:[-–—~～/]|${unitWords('to')})${blank}(?:${anyWord(currencies)})?${blank}(?<last>${digits}))`,
+  'iuy',
 );
 
-export function hasUnboundPrice(text: string): boolean {
-  return unboundPrice.test(text);
+/** "TB-500" and "A100" are names; "MOQ500件" and "FOB5" tell an amount. */
+const name = /(?<!MOQ|EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP)(?<=\p{Script=Latin}[\p{Nd}-]*)$/iu;
+
+/** "1,200.50", and as half the world writes it, "1.200,50". A date is neither. */
+const waysToWrite = [
+  { form: /^(?:\d+|\d{1,3}(?:[,\s]\d{2,3})*[,\s]\d{3})(?:\.\d+)?$/, thousands: /[,\s]/g },
+  { form: /^(?:\d+|\d{1,3}(?:[.\s]\d{3})+)(?:,\d+)?$/, thousands: /[.\s]/g },
+];
+
+function valuesOf(written: string): number[] {
+  const word = wordValues.findIndex((words) => words.test(written));
+  if (word >= 0) return [word + 1];
+  const values = waysToWrite
+    .filter(({ form }) => form.test(written))
+    .map(({ thousands }) => Number(written.replace(thousands, '').replace(',', '.')));
+  return [...new Set(values)];
+}
+
+export function amountsIn(text: string): Amount[] {
+  const plain = withPlainDigits(text);
+  const amounts: Amount[] = [];
+  let end = 0;
+  for (const { 0: written, index: start } of plain.matchAll(anyNumber)) {
+    if (start < end) continue;
+    const lead = plain.slice(Math.max(end, start - 24), start);
+    const mark = before.find(({ pattern }) => pattern.test(lead));
+    if (!mark && name.test(lead)) continue;
+    end = start + written.length;
+    const range = matchAt(upTo, plain, end);
+    const rangeEnd = end + (range?.[0].length ?? 0);
+    // "USD 4/500 pcs" names two amounts.
+    const isRange = range && !(mark && unitAt(plain, rangeEnd)?.kind === 'quantity');
+    if (isRange) end = rangeEnd;
+    const unit = unitAt(plain, end);
+    end = unit?.end ?? end;
+    const { kind, unit: unitName } = unit ?? mark ?? { kind: 'number', unit: '' };
+    const readings = readingsOf(written, isRange ? range.groups : undefined);
+    if (readings.some(([first]) => kind !== 'time' || first < 1000))
+      amounts.push({ kind, unit: unitName, readings, digits: written, start, end });
+  }
+  return amounts;
+}
+
+function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
+  pattern.lastIndex = at;
+  return pattern.exec(text);
+}
+
+function unitAt(text: string, at: number): (Pick<Amount, 'kind' | 'unit'> & { end: number }) | undefined {
+  for (const { kind, unit, pattern } of behind) {
+    const found = matchAt(pattern, text, at);
+    if (found) return { kind, unit, end: at + found[0].length };
+  }
+  return undefined;
+}
+
+function readingsOf(written: string, { last = written, open }: Record<string, string> = {}): Range[] {
+  const lasts = valuesOf(last);
+  return valuesOf(written).map((first, way) => {
+    const other = open ? Number.POSITIVE_INFINITY : (lasts[way] ?? lasts[0] ?? first);
+    return [Math.min(first, other), Math.max(first, other)];
+  });
+}
+
+/** One code for each currency, however it is written. */
+export function canonicalCurrency(written: string): string {
+  return amountsIn(`${written} 1`)[0]?.unit ?? written;
 }
 
 export function moneyClaims(text: string): MoneyClaim[] {
-  return Array.from(text.matchAll(money), ({ groups = {} }) => ({
-    currency: canonicalCurrency(groups.before ?? groups.currency ?? ''),
-    amount: numberValue(groups.after ?? groups.amount ?? ''),
-  }));
+  return amountsIn(text)
+    .filter(({ kind }) => kind === 'money')
+    .map(({ unit, readings: [[amount] = [0]] }) => ({ currency: unit, amount }));
 }
 
-/** One code for each currency. "¥" stays itself: it may be yuan or yen. */
-export function canonicalCurrency(token: string): string {
-  const code = token.toUpperCase();
-  return currencies[code] ?? code;
-}
-
-/** Commas part thousands: "1,200.50" is 1200.5. */
-export function numberValue(text: string): number {
-  return Number(text.replaceAll(',', ''));
-}
-
-export function numbersIn(text: string): number[] {
-  return (text.match(new RegExp(number, 'g')) ?? []).map(numberValue);
-}
-
-export const pieceUnits = `(?:${englishUnit('pcs?|pieces?|units?|sets?|unidades?|pièces?|Stück')}|[件套台個개]|штук|шт|قطعة)`;
-const pieceUnit = new RegExp(`\\s*${pieceUnits}`, 'iuy');
-
-export function quantities(text: string): QuantityRange[] {
-  const ranges: QuantityRange[] = [];
-  // The number before, which may begin a range: "500-999 pcs".
-  let first = '';
-  let firstEnd = 0;
-  for (const { 0: digits, index } of text.matchAll(/\d[\d,]*/g)) {
-    const end = index + digits.length;
-    if (stands(pieceUnit, text, end)) {
-      const isRange = first !== '' && /^\s*[-–]\s*$/.test(text.slice(firstEnd, index));
-      const ends = [numberValue(isRange ? first : digits), numberValue(digits)];
-      ranges.push([Math.min(...ends), Math.max(...ends)]);
-      first = '';
-    } else {
-      first = digits;
-      firstEnd = end;
-    }
-  }
-  return ranges;
-}
-
-function stands(pattern: RegExp, text: string, at: number): boolean {
-  pattern.lastIndex = at;
-  return pattern.test(text);
-}
-
-const timeWord = [
-  'days?|weeks?|months?|hours?|天|周|个月|小时|d[ií]as?|semanas?|meses?|jours?|semaines?|mois',
-  'Tag(?:en?)?|Wochen?|Monat(?:en?)?|giorni|settimane|дней|дня|день|недель|недели|месяцев|месяца|месяц',
-  'يوم|أيام|أسابيع|شهر|日|週間|일|주|ngày|tuần|วัน|สัปดาห์',
-].join('|');
-const duration = new RegExp(`(?<!\\d)(\\d+(?:\\.\\d+)?)\\s*(${timeWord})`, 'giu');
-
-const unitOfWord: [Duration['unit'], RegExp][] = [
-  ['day', /day|天|d[ií]a|jour|Tag|giorn|дн|день|يوم|أيام|ngày|วัน|^[日일]$/iu],
-  ['week', /week|周|seman|semaine|Woche|settimane|недел|أسابيع|週間|tuần|สัปดาห์|^주$/iu],
-  ['hour', /hour|小时/iu],
-];
-
-/** Units are never converted: whoever promises two weeks has not promised 14 days. */
-export function durations(text: string): Duration[] {
-  return Array.from(text.matchAll(duration), ([, amount, word = '']) => ({
-    amount: Number(amount),
-    unit: unitOfWord.find(([, words]) => words.test(word))?.[0] ?? 'month',
-  }));
-}
-
-const tradeTerm = new RegExp(englishWord('EXW|FCA|FAS|FOB|CFR|CIF|CPT|CIP|DAP|DPU|DDP'), 'iu');
-
-/** The first trade term. */
-export function incoterm(text: string): string | undefined {
-  return tradeTerm.exec(text)?.[0].toUpperCase();
+/** Arabic, Thai and wide digits as plain ones, each in its place. */
+export function withPlainDigits(text: string): string {
+  return text
+    .replace(/[٠-٩۰-۹๐-๙０-９]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .replace(/(?<=\d)[٫٬](?=\d)/g, (sign) => (sign === '٫' ? '.' : ','));
 }
 
 /** What looks like a product's model: "A100", "XK-200". */

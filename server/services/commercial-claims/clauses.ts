@@ -1,54 +1,81 @@
-import { durations, englishWord, moneyClaims } from './amounts.ts';
+import { sentencesOf } from '../../../shared/sentences.ts';
+import { amountsIn } from './amounts.ts';
+import { saying } from './trade-words/patterns.ts';
 
-/**
- * Where one clause ends and the next begins. Each is judged alone: "we can't confirm yet" excuses no offer that follows
- * in the same sentence.
- */
-const boundary = new RegExp(
-  [
-    '[;；。！？!?\\n]',
-    '\\.(?=\\s|$)',
-    `[,，]\\s*(?=${englishWord('but|however|we|our|the|delivery|price|payment')}|价格|报价|交期|我们|我方)`,
-    `${englishWord('and')}\\s+(?=${englishWord('we|our|the|delivery|price|payment')})`,
-    englishWord('but|however'),
-    '但是|不过|但',
-  ].join('|'),
+export interface Clause {
+  text: string;
+  /** It stands in a question or a request. */
+  asks: boolean;
+  /** It is what is asked for: "is it in stock?" */
+  isQuestion: boolean;
+  /** "Once the deposit has arrived" */
+  isCondition: boolean;
+  /** "I will check the stock" */
+  leavesOpen: boolean;
+  /** "A colleague will" */
+  isForColleague: boolean;
+}
+
+const [but, and, we, restarts, notes] = (['but', 'and', 'we', 'restarts', 'notes'] as const).map(
+  (column) => `(?:${saying(column).source})`,
+);
+/** Somebody else speaks or acts from here on: what was left open before excuses no offer that follows. */
+const newStart = new RegExp(
+  `(?<=^\\s*${notes}\\s*[,，、،])|[,，،]\\s*(?=${we}|${but})|${and}\\s*(?=${we})|${but}|(?=¿)`,
   'iu',
 );
+const newPoint = new RegExp(`[,，،]\\s*(?=${restarts})|${and}\\s*(?=${restarts})`, 'iu');
+/** "We have it, how many do you need?" asks in its last part only. */
+const lastPart = /(?<=[,，、،](?!\d))(?!.*[,，、،](?!\d))/su;
 
-const disclaimer = new RegExp(
-  '^(?:(?:we|I)\\s+)?(?:(?:currently|still)\\s+)?' +
-    "(?:cannot|can['’]t|do\\s+not|don['’]t|will\\s+not|won['’]t)\\s+(?:yet\\s+)?" +
-    '(?:confirm|promise|guarantee|commit)(?![\\p{L}\\p{N}_])|' +
-    '^(?:目前|暂时|现在)?(?:我们|我方)?[还尚]?(?:无法|不能|不)(?:确认|承诺|保证)',
-  'iu',
-);
+const asking = saying('asks');
+const condition = saying('conditions');
+const open = saying('leavesOpen', 'asksFactory');
+const colleagues = saying('colleagues');
 
-const request =
-  /^(?:(?:could|can|would)\s+you\s+(?:please\s+)?(?:confirm|tell\s+us)|do\s+you\s+need|请(?:问|确认|告知)|您(?:是否)?需要)/iu;
+/** The sentences with their clauses. */
+export function clausesOf(text: string): Clause[][] {
+  return sentencesOf(withoutListNumbers(text))
+    .flatMap((sentence) => sentence.split(/(?<=[;；])/))
+    .map((sentence) => {
+      const asks = /[?？؟]\s*$/.test(sentence) || asking.test(sentence);
+      const parts = sentence.replace(/(?:[;；。！？!?؟.]+\s*|\n+)$/, '').split(newStart);
+      const last = asks ? (parts.pop() ?? '').split(lastPart) : [];
+      return [...parts, ...last].flatMap((part, index, all) => {
+        const isQuestion = asks && index === all.length - 1;
+        const manner = {
+          asks,
+          isQuestion,
+          isCondition: condition.test(part),
+          leavesOpen: open.test(part),
+          isForColleague: colleagues.test(part),
+        };
+        return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));
+      });
+    });
+}
 
-/** A question that names a price or a delivery is an offer all the same. */
-const proposal = new RegExp(
-  `${englishWord('offer|price|deliver|discount|confirm(?:ed)?\\s+order')}|报价|交期|折扣|已收款`,
-  'iu',
-);
+const disclaimer = new RegExp(`^\\s*(?:${saying('disclaims').source})`, 'iu');
+const proposal = saying('price', 'delivery', 'discount', 'orderConfirmed');
 
 /** The clauses that assert something, a line each. Disclaimers and plain questions to the customer are left out. */
 export function commercialAssertionText(text: string): string {
-  return withoutListNumbers(text)
-    .split(boundary)
-    .filter((clause) => !assertsNothing(clause.trim()))
+  return clausesOf(text)
+    .flat()
+    .filter((clause) => !disclaims(clause) && !(clause.isQuestion && !proposes(clause.text)))
+    .map(({ text }) => text)
+    .filter((clause) => clause.trim())
     .join('\n');
 }
 
-function assertsNothing(clause: string): boolean {
-  // "We can't confirm the stock, USD 4 is fine" offers something all the same; a comma within a number parts nothing.
-  if (disclaimer.test(clause)) return !proposes(clause.replace(/^.*?(?:[,，](?!\d)|$)/s, ''));
-  return clause === '' || (request.test(clause) && !proposes(clause));
+/** "We can't confirm the stock, USD 4 is fine" offers something all the same; a comma within a number parts nothing. */
+export function disclaims({ text }: Clause): boolean {
+  return disclaimer.test(text) && !proposes(text.replace(/^.*?(?:[,，](?!\d)|$)/s, ''));
 }
 
-function proposes(clause: string): boolean {
-  return proposal.test(clause) || moneyClaims(clause).length > 0 || durations(clause).length > 0;
+/** A question that names a price or a delivery is an offer all the same. */
+function proposes(text: string): boolean {
+  return proposal.test(text) || amountsIn(text).some(({ kind }) => kind !== 'number');
 }
 
 /** "To work out the price, please tell us: 1. the quantity 2. the port" names no amount: only a list counts from one. */

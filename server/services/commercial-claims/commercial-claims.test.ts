@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest';
-import { moneyClaims } from './amounts.ts';
+import { amountsIn, moneyClaims } from './amounts.ts';
 import { commercialAssertionText } from './clauses.ts';
-import {
-  type CommercialEvidence,
-  type EvidenceProduct,
-  ungroundedCommercialClaim,
-} from './evidence-check.ts';
+import type { CommercialEvidence, EvidenceProduct } from './evidence.ts';
+import { ungroundedCommercialClaim } from './evidence-check.ts';
 import { ungroundedTextClaim } from './text-source-check.ts';
 
 const today = '2024-05-01';
@@ -54,10 +51,27 @@ test.each([
   ['1200 美元', [{ currency: 'USD', amount: 1200 }]],
   ['12.50元一件', [{ currency: 'CNY', amount: 12.5 }]],
   ['¥100', [{ currency: '¥', amount: 100 }]],
-  ['100 euros', []],
+  ['100 euros', [{ currency: 'EUR', amount: 100 }]],
   ['A100 USD 5, XK-200 $4', [5, 4].map((amount) => ({ currency: 'USD', amount }))],
 ])('money in %s', (text, claims) => {
   expect(moneyClaims(text)).toEqual(claims);
+});
+
+test.each([
+  ['3,55 USD', 'USD 3.55'],
+  ['USD 2.850', 'USD 2.85 or 2850'],
+  ['1.000 Stück, 1 000 штук', 'piece 1 or 1000, piece 1000'],
+  ['TB-500 300 pcs, 1000+ sets', 'piece 300, set 1000-'],
+  ['٣٫٥ دولار', 'USD 3.5'],
+  ['de 30 a 35 días hábiles', 'workday 30-35'],
+  ['eine zweijährige Garantie, 两周, %10', 'year 2, week 2, % 10'],
+  // Neither days nor a year's length, nor three numbers.
+  ['200 dial gauges since 2011年, 15.03.2027', ' 200'],
+])('the amounts in "%s" are %s', (text, amounts) => {
+  const told = ([least, most]: readonly number[]) =>
+    least === most ? `${least}` : `${least}-${most === Number.POSITIVE_INFINITY ? '' : most}`;
+  const found = amountsIn(text).map(({ unit, readings }) => `${unit} ${readings.map(told).join(' or ')}`);
+  expect(found.join(', ')).toBe(amounts);
 });
 
 test.each<[text: string, evidence: CommercialEvidence, ungrounded: boolean]>([
@@ -106,4 +120,40 @@ test.each([
   ['Thank you, which size?', '', false],
 ])('"%s" beside the source "%s"', (reply, source, ungrounded) => {
   expect(ungroundedTextClaim(reply, source)).toBe(ungrounded);
+});
+
+const lamp: CommercialEvidence = {
+  products: [
+    product({ certifications: 'CE, FDA', specifications: 'shines 12 hours' }),
+    product({ model: 'B200' }),
+  ],
+  quotes: [],
+  today,
+  facts: ['Samples are free, you pay the courier.', 'Lamps have a warranty of 2 years.', 'B200: MOQ 900 pcs'],
+  asked: 'I need 800 pcs of the A100 in 10 days. I paid USD 400 yesterday. Is it in stock? Any discount?',
+};
+
+test.each([
+  ['Noted: 800 pcs in 10 days.', 'Noted, your 800 pcs can be ready in 10 days.'],
+  ['A colleague will check whether it is in stock.', 'It is in stock, how many do you need?'],
+  ['Sobald Ihre Anzahlung eingegangen ist, melden wir uns.', 'Ihre Anzahlung ist eingegangen.'],
+  ['Бухгалтерия проверит, пришли ли деньги.', 'Спасибо, деньги пришли.'],
+  ['La lampe a le marquage CE.', 'La lampe est certifiée ISO 9001.'],
+  ['サンプルは無料です。', '修理は無料です。'],
+  ['전등은 2년 보증됩니다.', '전등은 3년 보증됩니다.'],
+  ['La lámpara alumbra 12 horas.', 'La lámpara estará lista en 12 horas.'],
+  ['Ho passato la richiesta di sconto a un collega.', 'Le facciamo uno sconto.'],
+  ['Ne zaman lazım?', 'Siparişiniz yarın kargoda.'],
+  ['A100 giá 5 USD cho 800 cái.', 'A100 giá 4,50 USD cho 800 cái.'],
+  ['ฝ่ายขายจะแจ้งเรื่องสต็อกค่ะ', 'มีของพร้อมส่งค่ะ ต้องการกี่ชิ้นคะ'],
+  ['مصباح بضمان سنتين 2 سنوات.', 'الضمان 5 سنوات.'],
+  ['A produção leva 15 dias.', 'A produção leva 15 dias úteis.'],
+  ['800件已记下。', '2800件没问题。'],
+  ['Our team will write to you tomorrow.', 'Our team will ship it tomorrow.'],
+  ['Die Versandkosten berechnen wir gern.', 'Keine Sorge, den Versand zahlen wir.'],
+  ['No puedo prometerle un descuento.', 'Le llega antes de la boda.'],
+  ['Nous attendons votre avance, merci.', 'Votre avance est bien là, merci.'],
+  ['Чехол можно поменять.', 'Чехол поменяем.'],
+])('"%s" may be told, and not "%s"', (open, promise) => {
+  expect([open, promise].map((text) => ungroundedCommercialClaim(text, lamp))).toEqual([false, true]);
 });

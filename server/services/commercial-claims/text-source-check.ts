@@ -1,60 +1,26 @@
-import { englishWord, modelTokens, moneyClaims, quantities } from './amounts.ts';
+import { sentencesOf } from '../../../shared/sentences.ts';
+import { amountsIn, modelTokens } from './amounts.ts';
 import { commercialAssertionText } from './clauses.ts';
-import {
-  type CommercialEvidence,
-  type EvidenceProduct,
-  ungroundedCommercialClaim,
-} from './evidence-check.ts';
-
-const minimumOrder = new RegExp(`${englishWord('MOQ|minimum order quantity')}|最小起订量|起订量`, 'iu');
-const delivery = new RegExp(`lead\\s*time|${englishWord('delivery')}|交期`, 'iu');
-
-const nothing: CommercialEvidence = { products: [], quotes: [], today: '' };
-
-/** Stands for the product of a rule that holds for all; no reply can name it. */
-const anyProduct = '\u0000';
+import { type EvidenceProduct, termIn } from './evidence.ts';
+import { ungroundedCommercialClaim } from './evidence-check.ts';
 
 /**
  * Whether the reply says something commercial that no row of the source supports. A row speaks for its own product and
  * its own terms only.
  */
-export function ungroundedTextClaim(reply: string, source: string): boolean {
-  const said = commercialAssertionText(reply);
-  const claims = moneyClaims(said);
-  if (claims.length === 0 && !ungroundedCommercialClaim(said, nothing)) return false;
-
-  const replyModels = new Set(modelTokens(said));
-  const rows = sourceRows(source).map((text) => ({ text, product: productOf(text, replyModels) }));
-  const supports = (product: EvidenceProduct) =>
-    !ungroundedCommercialClaim(said, { ...nothing, products: [product] });
-
-  if (claims.length === 0) {
-    const general = replyModels.size === 0 && minimumOrder.test(said);
-    return !rows.some(({ text, product }) => {
-      const model = product ?? (general && isGeneralMinimum(text) ? anyProduct : undefined);
-      return model !== undefined && supports(termsOf(text, model));
-    });
-  }
-  const wanted = new Set(claims.map(priceKey));
-  const supported = new Set<string>();
-  for (const { text, product } of rows) {
-    const prices = moneyClaims(text).map(priceKey);
-    if (!product || !prices.some((price) => wanted.has(price) && !supported.has(price))) continue;
-    if (supports(pricesOf(text, product))) for (const price of prices) supported.add(price);
-  }
-  return [...wanted].some((price) => !supported.has(price));
-}
-
-function priceKey({ currency, amount }: { currency: string; amount: number }): string {
-  return `${currency} ${amount}`;
-}
-
-/** What the source asserts, cut finely. A row that names several products could be about any of them: it is left out. */
-function sourceRows(source: string): string[] {
-  return source
-    .split(/[\n;；。]|\.(?=\s|$)/)
+export function ungroundedTextClaim(reply: string, source: string, asked = ''): boolean {
+  const rows = sentencesOf(source)
+    .flatMap((sentence) => sentence.split(/[;；]/))
     .map(commercialAssertionText)
     .filter((row) => row.trim() && !namesSeveralProducts(row));
+  const isGeneral = (row: string) => modelTokens(row).length === 0;
+  return ungroundedCommercialClaim(reply, {
+    products: rows.filter((row) => !isGeneral(row)).map(productOf),
+    facts: rows.filter(isGeneral),
+    quotes: [],
+    today: '',
+    asked,
+  });
 }
 
 function namesSeveralProducts(row: string): boolean {
@@ -71,24 +37,20 @@ function isVariant(token: string, known: ReadonlySet<string>): boolean {
   return false;
 }
 
-function productOf(row: string, replyModels: ReadonlySet<string>): string | undefined {
-  return modelTokens(row).find((token) => replyModels.has(token));
-}
-
-function isGeneralMinimum(row: string): boolean {
-  return minimumOrder.test(row) && modelTokens(row).length === 0;
-}
-
-function termsOf(row: string, model: string): EvidenceProduct {
-  return {
-    model,
-    leadTime: model !== anyProduct && delivery.test(row) ? row : '',
-    tierPrices: quantities(row).map(([least, most]) => ({ quantity: `${least}–${most}`, unitPrice: '' })),
-  };
-}
-
-function pricesOf(row: string, model: string): EvidenceProduct {
-  const [range] = quantities(row);
-  const quantity = range ? `${range[0]}–${range[1]}` : '';
-  return { model, leadTime: '', tierPrices: [{ quantity, unitPrice: row }] };
+/** "USD 3.80 for 500 pcs, USD 3.55 for 1000 pcs": each price goes with its quantity. */
+function productOf(row: string): EvidenceProduct {
+  const [model = ''] = modelTokens(row);
+  const amounts = amountsIn(row);
+  const prices = amounts.filter(({ kind }) => kind === 'money');
+  const quantities = amounts
+    .filter(({ kind }) => kind === 'quantity')
+    .map(({ start, end }) => row.slice(start, end));
+  const tierPrices =
+    prices.length === quantities.length
+      ? prices.map(({ unit, digits }, index) => ({
+          quantity: quantities[index] ?? '',
+          unitPrice: `${unit} ${digits} ${termIn(row) ?? ''}`,
+        }))
+      : (quantities.length > 0 ? quantities : ['']).map((quantity) => ({ quantity, unitPrice: row }));
+  return { model, leadTime: '', specifications: row, tierPrices };
 }

@@ -2,9 +2,8 @@ import { isAddressOf, isHiddenAddress } from '../../../shared/contacts/chat-addr
 import { conversationInteraction } from '../../../shared/conversations/conversation-workflow.ts';
 import { resolveSalesStage } from '../../../shared/conversations/sales-stage.ts';
 import { customerAnalytics, shanghaiPeriod } from '../../../shared/crm/analytics.ts';
-import type { Customer, CustomerRow, CustomerWaiting } from '../../../shared/crm/crm-customer.ts';
+import type { Customer, CustomerRow } from '../../../shared/crm/crm-customer.ts';
 import type { CrmWorkList, StagedCustomer } from '../../../shared/crm/crm-overview.ts';
-import { compareCodeUnits } from '../../../shared/text.ts';
 import type { OverviewContext } from './crm-overview-context.ts';
 import { groupByStage } from './crm-stage-groups.ts';
 import { type CustomerWork, workOf } from './crm-work-list.ts';
@@ -15,13 +14,13 @@ export const rowsOf = (customer: OpenCustomer): CustomerRow[] =>
   customer.recall('rows', () => customerRows(customer.context, workOf(customer), customer.now));
 
 function customerRows(context: OverviewContext, work: CustomerWork, now: number): CustomerRow[] {
-  const { facts, toAnswer, contacts, accountNames } = context;
+  const { facts, waiting, contacts, accountNames } = context;
   const staged = stagesOf(groupByStage(work.staged, []));
   const workOf = Map.groupBy(work.rows, ({ customerId }) => customerId);
   const chatsOf = Map.groupBy(context.conversations, ({ contactId }) => contactId);
-  const analytics = customerAnalytics(toAnswer, shanghaiPeriod('week', now), now);
+  const analytics = customerAnalytics(facts, shanghaiPeriod('week', now), now);
   const contacted = new Set(analytics.detailIds.followedCustomers);
-  const waitingOf = Map.groupBy(waitingConversations(context, analytics), ({ customerId }) => customerId);
+  const waitingOf = Map.groupBy(waiting, ({ customerId }) => customerId);
   const times = messageTimes(context, now);
 
   const rowOf = (customer: Customer): CustomerRow => {
@@ -80,24 +79,6 @@ function stagesOf({ stages }: Pick<CrmWorkList, 'stages'>): Map<string, Stage> {
   return new Map(
     stages.flatMap(({ stage, customers }) => customers.map((customer) => entry(stage, customer))),
   );
-}
-
-function waitingConversations(
-  { accountNames, conversations }: OverviewContext,
-  { waitingForMeConversations }: ReturnType<typeof customerAnalytics>,
-): CustomerWaiting[] {
-  const contactOf = new Map(conversations.map(({ id, contactId }) => [id, contactId]));
-  return waitingForMeConversations
-    .map(({ id, customerId, accountId, conversationId, occurredAt }) => ({
-      customerId,
-      sourceEventId: id,
-      accountId,
-      conversationId,
-      at: occurredAt,
-      accountName: accountNames.get(accountId) || '账号',
-      contactId: (conversationId && contactOf.get(conversationId)) || null,
-    }))
-    .sort((a, b) => compareCodeUnits(b.at, a.at) || compareCodeUnits(a.sourceEventId, b.sourceEventId));
 }
 
 type MessageTimes = Pick<CustomerRow, 'lastAt' | 'lastCustomerAt' | 'lastOurAt'>;

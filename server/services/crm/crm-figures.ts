@@ -5,14 +5,13 @@ import {
   customerAnalytics,
   isBusinessFollowup,
   oldestFirst,
-  shanghaiPeriod,
   type TimeRange,
 } from '../../../shared/crm/analytics.ts';
 import type { ActivityFigures, ActivityMetric, OverviewDetail } from '../../../shared/crm/crm-overview.ts';
 import { compareCodeUnits } from '../../../shared/text.ts';
 import type { ContactNotes } from '../../db/crm/customer-records.ts';
 import type { OverviewContext } from './crm-overview-context.ts';
-import type { OpenBook, OpenCustomer } from './customer-books.ts';
+import type { OpenBook } from './customer-books.ts';
 
 // The figures of the overview, and who stands behind each of them.
 
@@ -149,49 +148,21 @@ function countedEvents(
 const contactOf = ({ conversations }: OverviewContext, conversationId: string | null) =>
   conversations.find(({ id }) => id === conversationId)?.contactId ?? null;
 
-/** The customers who wait for an answer, with the conversations in which they do. */
+/** Whoever waits for an answer, the longest first, with the conversations in which they do. */
 export function waitingDetails({ customers }: OpenBook): OverviewDetail[] {
   return customers
-    .flatMap((customer) => customer.recall('waiting', () => waitingOf(customer)))
-    .sort((a, b) => compareCodeUnits(a.since, b.since))
-    .map(({ detail }) => detail);
+    .flatMap(({ context }) => waitingOf(context))
+    .sort((a, b) => compareCodeUnits(a.at ?? '', b.at ?? '') || compareCodeUnits(a.id, b.id));
 }
 
-function waitingOf({ context, now }: OpenCustomer): { since: string; detail: OverviewDetail }[] {
-  const { accountNames, detail, toAnswer } = context;
-  const week = shanghaiPeriod('week', now);
-  const events = eventsSince(toAnswer.events, week.start);
-  const newest = Map.groupBy(
-    customerAnalytics({ ...toAnswer, events }, week, now).waitingForMeConversations,
-    ({ customerId }) => customerId,
-  );
-  return Array.from(newest, ([id, messages]) => {
-    const waitingConversations = messages
-      .toSorted((a, b) => compareCodeUnits(b.occurredAt, a.occurredAt) || compareCodeUnits(a.id, b.id))
-      .map(({ accountId, conversationId, occurredAt }) => ({
-        accountId,
-        accountName: accountNames.get(accountId) || '账号',
-        conversationId,
-        contactId: contactOf(context, conversationId),
-        at: occurredAt,
-      }));
-    const names = [...new Set(waitingConversations.map(({ accountName }) => accountName))].join('、');
+function waitingOf({ waiting, detail }: OverviewContext): OverviewDetail[] {
+  const chatsOf = Map.groupBy(waiting, ({ customerId }) => customerId);
+  return Array.from(chatsOf, ([id, waitingConversations]) => {
     const customer = detail(id);
     const { accountId, conversationId, contactId, at } = waitingConversations[0] ?? customer;
-    const chats = new Set(messages.map(chatKey));
-    const first = events.find((event) => isMessage(event) && chats.has(chatKey(event)));
-    return {
-      since: first ? `${first.occurredAt} ${first.createdAt} ${first.id}` : '',
-      detail: {
-        ...customer,
-        accountId,
-        conversationId,
-        contactId,
-        at,
-        waitingConversations,
-        evidence: `${waitingConversations.length} 段会话待回复 · ${names} · 最后有效消息来自客户`,
-      },
-    };
+    const names = [...new Set(waitingConversations.map(({ accountName }) => accountName))].join('、');
+    const evidence = `${waitingConversations.length} 段会话待回复 · ${names} · 最后有效消息来自客户`;
+    return { ...customer, accountId, conversationId, contactId, at, waitingConversations, evidence };
   });
 }
 

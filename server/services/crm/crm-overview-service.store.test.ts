@@ -12,6 +12,7 @@ import { buildMessage } from '../../../test/builders/messages.ts';
 import { buildSentQuotation } from '../../../test/builders/sent-quotation.ts';
 import { testDatabase } from '../../../test/engines/test-database.ts';
 import { chatNow, tellChatTime } from '../../db/chat-time.ts';
+import { conversationLists } from '../../db/conversations/conversation-lists.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import { Repository } from '../../db/repository.ts';
 import { CrmOverviewService } from './crm-overview-service.ts';
@@ -245,6 +246,51 @@ test('a customer whose old number is somebody else’s waits until they are answ
   const next = await repository.ensureConversationForContact(chat.contactId, present.slice(1));
   expect(await waiting()).toMatchObject([{ phone: present, conversationId: chat.id }]);
   await buildMessage(database, next, { occurredAt: hours(-2), direction: 'outbound', status: 'sent' });
+  expect(await waiting()).toEqual([]);
+});
+
+test('whoever writes while our own message is still leaving waits for an answer', async () => {
+  const { chat, overview, scope } = await start();
+  const waiting = async () => (await overview.current(scope, 'waitingForMeCustomers')).count;
+  const film = { direction: 'outbound', status: 'sending', clientMessageId: randomUUID() } as const;
+  const { id } = await buildMessage(database, chat, {
+    ...film,
+    providerMessageId: null,
+    occurredAt: hours(-0.02),
+  });
+  await buildMessage(database, chat, { body: 'I take 500', occurredAt: hours(-0.01) });
+  await repository.updateMessageStatus(id, 'accepted', randomUUID());
+  expect(await waiting()).toBe(1);
+  await buildMessage(database, chat, { direction: 'outbound', status: 'sent' });
+  expect(await waiting()).toBe(0);
+});
+
+test('a customer with whom there is business counts, also when they write of a security code', async () => {
+  const { owner, chat, overview, scope } = await start();
+  const waiting = async () => (await overview.current(scope, 'waitingForMeCustomers')).count;
+  await buildMessage(database, chat, { body: 'The security code for the warehouse is 4711' });
+  expect(await waiting()).toBe(0);
+  await buildSentQuotation(database, owner, chat, { at: hours(-2) });
+  expect(await waiting()).toBe(1);
+});
+
+test('who hides their number waits like everybody else, and nobody waits in a chat that was deleted', async () => {
+  const { owner, newChat, chat, overview, scope } = await start();
+  const waiting = async () => (await overview.current(scope, 'waitingForMeCustomers')).details;
+  const hidden = await newChat({ phone: null, providerContactId: 'ES.3', displayName: 'Lucía' });
+  await buildMessage(database, hidden, { body: 'Hola', occurredAt: hours(-2) });
+  await buildMessage(database, chat, { occurredAt: hours(-1) });
+  const place = { conversationId: hidden.id, contactId: hidden.contactId, accountId: hidden.accountId };
+  expect(await waiting()).toMatchObject([
+    { name: 'Lucía', phone: '—', ...place, waitingConversations: [place] },
+    { conversationId: chat.id },
+  ]);
+
+  await buildMessage(database, hidden, { direction: 'outbound', status: 'sent' });
+  expect(await waiting()).toMatchObject([{ conversationId: chat.id }]);
+  await conversationLists.changeConversationList(database, owner, chat.id, 'hide');
+  expect(await waiting()).toMatchObject([{ conversationId: chat.id }]);
+  await conversationLists.removeConversationRecord(database, owner, chat.id);
   expect(await waiting()).toEqual([]);
 });
 

@@ -1,5 +1,4 @@
 import { shanghaiPeriod, type TimeRange } from '../../../shared/crm/analytics.ts';
-import { csvDocument } from '../../../shared/crm/crm-export.ts';
 import {
   type ActivityFigures,
   type ActivityMetric,
@@ -20,6 +19,7 @@ import {
   type WorkTab,
   workInTab,
 } from '../../../shared/crm/crm-overview.ts';
+import { csvDocument } from '../../../shared/csv.ts';
 import { customerSales } from '../../db/crm/customer-sales-repository.ts';
 import {
   type Active,

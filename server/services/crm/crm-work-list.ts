@@ -69,12 +69,8 @@ function newestFirst(a: Conversation, b: Conversation): number {
   );
 }
 
-function workChats(
-  context: OverviewContext,
-  { messages, sales }: WorkRecords,
-  now: number,
-): Map<string, WorkChat> {
-  const { facts, conversations, accountNames, contacts, workflowOf } = context;
+function workChats(context: OverviewContext, { messages }: WorkRecords, now: number): Map<string, WorkChat> {
+  const { facts, conversations, withBusiness, accountNames, contacts, workflowOf } = context;
   const asOf = new Date(now).toISOString();
   const history = Map.groupBy(
     messages.filter(({ occurredAt }) => occurredAt <= asOf),
@@ -85,12 +81,6 @@ function workChats(
     const isMessage = kind === 'message_in' || kind === 'message_out';
     if (isMessage && occurredAt <= asOf) newest.set(conversationId, occurredAt);
   }
-  const withBusiness = new Set([
-    ...facts.events.filter(({ kind }) => kind === 'quote_sent').map(({ conversationId }) => conversationId),
-    ...sales
-      .filter(({ current }) => current.action !== 'retract')
-      .map(({ conversationId }) => conversationId),
-  ]);
   return new Map(
     conversations.map((chat) => {
       const said = history.get(chat.id) ?? [];

@@ -1,8 +1,10 @@
 import type { CrmWorkItem } from '../../../shared/crm/crm-overview.ts';
-import { type CurrentSalesRecord, newestFeedback } from '../../../shared/crm/sales-records.ts';
-import type { SentQuotation } from '../../db/crm/overview-rows.ts';
+import { newestFeedback } from '../../../shared/crm/sales-records.ts';
+import { settledQuotations, standingSales } from '../../../shared/crm/settled-quotations.ts';
+import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
 import type { OverviewContext } from './crm-overview-context.ts';
 import type { WorkChat, WorkRecords } from './crm-work-list.ts';
+import { lastWords } from './last-words.ts';
 
 type Chats = ReadonlyMap<string, WorkChat>;
 
@@ -49,31 +51,25 @@ export function quoteRows(
   const asOf = new Date(now).toISOString();
   // The events come the oldest first, so the newest ones stay.
   const sentAt = new Map<string | null, string>();
-  const answeredAt = new Map<string | null, string>();
-  for (const { kind, quoteId, conversationId, occurredAt } of facts.events) {
-    if (occurredAt > asOf) continue;
-    if (kind === 'quote_sent') sentAt.set(quoteId, occurredAt);
-    if (kind === 'message_in') answeredAt.set(conversationId, occurredAt);
+  for (const { kind, quoteId, occurredAt } of facts.events) {
+    if (kind === 'quote_sent' && occurredAt <= asOf) sentAt.set(quoteId, occurredAt);
   }
   // Without a number nobody has events.
-  const isHidden = ({ contactId }: { contactId: string }) => !contacts.get(contactId)?.customerId;
-  for (const { id, sentAt: at } of today.documents.filter(isHidden)) {
-    if (at && at <= asOf) sentAt.set(id, at);
+  for (const { id, contactId, sentAt: at } of today.documents) {
+    if (at && at <= asOf && !contacts.get(contactId)?.customerId) sentAt.set(id, at);
   }
-  for (const { id, lastInboundAt: at } of today.conversations.filter(isHidden)) {
-    if (at) answeredAt.set(id, at);
-  }
-  const saidTo = Map.groupBy(
-    sales.filter(({ current }) => current.action !== 'retract' && Date.parse(current.occurredAt) <= now),
+  const lastWord = lastWords({ contacts }, today.conversations);
+  const settled = settledQuotations(today.documents, sales, now);
+  const feedback = Map.groupBy(
+    standingSales(sales, now).filter(({ kind }) => kind === 'quote_feedback'),
     ({ quoteId }) => quoteId,
   );
-  return newestRevisions(quotations.filter(({ id }) => sentAt.has(id))).flatMap((quotation) => {
+  return latestRevisions(quotations.filter(({ id }) => sentAt.has(id))).flatMap((quotation) => {
     const { id, number, conversationId } = quotation;
     const [base, at = ''] = [chats.get(conversationId)?.base, sentAt.get(id)];
-    const answer = answerTo(saidTo.get(id) ?? []);
-    const hasAnswered = (answeredAt.get(conversationId) ?? '') > at;
-    if (!base || answer === 'closed' || (answer === 'open' && hasAnswered)) return [];
-    const needsRevision = answer === 'needs_revision';
+    const needsRevision = newestFeedback(feedback.get(id) ?? [])?.current.feedback === 'needs_revision';
+    const hasAnswered = (lastWord(quotation) ?? '') > at;
+    if (!base || settled.has(id) || (hasAnswered && !needsRevision)) return [];
     const toDo = needsRevision
       ? { nextAction: '按反馈修改报价', evidence: `${number} 客户反馈需要调整` }
       : { nextAction: '跟进报价答复', evidence: `${number} 已确认发送，尚未收到客户回复` };
@@ -90,22 +86,6 @@ export function quoteRows(
       ...toDo,
     };
   });
-}
-
-function answerTo(records: readonly CurrentSalesRecord[]): 'closed' | 'needs_revision' | 'open' {
-  const isOver = records.some(({ current }) => current.outcome === 'won' || current.outcome === 'lost');
-  const feedback = newestFeedback(records.filter(({ kind }) => kind === 'quote_feedback'))?.current.feedback;
-  if (isOver || feedback === 'accepted' || feedback === 'rejected') return 'closed';
-  return feedback === 'needs_revision' ? 'needs_revision' : 'open';
-}
-
-function newestRevisions(quotations: readonly SentQuotation[]): SentQuotation[] {
-  const newest = new Map<string, SentQuotation>();
-  for (const quotation of quotations) {
-    const known = newest.get(quotation.rootId);
-    if (!known || quotation.revision > known.revision) newest.set(quotation.rootId, quotation);
-  }
-  return [...newest.values()];
 }
 
 /** The last second of the day in UTC+8. */

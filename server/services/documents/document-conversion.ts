@@ -9,6 +9,7 @@ import {
 } from '../../../shared/documents/document-payload.ts';
 import {
   type ConvertedType,
+  hasPrices,
   isConvertible,
   type TradeDocument,
 } from '../../../shared/documents/document-types.ts';
@@ -67,7 +68,7 @@ export async function conversion(
     // Where goods usually go is not where they are made.
     if (missing.includes(place) && !isSoldAtFactory(payload.lines)) payload[place] = defaults[place];
   }
-  if (type === 'PL') {
+  if (!hasPrices(type)) {
     payload.lines = payload.lines.map((line) => changedLine(line, { cartonQty: unitsPerCarton(line) }));
   }
   return normalizeDocument(payload);

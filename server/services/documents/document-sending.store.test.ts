@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { pino } from 'pino';
 import { expect, test } from 'vitest';
 import { DomainError } from '../../../shared/domain-error.ts';
+import { sendStateText } from '../../../shared/messages/send-state.ts';
 import { compareCodeUnits } from '../../../shared/text.ts';
 import { randomPhone } from '../../../test/builders/contacts.ts';
 import { buildDocumentCustomer, buildDocumentLine } from '../../../test/builders/documents.ts';
@@ -132,6 +133,22 @@ test('one to a number that is not on WhatsApp stays here with the reason, and le
   expect(await queue.status(owner)).toMatchObject({ queued: 0, failed: [] });
   isKnown = true;
   expect(await send(id)).toMatchObject({ status: 'sent' });
+});
+
+test('one that WhatsApp refuses leaves from its own page at the second attempt, and its notice says so', async () => {
+  let isRefusing = true;
+  const { owner, create, send, messages, queue } = await buildSending((step) => {
+    if (isRefusing && step === 'delivered')
+      throw new DomainError('SEND_FAILED', 422, sendStateText('failed'));
+  });
+  const { id } = await create();
+  await expect(send(id)).rejects.toMatchObject({ code: 'SEND_FAILED' });
+  const reason = '单据发送失败，请在单据中重新发送';
+  expect((await queue.status(owner)).failed).toMatchObject([{ canResend: false, reason }]);
+  isRefusing = false;
+  expect(await send(id)).toMatchObject({ status: 'sent' });
+  expect(await messages()).toHaveLength(1);
+  expect((await queue.status(owner)).failed).toEqual([]);
 });
 
 test('one that may have arrived is not sent again, and a late receipt settles it once', async () => {

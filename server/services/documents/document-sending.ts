@@ -1,10 +1,11 @@
 import { join } from 'node:path';
 import type { Logger } from 'pino';
 import { documentSummary } from '../../../shared/documents/document-summary.ts';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { isFormal, type TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentMissingInfo } from '../../../shared/documents/missing-information.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
 import { confirmedSend, sendStateText } from '../../../shared/messages/send-state.ts';
+import { heldBackCodes } from '../../../shared/sending/held-back.ts';
 import type { Conversation, Message } from '../../../shared/types.ts';
 import { applicationRoot } from '../../../tools/runtime/roots.ts';
 import type { DocumentRepository } from '../../db/documents/document-repository.ts';
@@ -70,8 +71,8 @@ export async function sendDocument(
   const { document, accountId } = await documents.raw(owner, id);
   const assertCurrent = () => assertQuotationCurrent(document, documentToday());
   assertCurrent();
-  const isFormal = document.type === 'PI' || document.type === 'CONTRACT';
-  if (isFormal && documentMissingInfo({ ...document.payload, type: document.type }).length > 0) {
+  const { type, payload } = document;
+  if (isFormal(type) && documentMissingInfo({ ...payload, type }).length > 0) {
     const message = '正式单据发送前请补齐待确认信息；收款方式可填写信用证，或明确银行资料另行提供';
     throw new DomainError('DOCUMENT_INFO_REQUIRED', 422, message);
   }
@@ -89,14 +90,10 @@ export async function sendDocument(
 }
 
 /** Refusals that say why the customer has nothing: its turn came too late, or it can't leave from or to there. */
-const keptHere = new Set([
+const keptHere: ReadonlySet<string> = new Set([
   'DOCUMENT_EXPIRED',
   'TEMPLATE_REQUIRED',
-  'NEW_CHATS_LOCKED',
-  'STRANGER_REFUSED',
-  'META_SEND_REJECTED',
-  'META_MEDIA_REJECTED',
-  'SEND_FAILED',
+  ...heldBackCodes,
   ...noAddress,
 ]);
 

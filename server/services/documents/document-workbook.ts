@@ -5,7 +5,7 @@ import {
   type DocumentPayload,
   safeDocumentPayload,
 } from '../../../shared/documents/document-payload.ts';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { hasExchangeRate, hasPrices, type TradeDocument } from '../../../shared/documents/document-types.ts';
 import { documentExchangeText } from '../../../shared/documents/exchange-rate-text.ts';
 import { documentMissingText } from '../../../shared/documents/missing-information.ts';
 import {
@@ -36,10 +36,10 @@ export async function documentWorkbook(record: Exported): Promise<Buffer> {
   const { seller, buyer } = payload;
   sheet.addRow(['SELLER / SHIPPER', seller.name, seller.address, seller.contact]);
   sheet.addRow(['BUYER / CONSIGNEE', buyer.name, buyer.address, buyer.contact]);
-  if (type === 'PL') addPackingTable(sheet, payload);
-  else addPriceTable(sheet, payload);
+  if (hasPrices(type)) addPriceTable(sheet, payload);
+  else addPackingTable(sheet, payload);
   if (type === 'QUOTATION' && payload.showQuantityPrices) addQuantityPrices(sheet, payload);
-  if (type !== 'PL') addBank(sheet, payload);
+  if (hasPrices(type)) addBank(sheet, payload);
   addTerms(sheet, payload);
   addFilled(sheet, [
     ["Buyer's Ref", payload.buyerReference],
@@ -51,7 +51,7 @@ export async function documentWorkbook(record: Exported): Promise<Buffer> {
     ],
   ]);
   const exchange = documentExchangeText(payload.exchangeRate, payload.language);
-  if (exchange && (type === 'QUOTATION' || type === 'PI')) sheet.addRow([exchange]);
+  if (exchange && hasExchangeRate(type)) sheet.addRow([exchange]);
 
   for (let column = 1; column <= sheet.columnCount; column += 1) {
     sheet.getColumn(column).width = column === 3 || column === 4 ? 28 : 18;

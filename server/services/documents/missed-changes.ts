@@ -1,5 +1,9 @@
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
-import type { ListedDocument, TradeDocument } from '../../../shared/documents/document-types.ts';
+import {
+  isFormal,
+  type ListedDocument,
+  type TradeDocument,
+} from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import { latestRevisions, lineIdentity } from '../../../shared/documents/quotation-family.ts';
 import { compareDocuments } from '../../../shared/documents/version-comparison.ts';
@@ -54,7 +58,7 @@ async function unseenVersion(
  */
 async function laterPrice(documents: Documents, owner: string, document: TradeDocument): Promise<Missed> {
   const { id, type, contactId, payload } = document;
-  if (type !== 'PI' && type !== 'CONTRACT') return null;
+  if (!isFormal(type)) return null;
   const known = await documents.listed(owner, { contactId });
   const [, ...origins] = originsOf(known, id);
   const latestSent = latestRevisions(known.filter(({ status }) => status === 'sent'));

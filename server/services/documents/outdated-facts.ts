@@ -2,7 +2,11 @@ import { correctedNumber, isAddressOf } from '../../../shared/contacts/chat-addr
 import { readOnlyNote } from '../../../shared/conversations/read-only-chat.ts';
 import type { DocumentSettings } from '../../../shared/documents/document-defaults.ts';
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
-import type { ListedDocument, TradeDocument } from '../../../shared/documents/document-types.ts';
+import {
+  hasPrices,
+  type ListedDocument,
+  type TradeDocument,
+} from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts, PresentSeller } from '../../../shared/documents/outdated-facts.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { latestRevisions } from '../../../shared/documents/quotation-family.ts';
@@ -131,7 +135,7 @@ function presentSeller({ type, payload }: TradeDocument, defaults: DocumentSetti
     };
   }
   // One account: the code of the former bank must not stay with the new number.
-  if (type !== 'PL' && isOther(payload, defaults, ['bankName', 'bankAccount', 'swift'])) {
+  if (hasPrices(type) && isOther(payload, defaults, ['bankName', 'bankAccount', 'swift'])) {
     Object.assign(present, { bankName, bankAccount, swift });
   }
   return present;

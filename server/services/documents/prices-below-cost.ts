@@ -1,6 +1,6 @@
 import { dateAfter } from '../../../shared/calendar-day.ts';
 import type { DocumentLine, DocumentSaleTier } from '../../../shared/documents/document-payload.ts';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { hasPrices, type TradeDocument } from '../../../shared/documents/document-types.ts';
 import type { OutdatedFacts } from '../../../shared/documents/outdated-facts.ts';
 import { quotedQuantityPrices } from '../../../shared/documents/quantity-prices.ts';
 import { documentDay } from '../../../shared/documents/validity.ts';
@@ -35,7 +35,7 @@ export async function pricesBelowCost(
 ): Promise<OutdatedFacts['prices']> {
   const decisions = storedDecisions(details);
   // A packing list has no prices, and older documents don't tell what theirs rest on.
-  if (document.type === 'PL' || decisions.length === 0) return [];
+  if (!hasPrices(document.type) || decisions.length === 0) return [];
   const { lines, currency } = document.payload;
   const ordered = await Promise.all(
     lines.map(async ({ productId, quantity }) => ({

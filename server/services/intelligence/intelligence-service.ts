@@ -12,7 +12,9 @@ import type { automationSettings } from '../../db/automation/automation-settings
 import type { bindStores } from '../../db/bind-stores.ts';
 import type { AnalysedMessage, analysedMessages } from '../../db/intelligence/analysed-messages.ts';
 import type { Repository } from '../../db/repository.ts';
+import type { WorkbenchRepository } from '../../db/settings/workbench-repository.ts';
 import { customerRedactor } from '../ai-models/identity-redactor.ts';
+import { redLinesOf } from '../ai-models/red-lines.ts';
 import type { CustomerLanguage } from '../translation/customer-language.ts';
 import type { TranslationService } from '../translation/translation-service.ts';
 import {
@@ -30,6 +32,7 @@ const RULES_VERSION = 'rules-v2';
 
 interface IntelligenceNeeds {
   repository: Repository;
+  workbench: Pick<WorkbenchRepository, 'getSettings'>;
   messages: ReturnType<typeof bindStores<[typeof analysedMessages]>>;
   automation: Pick<ReturnType<typeof bindStores<[typeof automationSettings]>>, 'getAutomationSettings'>;
   /** Without it the rules decide alone. */
@@ -149,7 +152,7 @@ export class ConversationIntelligenceService {
     owner: string,
     forceRules: boolean,
   ): Promise<Origin & { findings: Findings }> {
-    const { repository, automation, translation, now } = this.#needs;
+    const { repository, workbench, automation, translation, now } = this.#needs;
     const byRules = (error: string | null = null) => ({
       findings: analyzeMessages(messages, language, now()),
       engine: 'rules' as const,
@@ -162,11 +165,14 @@ export class ConversationIntelligenceService {
       await automation.getAutomationSettings(owner);
     if (intelligenceMode !== 'ai' || !providerId) return byRules();
     try {
+      const hideNames = await customerRedactor(repository, conversation, owner, 'whole');
+      const { privacy } = await workbench.getSettings(owner);
+      const { hideContacts } = redLinesOf(privacy, [], { said: '' });
       const { model, ...findings } = await analyzeMessagesWithAi(
         translation,
         { owner, providerId },
         messages,
-        await customerRedactor(repository, conversation, owner, 'whole'),
+        (text) => hideNames(hideContacts(text)),
         now(),
       );
       return { findings, engine: 'ai', model, promptVersion: AI_PROMPT_VERSION, error: null };

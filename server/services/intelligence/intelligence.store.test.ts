@@ -148,7 +148,9 @@ test('a model analyses what comes in on an official number, and must show a mess
     nextAnalysisAt: '2026-01-01T00:00:00.000Z',
     nextDailyTodoAt: '2026-01-01T00:00:00.000Z',
   });
-  const message = await write(`We meet at the fair in Hanover, call ${conversation.contactPhone}`);
+  const message = await write(
+    `We meet at the fair in Hanover, call ${conversation.contactPhone} or +49 170 1234567`,
+  );
   const trait = { key: 'meeting', label: '会面', value: '汉诺威展会', confidence: 0.7 };
   const step = {
     intentKey: 'meeting',
@@ -185,7 +187,9 @@ test('a model analyses what comes in on an official number, and must show a mess
   expect(await repository.listConversationFollowups(owner, conversation.id)).toMatchObject([
     { title: '确认会面', status: 'pending' },
   ]);
-  expect(models.calls()[0]?.userJson).toMatchObject([{ body: 'We meet at the fair in Hanover, call 客户' }]);
+  expect(models.calls()[0]?.userJson).toMatchObject([
+    { body: 'We meet at the fair in Hanover, call [联系方式] or [联系方式]' },
+  ]);
 
   models.answer({ content: { ...answer, traits: 'none' } });
   hear();

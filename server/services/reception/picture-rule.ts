@@ -1,4 +1,4 @@
-import { englishWord } from '../commercial-claims/amounts.ts';
+import { englishWord } from '../commercial-claims/trade-words/patterns.ts';
 import type { ReceptionContext } from './decision/context.ts';
 import type { ReceptionDecision } from './decision/model-decision.ts';
 

@@ -89,7 +89,8 @@ async function settleFailure(queue: QueueState, job: SendJob, error: unknown): P
     await parkRefused(queue, job, stored);
     queue.answer(job, inDoubt());
   } else if (isCertain) {
-    if (refusal && saysWhy.has(refusal.code)) job.reason = refusal.message;
+    const isTelling = refusal && saysWhy.has(refusal.code) && refusal.message !== sendStateText('failed');
+    if (isTelling) job.reason = refusal.message;
     await park(queue, job, 'failed');
     const answer = refusal?.code === 'SEND_UNKNOWN' ? undefined : refusal;
     queue.answer(job, answer ?? new DomainError('SEND_RETAINED', 502, sendStateText('failed')));

@@ -4,7 +4,7 @@ import { wasRefused } from '../../providers/send-outcome.ts';
 import { acknowledge } from './accounting.ts';
 import { documentBlocked } from './dispatch.ts';
 import type { QueueState } from './queue-state.ts';
-import { documentUnsettled } from './refusals.ts';
+import { documentText } from './refusals.ts';
 import { jobId, receiptOf } from './send-job.ts';
 import { adopt } from './start-up.ts';
 
@@ -27,7 +27,7 @@ async function takeRefused(queue: QueueState, message: Message): Promise<void> {
   if (message.clientMessageId === null || message.revokedAt || isKnown()) return;
   const account = await queue.needs.repository.accountOfAnyOwner(message.accountId);
   const job = adopt(message, account?.ownerUserId ?? '');
-  if (await documentBlocked(queue, job)) job.reason = documentUnsettled;
+  if (await documentBlocked(queue, job)) job.reason = documentText('failed');
   if (!account || isKnown()) return;
   queue.retained.push(job);
   // Without the file, the next start finds its row.

@@ -28,13 +28,17 @@ export async function requireSameNumbers(queue: QueueState, { command, numbers }
   if (numbers.customer !== customer) await requirePresentNumber(queue, command);
 }
 
-/** Refuses a chat with a number that was corrected since, and from which nobody ever wrote: it may be a stranger's. */
+/**
+ * Refuses a chat that was deleted, and one with a number that was corrected since and from which nobody ever wrote: it may be a
+ * stranger's.
+ */
 export async function requirePresentNumber(
   { needs: { repository } }: QueueState,
   { conversationId }: SendCommand,
 ): Promise<void> {
   const chat = await repository.conversationOfAnyOwner(conversationId);
-  const contact = chat && (await repository.contactOfAnyOwner(chat.contactId));
+  if (!chat) throw new DomainError('SEND_TARGET', 404, '账号或会话不存在');
+  const contact = await repository.contactOfAnyOwner(chat.contactId);
   const former = contact && correctedNumber(chat, contact.phone);
   if (!former) return;
   const message = `这条消息是发往 ${former} 的，客户的号码已改为 ${contact.phone}。请在新号码的会话中重新发送`;

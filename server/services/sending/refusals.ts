@@ -20,8 +20,10 @@ export function withdrawn(): DomainError {
   return new DomainError('SEND_WITHDRAWN', 409, '消息已移除，没有发送');
 }
 
-/** What the user reads of a trade document that may not have arrived: it leaves only when it is sent from there again. */
-export const documentUnsettled = '单据未确认送达，请在单据中核对后再发送';
+/** What the user reads of a trade document that the customer doesn't have, or perhaps does: it leaves only from its own page. */
+export function documentText(state: string): string {
+  return state === 'failed' ? '单据发送失败，请在单据中重新发送' : '单据未确认送达，请在单据中核对后再发送';
+}
 
 /** What the user reads of a message whose attachment is not there any more. */
 export const attachmentLost = '原附件未保留，请重新选择文件';

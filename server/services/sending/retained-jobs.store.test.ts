@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { strangerRefused } from '../../../shared/accounts/new-chat-lock.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
+import type { Message } from '../../../shared/types.ts';
 import { buildAccount } from '../../../test/builders/accounts.ts';
 import { buildContact, randomPhone } from '../../../test/builders/contacts.ts';
 import { buildConversation } from '../../../test/builders/conversations.ts';
@@ -35,7 +36,7 @@ test.each([
   const send = { direction: 'outbound', providerMessageId: null, clientMessageId, ...given } as const;
   const { id } = await buildMessage(database, chat, send);
   let leaving = 0;
-  const { queue, repository } = await startSendQueue(database, {
+  const { queue, repository, events } = await startSendQueue(database, {
     at: (step) => {
       if (step === 'delivered') leaving++;
     },
@@ -58,6 +59,8 @@ test.each([
     expect(await repository.messageOfAnyOwner(id)).toMatchObject({ status: outcome });
   }
   expect(leaving).toBe(calls);
+  // Every window hears that it waits.
+  expect(events.filter(({ data }) => (data as Message).status === 'queued')).toHaveLength(calls);
   await queue.close();
 });
 
@@ -175,6 +178,19 @@ test.each([
   await expect
     .poll(() => repository.findMessageByIdempotency(accountId, null, 'text'))
     .toMatchObject({ status: isSent ? 'accepted' : 'failed' });
+  await queue.close();
+});
+
+test('a failed message whose chat was deleted says so, and is not tried again in vain', async () => {
+  const chat = await buildOpenChat(database);
+  const failed = { direction: 'outbound', clientMessageId: 'text', providerMessageId: null } as const;
+  await buildMessage(database, chat, { ...failed, status: 'failed' });
+  const { queue, repository } = await startSendQueue(database);
+  const owner = (await repository.accountOfAnyOwner(chat.accountId))?.ownerUserId ?? '';
+  await repository.changeConversationList(owner, chat.id, 'hide');
+  expect(await repository.removeConversationRecord(owner, chat.id)).toBe(true);
+  const retry = queue.retry(owner, `${chat.accountId}:text`);
+  await expect(retry).rejects.toMatchObject({ code: 'SEND_TARGET', message: '账号或会话不存在' });
   await queue.close();
 });
 

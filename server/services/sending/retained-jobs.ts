@@ -6,7 +6,7 @@ import { acknowledge, ensureMessage, park } from './accounting.ts';
 import { lockedUntil } from './new-chat-lock.ts';
 import { presentNumbers, requirePresentNumber } from './present-numbers.ts';
 import type { QueueState } from './queue-state.ts';
-import { attachmentLost, documentUnsettled, inDoubt, notFound, sendingPaused } from './refusals.ts';
+import { attachmentLost, documentText, inDoubt, notFound, sendingPaused } from './refusals.ts';
 import { isReceptionReply, jobId, receiptOf, type SendJob } from './send-job.ts';
 
 /** `retry` and `dismiss` are for what certainly did not leave; a message in doubt takes `resend` or `mark-sent`. */
@@ -30,7 +30,7 @@ export async function retry(
   }
   // Without a request of its own it would be held back, and what certainly did not leave would be in doubt.
   if (job.document && action !== 'mark-sent') {
-    throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentUnsettled);
+    throw new DomainError('DOCUMENT_DISPATCH_BLOCKED', 409, documentText(job.state));
   }
   if (queue.removedAccounts.has(accountId)) {
     throw new DomainError('ACCOUNT_REMOVING', 409, '账号正在删除，无法重试发送');
@@ -46,22 +46,19 @@ export async function retry(
     throw inDoubt();
   }
   // The channel may confirm the message while the user decides.
-  const isSent = action === 'mark-sent' || confirmedSend(message) || job.receipt !== undefined;
-  if (!isSent && job.canResend === false) {
-    throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
-  }
-  if (!isSent && account.status !== 'connected') {
-    throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
-  }
-  if (!isSent && (await lockedUntil(queue, job, account))) throw newChatsLocked();
-  // The notice names the customer only.
-  if (!isSent) await requirePresentNumber(queue, job.command);
-  if (isSent) {
+  if (action === 'mark-sent' || confirmedSend(message) || job.receipt) {
     const sent = await repository.updateUnconfirmedMessageStatus(message.id, 'sent');
     acknowledge(queue, job, receiptOf(sent, queue.clock.now()));
     queue.passes.wake();
     await queue.save();
-  } else await sendAgain(queue, job, message.id);
+    return { ok: true };
+  }
+  if (job.canResend === false) throw new DomainError('ATTACHMENT_NOT_RETAINED', 409, attachmentLost);
+  if (account.status !== 'connected') throw new DomainError('ACCOUNT_OFFLINE', 409, '请先连接账号');
+  if (await lockedUntil(queue, job, account)) throw newChatsLocked();
+  // The notice names the customer only.
+  await requirePresentNumber(queue, job.command);
+  await sendAgain(queue, job, message.id);
   return { ok: true };
 }
 
@@ -94,6 +91,8 @@ async function sendAgain(queue: QueueState, job: SendJob, messageId: string): Pr
     queue.activate(job);
     await queue.save();
     const decided = await queue.needs.repository.updateUnconfirmedMessageStatus(messageId, 'queued');
+    // It may wait for long, and other windows show it as failed.
+    queue.needs.publish('message.status.changed', decided.accountId, decided);
     if (confirmedSend(decided)) acknowledge(queue, job, receiptOf(decided, queue.clock.now()));
   } catch (error) {
     await park(queue, job, earlier);

@@ -8,7 +8,7 @@ import type { OutgoingSend } from '../../providers/channel-provider.ts';
 import { recordingText } from '../../providers/send-outcome.ts';
 import { lockedUntil } from './new-chat-lock.ts';
 import type { QueueState } from './queue-state.ts';
-import { documentUnsettled } from './refusals.ts';
+import { documentText } from './refusals.ts';
 import { isReceptionReply, jobId, type SendJob } from './send-job.ts';
 
 const TEN_MINUTES_MS = 600_000;
@@ -83,7 +83,7 @@ async function describe(queue: QueueState, owner: string, jobs: SendJob[]): Prom
 
 function reasonOf({ reason, document }: SendJob, state: RetainedSend['state']): string {
   if (state === 'sent') return recordingText;
-  return reason ?? (document ? documentUnsettled : sendStateText(state));
+  return reason ?? (document ? documentText(state) : sendStateText(state));
 }
 
 function describeContent(send: OutgoingSend): string {

@@ -28,6 +28,7 @@ test.each([
   ['service since', ''],
   ['有CE吗', 'certificate certification 认证 证书'],
   ['Could you send a quotation for the AB200?', 'price quote 报价 价格 价单'],
+  ['Was kostet das?', 'price quotation quote 报价 价格'],
 ])('%s also asks for its subject in other words', (text, expanded) => {
   expect(expandTokens(tokenize(text), text).expanded.join(' ')).toBe(expanded);
 });

@@ -1,3 +1,4 @@
+import { saying } from '../commercial-claims/trade-words/patterns.ts';
 import { stopTerms, tradeTermExpansions } from './trade-terms.ts';
 
 // Finds the stored texts that a customer's message is about, by words alone: no model is asked. Tokens are distinct
@@ -39,6 +40,10 @@ export function scoreText(
   return { matched, similarity: coverage(matched, query.length, tokens.length) };
 }
 
+const inOtherLanguages = tradeTermExpansions.flatMap(([, terms, column]) =>
+  column ? [[saying(column), terms] as const] : [],
+);
+
 /**
  * The query's tokens, and those that name the same trade subjects in other words. Only queries are expanded; both kinds
  * weigh the same, and both count for the query's size.
@@ -48,7 +53,8 @@ export function expandTokens(
   query: string,
 ): { original: readonly string[]; expanded: string[] } {
   const text = query.normalize('NFKC').toLowerCase();
-  const asked = tradeTermExpansions.filter(([trigger]) => trigger.test(text));
+  const named = tradeTermExpansions.filter(([trigger]) => trigger.test(text));
+  const asked = named.length > 0 ? named : inOtherLanguages.filter(([words]) => words.test(text));
   const known = new Set(tokens);
   const found = new Set(asked.flatMap(([, terms]) => terms.flatMap(tokenize)));
   return { original: tokens, expanded: [...found].filter((token) => !known.has(token)) };

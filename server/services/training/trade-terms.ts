@@ -1,21 +1,29 @@
+import type { WordColumn } from '../commercial-claims/trade-words/trade-words.ts';
+
 /**
  * What customers ask about, each in the words of both languages: whoever asks for the MOQ is also shown what was
- * written about 起订量. A word written with `\b` stands alone; Chinese beside it doesn't matter.
+ * written about 起订量. A word written with `\b` stands alone; Chinese beside it doesn't matter. Whoever asks in another
+ * language says it in the words of the column.
  */
-export const tradeTermExpansions: readonly (readonly [trigger: RegExp, terms: readonly string[]])[] = [
-  [/\bmoq\b|minimum\s+order|起订|最小订|最小量/, ['moq', 'minimum order', '起订量', '最小起订']],
-  [/lead\s?time|货期|交期|生产周期/, ['lead time', 'delivery time', '交期', '货期', '生产周期']],
+export const tradeTermExpansions: readonly (readonly [
+  trigger: RegExp,
+  terms: readonly string[],
+  column?: WordColumn,
+])[] = [
+  [/\bmoq\b|minimum\s+order|起订|最小订|最小量/, ['moq', 'minimum order', '起订量', '最小起订'], 'minimum'],
+  [/lead\s?time|货期|交期|生产周期/, ['lead time', 'delivery time', '交期', '货期', '生产周期'], 'delivery'],
   [
     /\b(?:price|pricing|how much|costs?|rates?|quoting)\b|\b(?:quote|quotation)|报价|价格|多少钱|单价|价钱|价目/,
     ['price', 'quotation', 'quote', '报价', '价格'],
+    'price',
   ],
-  [/\bsamples?\b|样品|打样/, ['sample', '样品', '打样']],
+  [/\bsamples?\b|样品|打样/, ['sample', '样品', '打样'], 'sample'],
   [/catalog|brochure|leaflet|目录|画册|彩页/, ['catalog', 'brochure', '目录', '画册']],
   [/shipping|freight|运费|海运|空运/, ['shipping', 'freight', '运费', '海运', '空运']],
-  [/payment|deposit|付款|支付|账期|定金/, ['payment', 'deposit', '付款', '定金', '账期']],
-  [/discount|cheaper|折扣|便宜|优惠/, ['discount', '折扣', '优惠', '便宜']],
-  [/certificat|\bce\b|rohs|认证|证书/, ['certificate', 'certification', '认证', '证书']],
-  [/warrant|质保|保修|担保/, ['warranty', '质保', '保修']],
+  [/payment|deposit|付款|支付|账期|定金/, ['payment', 'deposit', '付款', '定金', '账期'], 'payment'],
+  [/discount|cheaper|折扣|便宜|优惠/, ['discount', '折扣', '优惠', '便宜'], 'discount'],
+  [/certificat|\bce\b|rohs|认证|证书/, ['certificate', 'certification', '认证', '证书'], 'certificate'],
+  [/warrant|质保|保修|担保/, ['warranty', '质保', '保修'], 'warranty'],
   [/customs|清关|报关|关税/, ['customs', '报关', '清关']],
   [/packag|packing|包装|装箱|纸箱/, ['packing', 'package', '包装', '装箱']],
   [/\border\b|orders\b|订单|下单/, ['order', 'orders', '订单', '下单']],

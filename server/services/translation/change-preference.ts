@@ -1,13 +1,13 @@
 import { AI_MODEL_REQUIRED } from '../../../shared/ai-models/model-presets.ts';
 import { DomainError } from '../../../shared/domain-error.ts';
-import type { PublishEvent } from '../../../shared/realtime-event.ts';
+import type { PublishToOwner } from '../../../shared/realtime-event.ts';
 import type { TranslationPreferencePatch } from '../../../shared/translation/translation-preference.ts';
 import type { TranslationPreference } from '../../../shared/types.ts';
 import type { Repository } from '../../db/repository.ts';
 
 /** Changes how the owner's messages are translated; by themselves only once there is a model that can do it. */
 export async function changeTranslationPreference(
-  { repository, publish }: { repository: Repository; publish: PublishEvent },
+  { repository, publishToOwner }: { repository: Repository; publishToOwner: PublishToOwner },
   owner: string,
   patch: TranslationPreferencePatch,
 ): Promise<TranslationPreference> {
@@ -19,6 +19,6 @@ export async function changeTranslationPreference(
     throw new DomainError('AI_PROVIDER_REQUIRED', 409, AI_MODEL_REQUIRED);
   }
   const preference = await repository.updateTranslationPreference(patch, owner);
-  publish('translation.preference.changed', null, preference);
+  publishToOwner(owner, 'translation.preference.changed', preference);
   return preference;
 }

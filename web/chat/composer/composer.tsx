@@ -43,7 +43,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   const draft = useAiDraft();
   const preference = draft.snapshot?.preference;
   const { outbox, ...state } = useOutbox(conversation);
-  const { text, attachments, line, error, aiDraftRunId } = state;
+  const { text, attachments, line, error, aiDraftRunId, draftLanguage } = state;
   const sentFiles = line.flatMap(({ attachment }) => attachment ?? []);
   const isSendingFiles = sentFiles.length > 0;
   const files = [...sentFiles, ...attachments];
@@ -51,8 +51,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   const { openKnowledge, knowledgeWindow } = useKnowledgeWindow();
   const translation = useDraftTranslation(conversation, preference && answerLanguage(preference.language));
   const { isTranslating, isChoiceOpen } = translation;
-  // A draft that was taken over is written for the customer.
-  const sendLanguage = translation.sendLanguage ?? (aiDraftRunId && translation.language);
+  const sendLanguage = translation.sendLanguage ?? (aiDraftRunId && draftLanguage);
   const isUsable = providerEnabled && account.status === 'connected';
   const queued = useSendQueue().data?.waiting;
   const isWaiting =

@@ -5,6 +5,7 @@ import type { Account, Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { isOutcomeUnknown, RepeatableRequest } from '../../api/repeatable-request.ts';
 import { outgoingSends } from '../../sending/outgoing-sends.ts';
+import { dismissReplaced } from '../../sending/show-sent.ts';
 import { Button } from '../../ui/button.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
 import { Modal } from '../../ui/modal.tsx';
@@ -23,6 +24,7 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
   const [parameters, setParameters] = useState('');
   const [request] = useState(() => new RepeatableRequest());
   const [unanswered, setUnanswered] = useState<string>();
+  const [refused] = useState(() => new Set<string>());
   const template = {
     templateName: templateName.trim(),
     languageCode: languageCode.trim(),
@@ -35,11 +37,15 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
   const send = useMutation({
     mutationFn: (clientMessageId: string) =>
       apiClient.sendTemplateMessage(conversation.id, { accountId: account.id, clientMessageId, ...template }),
-    onSuccess: onClose,
+    onSuccess() {
+      dismissReplaced([account.id, conversation.id], refused);
+      onClose();
+    },
     onError(error, clientMessageId) {
+      if (isOutcomeUnknown(error)) return setUnanswered(clientMessageId);
       // Refused for certain: sent again it is a new message.
-      if (isOutcomeUnknown(error)) setUnanswered(clientMessageId);
-      else request.forget();
+      refused.add(clientMessageId);
+      request.forget();
     },
   });
   // What is changed or given up then must not leave as it was.

@@ -1,6 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AiDraftSnapshot, DraftPreference } from '../../../shared/ai-drafts/draft.ts';
+import { answerLanguage } from '../../../shared/translation/languages.ts';
 import type { Conversation } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { queryClient } from '../../api/query-client.ts';
@@ -70,7 +71,9 @@ export function AiDraftProvider({ conversation, onNewDocument, children }: AiDra
     mutationFn: ({ runId, text }: { runId: string; text: string }) =>
       apiClient.insertAiDraft(id, runId, { text, captureId: crypto.randomUUID() }),
     async onSuccess({ capture }, { runId, text }) {
-      outgoingSends.outbox(accountId, id).insert(text, runId);
+      outgoingSends
+        .outbox(accountId, id)
+        .insert(text, runId, snapshot && answerLanguage(snapshot.preference.language));
       setCaptured({ id: crypto.randomUUID(), capture });
       await refreshKnowledge();
     },

@@ -94,6 +94,9 @@ export function BusinessPricingForm({ settings }: { settings: WorkbenchSettings 
 
 type Origin = BusinessPricing['origins'][number];
 
+const withDefault = (origins: readonly Origin[], index: number): Origin[] =>
+  origins.map((origin, place) => ({ ...origin, isDefault: place === index }));
+
 interface OriginsProps {
   origins: Origin[];
   onChange: (origins: Origin[]) => void;
@@ -132,13 +135,17 @@ function Origins({ origins, onChange, errorOf }: OriginsProps) {
                 type="radio"
                 name="default-origin"
                 checked={origin.isDefault}
-                onChange={() =>
-                  onChange(origins.map((other, place) => ({ ...other, isDefault: place === index })))
-                }
+                onChange={() => onChange(withDefault(origins, index))}
               >
                 默认
               </Check>
-              <Button kind="plain" onClick={() => onChange(origins.toSpliced(index, 1))}>
+              <Button
+                kind="plain"
+                onClick={() => {
+                  const others = origins.toSpliced(index, 1);
+                  onChange(origin.isDefault ? withDefault(others, 0) : others);
+                }}
+              >
                 删除
               </Button>
             </Fragment>

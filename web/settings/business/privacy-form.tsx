@@ -52,6 +52,7 @@ export function PrivacyForm({ settings }: { settings: WorkbenchSettings }) {
           >
             客户联系方式
           </Check>
+          <p className="note">聊天翻译仍会发送消息原文；用图片抽取产品资料时，图中文字（含价格）也会发送。</p>
         </div>
       </FieldGroup>
     </SectionForm>

@@ -18,7 +18,7 @@ import { Table } from '../../ui/lists/table.tsx';
 import { Modal } from '../../ui/modal.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
 import { Select } from '../../ui/select.tsx';
-import { type KnowledgeFile, mappingByName, readKnowledgeFile } from './knowledge-file.ts';
+import { inPortions, type KnowledgeFile, mappingByName, readKnowledgeFile } from './knowledge-file.ts';
 import { type KnowledgeKind, kindLabels, summaryOf } from './knowledge-labels.ts';
 
 interface KnowledgeImportDialogProps {
@@ -40,12 +40,19 @@ export function KnowledgeImportDialog({ kind: shownKind, onImported, onClose }: 
   });
   const file = read.data;
   const preview = useMutation({
-    mutationFn: ({ rows, whole }: KnowledgeFile) =>
-      apiClient.previewKnowledge(whole ? rows : mappedKnowledgeRows(rows, mapping, kind)),
+    async mutationFn({ rows, whole }: KnowledgeFile): Promise<KnowledgePreview> {
+      const inputs: unknown[] = whole ? rows : mappedKnowledgeRows(rows, mapping, kind);
+      const checked = await inPortions(inputs, async (portion, from) => {
+        const { rows } = await apiClient.previewKnowledge(portion);
+        return rows.map((line) => ({ ...line, row: from + line.row }));
+      });
+      return { rows: checked, valid: checked.filter(({ input }) => input).length };
+    },
   });
   const confirm = useMutation({
     mutationFn: async ({ rows }: KnowledgePreview) => {
-      const created = await apiClient.importKnowledge(rows.map(({ input }) => input));
+      const inputs = rows.map(({ input }) => input);
+      const created = await inPortions(inputs, apiClient.importKnowledge);
       return { created: created.length, skipped: rows.length - created.length };
     },
     async onSuccess({ created, skipped }) {

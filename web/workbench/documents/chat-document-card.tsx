@@ -1,6 +1,10 @@
 import { ChevronDown, FileText } from 'lucide-react';
 import { useState } from 'react';
-import { documentTypeNames, type ListedDocument } from '../../../shared/documents/document-types.ts';
+import {
+  documentTypeNames,
+  hasPrices,
+  type ListedDocument,
+} from '../../../shared/documents/document-types.ts';
 import { formatAmount } from '../../../shared/documents/price-format.ts';
 import { documentValidity, quotationExpiryMessage } from '../../../shared/documents/validity.ts';
 import { apiClient } from '../../api/api-client.ts';
@@ -27,10 +31,9 @@ export function ChatDocumentCard({ document, onOpen, related, onRelated }: ChatD
   const buyer = useBuyerLabel([document])(document);
   const { days, expired, expiring } = documentValidity(document);
   const terms = [...new Set(payload.lines.map(({ incoterm }) => incoterm))].join(' / ');
-  const sum =
-    type === 'PL'
-      ? `${payload.totalCartons} CTNS · ${payload.totalCbm} CBM`
-      : `${payload.currency} ${formatAmount(payload.total, payload.currency)}`;
+  const sum = hasPrices(type)
+    ? `${payload.currency} ${formatAmount(payload.total, payload.currency)}`
+    : `${payload.totalCartons} CTNS · ${payload.totalCbm} CBM`;
   const tone = expired ? 'text-bad' : expiring ? 'text-attention' : '';
   return (
     <article className={styles.card} aria-label={number}>

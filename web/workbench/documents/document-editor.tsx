@@ -56,11 +56,13 @@ export function DocumentEditor(props: DocumentEditorProps) {
 
   const isVoid = stored.status === 'void';
   const isDeleted = stored.deletedAt !== null;
+  /** The fields show what is stored: it can be read, sent and renewed as it is. */
+  const isAsStored = !isNew && !isDirty && !isDeleted;
   const expiry = isNew ? '' : quotationExpiryMessage(stored);
   const validity = documentValidity(stored);
   const isRenewable = type === 'QUOTATION' && !isConversion && (validity.expired || validity.expiring);
   const isUncertain = stored.status === 'uncertain' || (stored.status === 'failed' && !stored.canRetry);
-  const canSend = !isNew && !isDirty && !isDeleted && !isVoid && !isUncertain && stored.status !== 'sent';
+  const canSend = isAsStored && !isVoid && !isUncertain && stored.status !== 'sent';
   const isOffline = accounts?.find(({ id }) => id === stored.accountId)?.status !== 'connected';
   // Without its line a send would end in doubt, and ask for a look into the chat.
   const obstacle = expiry || (isOffline ? '账号离线，连接后才能发送' : '');
@@ -107,7 +109,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             {isNew && <span className="strong">NEW {type} · </span>}
             保存为独立快照；编辑后保存会创建新修订，不覆盖历史。
           </p>
-          {!isNew && !isDirty && !isDeleted && (
+          {isAsStored && (
             <ExternalLink
               form="button"
               size="small"
@@ -137,10 +139,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
                   {expiry ? `${expiry}。` : '此单即将到期。'}
                   已保存快照可下载，仅供历史核对。续报将带入原参数，确认价格后生成新版本。
                 </p>
-                <Button
-                  disabled={isBusy || isDirty || isVoid || isDeleted}
-                  onClick={() => onRequote(stored, true)}
-                >
+                <Button disabled={isBusy || !isAsStored || isVoid} onClick={() => onRequote(stored, true)}>
                   一键续报
                 </Button>
               </div>
@@ -225,7 +224,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             导出 XLSX
           </Button>
         )}
-        {!isDirty && !isDeleted && (
+        {isAsStored && (
           <Link
             form="button"
             kind="plain"
@@ -236,7 +235,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
             {expiry ? '下载历史 XLSX' : '导出 XLSX'}
           </Link>
         )}
-        {!isDirty && !isVoid && !isDeleted && (
+        {isAsStored && !isVoid && (
           <Button kind="plain" busy={editing.cancel.isPending} disabled={isLocked} onClick={cancel}>
             作废
           </Button>

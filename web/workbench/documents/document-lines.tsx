@@ -1,5 +1,6 @@
 import { type ComponentProps, useId, useState } from 'react';
 import type { DocumentLine } from '../../../shared/documents/document-payload.ts';
+import { hasExchangeRate, hasPrices } from '../../../shared/documents/document-types.ts';
 import { documentExchangeText } from '../../../shared/documents/exchange-rate-text.ts';
 import { formatAmount, formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { type Incoterm, incoterms } from '../../../shared/pricing/incoterm-fees.ts';
@@ -18,9 +19,8 @@ import type { DocumentEditing } from './use-document-editing.ts';
 export function DocumentLines({ editing }: { editing: DocumentEditing }) {
   const { payload, preview, type, edit } = editing;
   const { currency, language } = payload;
-  const isPackingList = type === 'PL';
-  const exchange =
-    isPackingList || type === 'CONTRACT' ? '' : documentExchangeText(payload.exchangeRate, language);
+  const isPackingList = !hasPrices(type);
+  const exchange = hasExchangeRate(type) ? documentExchangeText(payload.exchangeRate, language) : '';
   return (
     <div className="stack">
       <div className={styles.lines}>
@@ -156,7 +156,7 @@ function Line({ editing, line, index }: LineProps) {
           onChange={(quantity) => change({ quantity })}
         />
       </td>
-      {type === 'PL' ? (
+      {!hasPrices(type) ? (
         <PackingCells line={line} change={change} />
       ) : (
         <>

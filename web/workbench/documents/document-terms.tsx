@@ -1,5 +1,5 @@
 import type { DocumentPayload } from '../../../shared/documents/document-payload.ts';
-import type { DocumentType } from '../../../shared/documents/document-types.ts';
+import { type DocumentType, hasPrices } from '../../../shared/documents/document-types.ts';
 import { isSoldAtFactory } from '../../../shared/documents/printed-destination.ts';
 import { Section } from '../../ui/editor.tsx';
 import { Field, Fields, Input, TextArea } from '../../ui/field.tsx';
@@ -34,7 +34,7 @@ function termFields(type: DocumentType, lines: DocumentPayload['lines']): TermFi
     { name: 'countryOfOrigin', label: '原产地 / Country of Origin', limit: 120 },
     { name: 'leadTime', label: '交货期 / Lead Time', limit: 500 },
     { name: 'marks', label: '唛头', limit: 2000, isLong: true },
-    ...(type === 'PL' ? [] : payment),
+    ...(hasPrices(type) ? payment : []),
     ...(type === 'CONTRACT'
       ? [{ name: 'dispute', label: '争议解决', limit: 4000, isLong: true } as const]
       : []),

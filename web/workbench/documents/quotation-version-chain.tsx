@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { TradeDocument } from '../../../shared/documents/document-types.ts';
+import { hasPrices, type TradeDocument } from '../../../shared/documents/document-types.ts';
 import { formatAmount, formatUnitPrice } from '../../../shared/documents/price-format.ts';
 import { documentValidity, isExpiredQuotation } from '../../../shared/documents/validity.ts';
 import { queries } from '../../api/query-table.ts';
@@ -174,7 +174,7 @@ function VersionRow({ version, isViewed, choice, onView, onCompare, onRequote }:
           <Button
             size="small"
             kind={isExpired ? undefined : 'plain'}
-            disabled={status === 'void' || status === 'sending' || type === 'PL'}
+            disabled={status === 'void' || status === 'sending' || !hasPrices(type)}
             onClick={() => onRequote(isExpired)}
           >
             {isExpired ? '续报（以此版本）' : '以此版本重新报价'}

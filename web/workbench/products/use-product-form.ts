@@ -45,9 +45,12 @@ export function useProductForm(start: () => ProductForm) {
     /** Somebody else has changed the product: what was typed here stands on top of that. */
     follow(latest: Product) {
       const next = formOf(latest);
-      const isOtherMoney = next.costCurrency !== form.costCurrency && costs.some(isTyped);
+      // Its steps are in the other currency only if that was changed elsewhere.
+      const isRestated = next.costCurrency !== stored.costCurrency;
+      const together: readonly (keyof ProductForm)[] = isRestated ? [...costs, 'qtyTiers'] : costs;
+      const isOtherMoney = next.costCurrency !== form.costCurrency && together.some(isTyped);
       const kept = (Object.keys(form) as (keyof ProductForm)[])
-        .filter((field) => isTyped(field) || (isOtherMoney && costs.some((cost) => cost === field)))
+        .filter((field) => isTyped(field) || (isOtherMoney && together.includes(field)))
         .map((field) => [field, form[field]]);
       setStored(next);
       setForm({ ...next, ...Object.fromEntries(kept) });

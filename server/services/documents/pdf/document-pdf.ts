@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { inCustomerUnits } from '../../../../shared/documents/customer-units.ts';
 import { safeDocumentPayload } from '../../../../shared/documents/document-payload.ts';
+import { hasExchangeRate, hasPrices } from '../../../../shared/documents/document-types.ts';
 import { documentExchangeText } from '../../../../shared/documents/exchange-rate-text.ts';
 import { documentMissingText } from '../../../../shared/documents/missing-information.ts';
 import { formatAmount } from '../../../../shared/documents/price-format.ts';
@@ -107,7 +108,7 @@ function drawTotals(frame: PageFrame): void {
   const style = { isBold: true, color: colors.title };
   frame.cursor += frame.gap(13);
   frame.ensure(52);
-  if (frame.document.type === 'PL') {
+  if (!hasPrices(frame.document.type)) {
     const half = { ...style, size: 11 };
     const cartons = `${frame.label(labels.totalCartons)}  ${formatGrouped(payload.totalCartons, 0)}`;
     const volume = `${frame.label(labels.totalVolume)}  ${formatGrouped(payload.totalCbm, 3)}`;
@@ -156,7 +157,7 @@ function drawTerms(frame: PageFrame): void {
     [labels.leadTime, payload.leadTime],
     [labels.validUntil, payload.validUntil],
   ]);
-  if (type !== 'PL') {
+  if (hasPrices(type)) {
     drawBank(frame);
     section('shippingTerms', payload.shippingTerms);
     section('settlement', payload.settlementInstructions);
@@ -166,7 +167,7 @@ function drawTerms(frame: PageFrame): void {
     drawContractSignatures(frame);
   }
   section('freight', freightStatementLines(payload.freightStatement).join('\n'));
-  if (type === 'QUOTATION' || type === 'PI') drawExchangeRate(frame);
+  if (hasExchangeRate(type)) drawExchangeRate(frame);
   if (type === 'QUOTATION') drawQuotationDeclaration(frame);
 }
 

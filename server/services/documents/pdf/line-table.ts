@@ -1,4 +1,5 @@
 import type { DocumentLine } from '../../../../shared/documents/document-payload.ts';
+import { hasPrices } from '../../../../shared/documents/document-types.ts';
 import { formatAmount, formatUnitPrice } from '../../../../shared/documents/price-format.ts';
 import { formatGrouped } from '../../../../shared/rounding.ts';
 import { columnLabel, type Label, labels } from './labels.ts';
@@ -121,7 +122,7 @@ function drawCell(frame: PageFrame, cell: Cell, style: { size?: number; isBold?:
 /** From left to right, with what no line has left out. */
 function columnsOf(frame: PageFrame): Column[] {
   const { document, payload } = frame;
-  const texts = document.type === 'PL' ? packingColumns(frame) : priceColumns(frame);
+  const texts = hasPrices(document.type) ? priceColumns(frame) : packingColumns(frame);
   const hasHsCode = payload.lines.some(({ lineLevelHsCode }) => lineLevelHsCode.trim());
   const shown = texts.filter(({ heading }) => heading !== labels.hsCode || hasHsCode);
   const taken = shown.reduce((sum, column) => sum + (column.width ?? 0), 0);

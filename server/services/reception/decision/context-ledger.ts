@@ -4,13 +4,12 @@ import { isWritten } from '../../../../shared/messages/own-words.ts';
 import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
 import type { Message } from '../../../../shared/types.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
-import type { Repository } from '../../../db/repository.ts';
 import { receptionSafeText } from '../../ai-models/text-safety.ts';
-import { englishUnit, englishWord, numberValue, wholeNumber } from '../../commercial-claims/amounts.ts';
+import { type Amount, amountsIn } from '../../commercial-claims/amounts.ts';
+import { englishWord } from '../../commercial-claims/trade-words/patterns.ts';
 
 interface LedgerNeeds {
   store: Pick<ReceptionRepository, 'storedMessageCount' | 'newestSummaries'>;
-  repository: Pick<Repository, 'getContact'>;
   requirements: {
     requirementsOf(
       owner: string,
@@ -23,22 +22,20 @@ interface LedgerPlace {
   owner: string;
   accountId: string;
   conversationId: string;
-  contactId: string;
+  /** None while the contact is no customer. */
+  customerId: string | null | undefined;
   /** The message of the reply itself, which counts for nothing here. */
   ownClientMessageId: string;
 }
 
 /** Where each quantity and requirement comes from. Summaries are hints: only what a person has confirmed counts. */
 export async function receptionContextLedger(
-  { store, repository, requirements }: LedgerNeeds,
-  { owner, accountId, conversationId, contactId, ownClientMessageId }: LedgerPlace,
+  { store, requirements }: LedgerNeeds,
+  { owner, accountId, conversationId, customerId, ownClientMessageId }: LedgerPlace,
   messages: readonly Message[],
 ) {
   const place = { accountId, conversationId };
-  const contact = await repository.getContact(owner, contactId);
-  const record = contact?.customerId
-    ? await requirements.requirementsOf(owner, { ...place, customerId: contact.customerId })
-    : null;
+  const record = customerId ? await requirements.requirementsOf(owner, { ...place, customerId }) : null;
   const confirmations = confirmedRevisions(record);
   const summaries = await store.newestSummaries(owner, conversationId);
   const storedMessageCount = await store.storedMessageCount(owner, place, ownClientMessageId);
@@ -107,12 +104,11 @@ interface Quantity {
   unit: ReceptionUnit;
 }
 
-const unit = `${englishUnit('pcs?|pieces?|units?|sets?|kg|met(?:er|re)s?|box(?:es)?|cartons?')}|[件个台套米箱]|公斤|千克`;
-const amount = new RegExp(`(${wholeNumber})\\s*(${unit})`, 'giu');
-/** "2.500" may be thousands, or two and a half: nobody guesses. */
-const plainNumber = /^\d+$|^\d{1,3}(?:,\d{2,3})*,\d{3}$/;
-const confirmedAmount = new RegExp(`(${wholeNumber})\\s*(\\S+)`);
 const corrected = new RegExp(`(?:${englishWord('not|instead\\s+of')}|不是|不要|而非|不再)\\s*$`, 'iu');
+
+function quantitiesIn(text: string): Amount[] {
+  return amountsIn(text).filter(({ kind }) => kind === 'quantity' || kind === 'measure');
+}
 
 /** What the customer said last. Two quantities in one message leave it open, and so does one that reads in two ways. */
 export function requiredQuantity(
@@ -122,8 +118,8 @@ export function requiredQuantity(
   for (const message of messages) {
     const { direction, body } = message;
     if (direction !== 'inbound' || !isWritten(message)) continue;
-    const named = [...body.matchAll(amount)].filter(
-      ({ index }) => !corrected.test(body.slice(Math.max(0, index - 14), index)),
+    const named = quantitiesIn(body).filter(
+      ({ start }) => !corrected.test(body.slice(Math.max(0, start - 14), start)),
     );
     // A bare "50" that replaces "500 boxes" leaves it open, too.
     const isOpen = named.length > 1 || (named.length === 0 && body.startsWith(correctionOpening));
@@ -133,9 +129,12 @@ export function requiredQuantity(
   return required;
 }
 
-function quantityOf([, value = '', word = '']: readonly string[] = []): Quantity | undefined {
-  const known = canonicalReceptionUnit(word);
-  return known && plainNumber.test(value) ? { value: numberValue(value), unit: known } : undefined;
+/** "2.500" may be thousands, or two and a half: nobody guesses. */
+function quantityOf(amount: Amount | undefined): Quantity | undefined {
+  const unit = canonicalReceptionUnit(amount?.unit ?? '');
+  const [[value, most] = []] = amount?.readings ?? [];
+  const isPlain = Number.isInteger(value) && value === most && !amount?.digits.includes('.');
+  return unit && value && isPlain ? { value, unit } : undefined;
 }
 
 /** What a person has confirmed since the customer's last words. */
@@ -148,5 +147,5 @@ function confirmedQuantity(
   if (!confirmed || (lastWords && Date.parse(confirmed.createdAt) < Date.parse(lastWords.createdAt))) {
     return undefined;
   }
-  return quantityOf(confirmedAmount.exec(confirmed.value ?? '') ?? undefined);
+  return quantityOf(quantitiesIn(confirmed.value ?? '')[0]);
 }

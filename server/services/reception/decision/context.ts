@@ -18,11 +18,13 @@ import type { SentQuotation } from '../../../db/reception/context-rows.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
 import type { Repository } from '../../../db/repository.ts';
 import type { WorkbenchRepository } from '../../../db/settings/workbench-repository.ts';
+import { redLinesOf } from '../../ai-models/red-lines.ts';
 import {
   isPublicFact,
   publicFactText,
   receptionSafeSentences,
   receptionSafeText as safe,
+  withTexts,
 } from '../../ai-models/text-safety.ts';
 import type { ProductImageStore } from '../../products/product-image-store.ts';
 import type { CustomerLanguage } from '../../translation/customer-language.ts';
@@ -66,11 +68,16 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
   const { owner, place, day, messages, state, settings, previousSummary } = talk;
   const offer = await readOffer(needs, talk);
   const { products, quotes, imageAssets } = offer;
-  const { identity } = await needs.workbench.getSettings(owner);
+  const { identity, privacy } = await needs.workbench.getSettings(owner);
+  const contact = await needs.repository.getContact(owner, place.contactId);
+  const redLines = redLinesOf(privacy, offer.known, {
+    said: [...messages.map(({ body }) => body), talk.translated].join('\n'),
+    phone: contact?.phone,
+  });
   const ownClientMessageId = clientMessageIdOf(job);
   const { summaries, ...ledger } = await receptionContextLedger(
     needs,
-    { owner, ...place, ownClientMessageId },
+    { owner, ...place, customerId: contact?.customerId, ownClientMessageId },
     messages,
   );
 
@@ -95,6 +102,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
     publicFacts: offer.publicFacts,
     businessAuthorizations: businessAuthorizations.map(authorizationView),
     knowledge: offer.knowledge,
+    prohibited: redLines.prohibited,
     allowQuotedPrices: settings.allowQuotedPrices,
   };
   const { language: usual } = settings;
@@ -112,6 +120,7 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
     translated: talk.translated,
     messages,
     facts,
+    redLines,
     products,
     quotes,
     imageAssets,
@@ -122,10 +131,15 @@ export async function buildReceptionContext(needs: ContextNeeds, job: ReceptionJ
     request: {
       language,
       providedFacts: facts,
-      // They tell in other words what the messages say: a new one changes nothing.
-      contextLedger: { ...ledger, summaries },
-      previousSummary: safe(previousSummary),
-      ...conversationView(messages),
+      ...withTexts(
+        {
+          // They tell in other words what the messages say: a new one changes nothing.
+          contextLedger: { ...ledger, summaries },
+          previousSummary: safe(previousSummary),
+          ...conversationView(messages),
+        },
+        redLines.hideContacts,
+      ),
     },
   };
 }
@@ -158,7 +172,8 @@ async function readOffer(needs: ContextNeeds, talk: Talk) {
   const { owner, place, day, messages, state, settings, previousSummary } = talk;
   const publicFacts = publicReceptionFacts(settings.publicFacts, day);
   const said = [...messages.slice(-RECENT_MESSAGES).map(({ body }) => body), previousSummary].join(' ');
-  const kept = relevantProducts(await needs.workbench.listProducts(owner), {
+  const known = await needs.workbench.listProducts(owner);
+  const kept = relevantProducts(known, {
     text: `${said} ${settings.companyInfo}`,
     words: `${said} ${talk.translated}`,
   });
@@ -167,6 +182,7 @@ async function readOffer(needs: ContextNeeds, talk: Talk) {
   const catalogue = receptionProductOrder(products, messages, state?.catalogueProductIds);
   const sent = settings.allowQuotedPrices ? await needs.store.sentQuotations(owner, place) : [];
   return {
+    known,
     publicFacts,
     products,
     imageAssets,
@@ -297,15 +313,8 @@ async function searchKnowledge(
   return entries.map(({ id, data }) => {
     // It may name the customer in whose chat the owner learned this.
     const { source: _, ...told } = data;
-    return { id, label: safe(knowledgeLabel(data)), data: withSafeTexts(told) };
+    return { id, label: safe(knowledgeLabel(data)), data: withTexts(told, safe) };
   });
-}
-
-function withSafeTexts(value: unknown): unknown {
-  if (typeof value === 'string') return safe(value);
-  if (Array.isArray(value)) return value.map(withSafeTexts);
-  if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withSafeTexts(inner)]));
 }
 
 function conversationView(messages: readonly Message[]) {

@@ -1,6 +1,6 @@
 import { literal } from '../../../../shared/text.ts';
 import type { Message } from '../../../../shared/types.ts';
-import { englishWord } from '../../commercial-claims/amounts.ts';
+import { englishWord } from '../../commercial-claims/trade-words/patterns.ts';
 
 /** Which product a customer means, by its model or by its place in the last list that they saw. */
 

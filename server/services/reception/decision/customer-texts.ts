@@ -1,5 +1,5 @@
 import type { Message } from '../../../../shared/types.ts';
-import { englishWord } from '../../commercial-claims/amounts.ts';
+import { englishWord } from '../../commercial-claims/trade-words/patterns.ts';
 
 // What the program says to customers in its own words, and what it reads out of theirs without a model.
 

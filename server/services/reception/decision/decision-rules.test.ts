@@ -7,7 +7,7 @@ import { receptionProductOrder, referencedProduct } from './conversation-reading
 import { asksForAttachment, requiresReceptionHuman } from './customer-texts.ts';
 import { parseReceptionDecision } from './model-decision.ts';
 import { avoidRepeatedReceptionQuestion, knownReceptionRequirements } from './repeated-questions.ts';
-import { containsCommercialAssertion, ungroundedReceptionClaim } from './reply-checks.ts';
+import { ungroundedReceptionClaim } from './reply-checks.ts';
 
 const products = ['A1', 'A100', 'B2'].map((model) => ({ id: `id of ${model}`, model }));
 const customer = (body: string) => ({ direction: 'inbound', messageType: 'text', body }) as const;
@@ -64,7 +64,7 @@ test.each([
   ['Which lamp do you need?', false],
   ['We cannot confirm the delivery time yet.', false],
 ])('%s promises something: %s', (reply, promises) => {
-  expect(containsCommercialAssertion(reply)).toBe(promises);
+  expect(ungroundedReceptionClaim(reply, [], '')).toBe(promises);
 });
 
 test.each([

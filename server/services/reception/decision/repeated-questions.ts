@@ -1,5 +1,6 @@
+import { sentencesOf } from '../../../../shared/sentences.ts';
 import type { Message } from '../../../../shared/types.ts';
-import { englishWord } from '../../commercial-claims/amounts.ts';
+import { englishWord, saying } from '../../commercial-claims/trade-words/patterns.ts';
 import { inLanguage } from './customer-texts.ts';
 
 /** Nobody is asked again for what they have just said. */
@@ -43,31 +44,19 @@ export function knownReceptionRequirements(
 }
 
 const asksFor: Record<keyof KnownReceptionRequirements, RegExp> = {
-  product: pattern(
-    'which\\s+(?:product|model)|哪个?型号|哪款|qué modelo|quel modèle|welches Modell|какая модель',
-    'أي طراز|どのモデル|모델',
-  ),
-  quantity: pattern(
-    'how many|what quantity|数量|多少[件个套]|cuánt|qual quantidade|quelle quantité|welche Menge',
-    'количеств|كمية|الكمية|수량',
-  ),
-  destination: pattern(
-    'destination|ship\\s+to|目的地|发往哪里|destino|Zielland|страна назначения|بلد الوجهة|配送先の国|목적지',
-  ),
-  packaging: pattern(
-    'packaging|packing|包装|纸箱|embalaj|embalagem|emballage|Verpackung|упаковк|التغليف|梱包|포장',
-  ),
+  product: saying('whichProduct'),
+  quantity: saying('howMany'),
+  destination: saying('whichCountry'),
+  packaging: saying('whichPackaging'),
 };
-
-/** Whoever has named the country may still be asked for the port. */
-const finerPlace = /port|city|street|postal|港口|城市|邮编|puerto|Hafen|город|ميناء|港|항구/iu;
+const finer = saying('finer');
 
 function repeats(question: string, known: KnownReceptionRequirements): boolean {
   return fields.some(
     (field) =>
       known[field] &&
       asksFor[field].test(question) &&
-      !(field === 'destination' && finerPlace.test(question)),
+      !((field === 'destination' || field === 'quantity') && finer.test(question)),
   );
 }
 
@@ -153,11 +142,11 @@ export function avoidRepeatedReceptionQuestion(
 ): { reply: string; changed: boolean } {
   const open = fields.findIndex((field) => !known[field]);
   let changed = false;
-  const rewritten = reply.replace(/[^.!。！？?؟]+[?？؟]/g, (question) => {
-    if (!repeats(question, known)) return question;
-    const replacement = changed ? '' : ` ${inLanguage<string[]>(questions, language).at(open)}`;
+  const rewritten = sentencesOf(reply).map((sentence) => {
+    if (!/[?？؟]\s*$/.test(sentence) || !repeats(sentence, known)) return sentence;
+    const replacement = changed ? '' : `${inLanguage<string[]>(questions, language).at(open)} `;
     changed = true;
     return replacement;
   });
-  return { reply: rewritten.trim(), changed };
+  return { reply: rewritten.join('').trim(), changed };
 }

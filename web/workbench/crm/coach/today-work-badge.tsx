@@ -15,14 +15,13 @@ export function TodayWorkBadge() {
     );
   }
   return (
-    <button
-      type="button"
-      className={styles.badge}
-      aria-label={board && `今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}
-      aria-expanded={expanded}
-      onClick={toggle}
-    >
-      <ListChecks />
+    <button type="button" className={styles.badge} aria-expanded={expanded} onClick={toggle}>
+      {/* Says in whole words what the line beside it shortens. */}
+      <ListChecks
+        role="img"
+        aria-label={board && `今日行动：待办 ${dueTasks.length} 项，经营建议 ${count} 项`}
+        aria-hidden={!board}
+      />
       <span aria-hidden={board !== undefined}>
         {board ? `今日行动 · 待办 ${dueTasks.length} / 建议 ${count}` : '今日行动'}
       </span>

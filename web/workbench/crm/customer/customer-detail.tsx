@@ -133,7 +133,7 @@ export function CustomerDetail(props: CustomerDetailProps) {
         {aiSuggestion && (
           <StageSuggestion
             suggestion={aiSuggestion}
-            conversations={conversations}
+            profile={profile}
             onAdopted={() => setStage(undefined)}
           />
         )}

@@ -1,8 +1,8 @@
 import { useInfiniteQuery } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { csvDocument } from '../../../../shared/crm/crm-export.ts';
 import type { CustomerSalesRecord } from '../../../../shared/crm/sales-records.ts';
+import { csvDocument } from '../../../../shared/csv.ts';
 import { type CustomerScope, queries } from '../../../api/query-table.ts';
 import { downloadCsv } from '../../../format/download.ts';
 import { Button } from '../../../ui/button.tsx';

@@ -11,15 +11,18 @@ import styles from './stage-suggestion.module.css';
 
 interface StageSuggestionProps {
   suggestion: NonNullable<CustomerProfile['aiSuggestion']>;
-  conversations: CustomerProfile['conversations'];
+  profile: CustomerProfile;
   onAdopted: () => void;
 }
 
 /** How far a model takes the sale to be. It counts once a person has taken it over. */
-export function StageSuggestion({ suggestion, conversations, onAdopted }: StageSuggestionProps) {
+export function StageSuggestion({ suggestion, profile, onAdopted }: StageSuggestionProps) {
   const { conversationId, reason } = suggestion;
   const stage = normalizeSalesStage(suggestion.stage);
-  const source = conversations.find(({ id }) => id === conversationId)?.accountName ?? '原会话';
+  const chat = profile.conversations.find(({ id }) => id === conversationId);
+  const source = chat?.accountName ?? '原会话';
+  const known = profile.contacts.find(({ id }) => id === chat?.contactId)?.salesProgress;
+  const isAdopted = known?.confirmed && known.stage === stage;
   const adopt = useMutation({
     async mutationFn() {
       if (!stage) throw new Error('这条建议不能直接采用，请手动选择阶段');
@@ -33,10 +36,15 @@ export function StageSuggestion({ suggestion, conversations, onAdopted }: StageS
     <div className={styles.suggestion}>
       <div className="spread">
         <p>
-          <PrivateMark>AI 建议（尚未确认）</PrivateMark>{' '}
+          <PrivateMark>{isAdopted ? 'AI 建议' : 'AI 建议（尚未确认）'}</PrivateMark>{' '}
           <LatinText text={[shown, reason, `来源：${source}`].filter(Boolean).join(' · ')} />
         </p>
-        <Button size="small" busy={adopt.isPending} disabled={!stage} onClick={() => adopt.mutate()}>
+        <Button
+          size="small"
+          busy={adopt.isPending}
+          disabled={!stage || isAdopted}
+          onClick={() => adopt.mutate()}
+        >
           人工确认采用
         </Button>
       </div>

@@ -57,7 +57,7 @@ export function missingInformation(
   { defaults, company, buyer }: Known & { buyer: DocumentParty | undefined },
   prices: ConfirmedPrices,
 ): DocumentIssue[] {
-  const { terms, deliveryPlace } = work;
+  const { terms } = work;
   const calculations = work.lines.flatMap(({ productId }) => prices.get(productId)?.calculation ?? []);
   const { name = '', address = '', contact = '' } = defaults?.seller ?? {};
   return documentMissingInfo({
@@ -76,7 +76,7 @@ export function missingInformation(
     lines: work.lines.map(({ productId, pricing }) => ({
       incoterm:
         prices.get(productId)?.calculation.incoterm ??
-        termForDelivery(deliveryPlace, pricing?.incoterm ?? defaults?.incoterm ?? 'FOB'),
+        termForDelivery(deal.deliveryPlace, pricing?.incoterm ?? defaults?.incoterm ?? 'FOB'),
     })),
   });
 }

@@ -30,6 +30,7 @@ interface LinePriceProps
 /** One product of the quotation, from its costs to the confirmed price. */
 export function LinePrice({ product, pricing, change, onPrice, ...terms }: LinePriceProps) {
   const { id, model, name } = product;
+  const { deliveryPlace } = terms;
   // The panel goes on from what was saved; what it tells later is nothing new to it.
   const [initialState] = useState(pricing);
   return (
@@ -45,8 +46,8 @@ export function LinePrice({ product, pricing, change, onPrice, ...terms }: LineP
         )}
         onQtyChange={useCallback((qty) => change((work) => withLine(work, id, { qty })), [change, id])}
         onDeliveryAddressChange={useCallback(
-          (address) => change((work) => withDestination(work, address)),
-          [change],
+          (address) => change((work) => withDestination(work, deliveryPlace, address)),
+          [change, deliveryPlace],
         )}
         onConfirm={useCallback((price) => onPrice(id, price), [onPrice, id])}
       />

@@ -186,7 +186,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
                   shipmentQty={deal.shipmentQty}
                   otherGoods={goodsBeside(work.lines, productId)}
                   freightTotals={freightTotals}
-                  deliveryPlace={work.deliveryPlace}
+                  deliveryPlace={deal.deliveryPlace}
                   deliveryAddress={deal.destination}
                   incoterm={known.defaults?.incoterm}
                   paymentTerms={deal.paymentTerms}
@@ -206,7 +206,7 @@ export function QuotationDesk(props: QuotationDeskProps) {
             onApply={(address, message) => {
               const { id: messageId, conversationId: from, body } = message;
               const source = { messageId, conversationId: from, excerpt: body.slice(0, 1000) };
-              change((last) => withDestination(last, address, source));
+              change((last) => withDestination(last, deal.deliveryPlace, address, source));
               setIsPicking(false);
             }}
           />

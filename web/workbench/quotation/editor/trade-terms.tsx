@@ -47,10 +47,10 @@ interface TradeTermsProps {
 /** What customer and seller agree on beside the price. */
 export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTermsProps) {
   const { defaults, ownOrigins } = known;
-  const { terms, deliveryPlace } = work;
-  const { destination, factories, payment } = deal;
+  const { terms } = work;
+  const { deliveryPlace, destination, factories, payment } = deal;
   const setTerms = (changes: Parameters<typeof withTerms>[1]) => change((last) => withTerms(last, changes));
-  const setDestination = (place: string) => change((last) => withDestination(last, place));
+  const setDestination = (place: string) => change((last) => withDestination(last, deliveryPlace, place));
   // An address needs more room than the name of a port.
   const isPort = deliveryPlace === 'originPort' || deliveryPlace === 'destinationPort';
   const ownPlaces = [defaults?.seller.address ?? '', ...ownOrigins.map(({ address }) => address)];
@@ -62,7 +62,7 @@ export function TradeTerms({ work, deal, known, change, onPickAddress }: TradeTe
       <div className={isPort ? undefined : styles.wholeRow}>
         <DeliveryPlaceSelect
           value={deliveryPlace}
-          onChange={(place) => change((last) => withDeliveryPlace(last, place, destination))}
+          onChange={(place) => change((last) => withDeliveryPlace(last, place, deal))}
         />
       </div>
       <Field

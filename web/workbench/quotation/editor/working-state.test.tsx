@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { defaultDocumentSettings } from '../../../../shared/documents/document-defaults.ts';
 import type { DocumentProduct } from '../../../../shared/documents/document-types.ts';
+import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
 import {
   dealOf,
+  draftInputOf,
   emptyWork,
   type Known,
   type Work,
@@ -9,6 +12,7 @@ import {
   withDeliveryPlace,
   withDesignatedBuyer,
   withDestination,
+  workOf,
 } from './working-state.ts';
 
 const from = (id: string, default_origin: string) => ({ id, default_origin }) as DocumentProduct;
@@ -19,12 +23,11 @@ const known: Known = {
   company: '',
 };
 const destination = (work: Work) => dealOf(work, known).destination;
-const turnTo = (work: Work, place: Work['deliveryPlace']) =>
-  withDeliveryPlace(work, place, destination(work));
+const turnTo = (work: Work, place: DeliveryPlace) => withDeliveryPlace(work, place, dealOf(work, known));
 
 test('each place of delivery keeps its own address, until another customer is chosen', () => {
-  const toPort = withDestination(turnTo(emptyWork('x'), 'destinationPort'), 'Hamburg');
-  const toDoor = withDestination(turnTo(toPort, 'door'), 'Berlin');
+  const toPort = withDestination(emptyWork('x'), 'destinationPort', 'Hamburg');
+  const toDoor = withDestination(turnTo(toPort, 'door'), 'door', 'Berlin');
   expect(destination(turnTo(toDoor, 'destinationPort'))).toBe('Hamburg');
   expect(destination(turnTo(turnTo(toDoor, 'destinationPort'), 'door'))).toBe('Berlin');
 
@@ -61,4 +64,23 @@ test.each([
   ['the owner’s own when no product tells', ['gone'], '上海'],
 ])('goods are fetched at %s', (_, products, address) => {
   expect(destination(turnTo(emptyWork('x', products), 'factory'))).toBe(address);
+});
+
+test('a quotation begins with the usual term and its port, and one that goes on from another with neither', () => {
+  const usual = { incoterm: 'CIF', loadingPort: '宁波', destination: 'Hamburg' } as const;
+  const deal = (work: Work) =>
+    dealOf(work, { ...known, defaults: { ...defaultDocumentSettings(), ...usual } });
+  const fresh = emptyWork('x');
+  expect(deal(fresh)).toMatchObject({ deliveryPlace: 'destinationPort', destination: 'Hamburg' });
+  const toPort = withDeliveryPlace(fresh, 'originPort', deal(fresh));
+  expect(deal(toPort)).toMatchObject({ deliveryPlace: 'originPort', destination: '宁波' });
+  // What was typed while another term was usual stands.
+  const typed = withDestination(fresh, 'originPort', '');
+  expect(deal(typed)).toMatchObject({ deliveryPlace: 'originPort', destination: '' });
+
+  const earlier = workOf(
+    { ...draftInputOf(fresh, deal(fresh)), destination: '', deliveryLocations: { destinationPort: '' } },
+    'x',
+  );
+  expect(deal(earlier).destination).toBe('');
 });

@@ -3,7 +3,7 @@ import type { DocumentSettings } from '../../../../shared/documents/document-def
 import type { DocumentParty } from '../../../../shared/documents/document-payload.ts';
 import type { DocumentLanguage, DocumentProduct } from '../../../../shared/documents/document-types.ts';
 import { paymentForLanguage, paymentTermSelection } from '../../../../shared/documents/payment-terms.ts';
-import type { DeliveryPlace } from '../../../../shared/pricing/delivery-places.ts';
+import { type DeliveryPlace, deliveryForTerm } from '../../../../shared/pricing/delivery-places.ts';
 import { shipmentPacking } from '../../../../shared/pricing/packing.ts';
 import {
   emptyPricingWorkbenchState,
@@ -25,7 +25,7 @@ export interface Work {
   conversationId: string | null;
   currency?: Currency | undefined;
   language?: DocumentLanguage | undefined;
-  deliveryPlace: DeliveryPlace;
+  deliveryPlace?: DeliveryPlace | undefined;
   destination?: string | undefined;
   /** What was typed for the other places, to be found again there. */
   deliveryLocations: Partial<Record<DeliveryPlace, string>>;
@@ -48,7 +48,6 @@ export function emptyWork(conversationId: string | null, productIds: readonly st
   return {
     title: '',
     conversationId,
-    deliveryPlace: 'originPort',
     deliveryLocations: {},
     terms: {},
     showQuantityPrices: true,
@@ -86,14 +85,22 @@ export interface Known {
 
 /** The quotation as it stands, with the defaults for all that was left open. */
 export function dealOf(work: Work, { defaults, products, ownOrigins }: Known) {
-  const { deliveryPlace, deliveryLocations, terms } = work;
+  const { deliveryLocations, terms } = work;
   const lines = work.lines.map((line) => ({
     ...line,
     product: products.find(({ id }) => id === line.productId),
   }));
   const factories = distinct(lines.map(({ product }) => product?.default_origin));
   const ownFactory = ownOrigins.find(({ isDefault }) => isDefault)?.address ?? '';
+  const deliveryPlace = work.deliveryPlace ?? deliveryForTerm(defaults?.incoterm ?? 'FOB');
   const factory = factories.length > 1 ? '' : (factories[0] ?? ownFactory);
+  const usualPorts: { [Place in DeliveryPlace]?: string | undefined } = {
+    originPort: defaults?.loadingPort,
+    destinationPort: defaults?.destination,
+  };
+  const left = deliveryLocations[deliveryPlace];
+  // What an earlier quotation leaves open is for the user to say: the usual port may be another customer's.
+  const place = deliveryPlace === 'factory' ? left || factory : (left ?? usualPorts[deliveryPlace]);
   const language = work.language ?? defaults?.language ?? 'en';
   const packing = shipmentPacking(lines.map(({ product, qty }) => ({ product, quantity: qty ?? 0 })));
   const payment = terms.payment ?? paymentForLanguage(defaults?.payment ?? '', language);
@@ -101,8 +108,8 @@ export function dealOf(work: Work, { defaults, products, ownOrigins }: Known) {
   return {
     currency: work.currency ?? defaults?.currency ?? 'USD',
     language,
-    destination:
-      work.destination ?? (deliveryLocations[deliveryPlace] || (deliveryPlace === 'factory' ? factory : '')),
+    deliveryPlace,
+    destination: work.destination ?? place ?? '',
     payment,
     /** The same in any language of the document. */
     paymentTerms: choice === 'custom' ? payment : choice,
@@ -127,8 +134,8 @@ export function goodsBeside(lines: Work['lines'], productId: string): string {
 
 /** As it is saved. A quantity that is still missing makes it refused. */
 export function draftInputOf(work: Work, deal: Deal): QuotationDraftInput {
-  const { conversationId, deliveryPlace, addressSource, terms, showQuantityPrices } = work;
-  const { currency, language, destination, lines } = deal;
+  const { conversationId, addressSource, terms, showQuantityPrices } = work;
+  const { currency, language, deliveryPlace, destination, lines } = deal;
   const models = lines.flatMap(({ product }) => product?.model ?? []).join(' / ');
   // One that its field refused for its length must not keep the whole draft from being saved once another place is chosen.
   const fitting = Object.entries(work.deliveryLocations).filter(([, text]) => text.trim().length <= 200);
@@ -191,28 +198,17 @@ const unseenTerms = {
   settlementInstructions: '收款安排',
 } as const;
 
-const ofOneCustomer = {
-  ...noBuyer,
-  marks: undefined,
-  shipment: undefined,
-  shippingTerms: undefined,
-  dispute: undefined,
-  settlementInstructions: undefined,
-  rebateSourceDocumentId: undefined,
-};
-
 /** Where one customer's goods go, who pays for them and what else was agreed is nothing for the next. */
 export function withCustomer(work: Work, conversationId: string | null, defaults: Known['defaults']): Work {
-  const left: string[] = Object.entries(unseenTerms).flatMap(([key, name]) => {
-    const term = key as keyof typeof unseenTerms;
-    const agreed = work.terms[term];
-    return agreed && agreed !== defaults?.[term] ? [name] : [];
-  });
+  const unseen = Object.keys(unseenTerms) as (keyof typeof unseenTerms)[];
+  const agreed = unseen.filter((term) => work.terms[term] && work.terms[term] !== defaults?.[term]);
+  const left: string[] = agreed.map((term) => unseenTerms[term]);
   // The line's own panel takes it back.
   const isPromised = work.lines.some(({ pricing }) => pricing?.concession?.customerRebate);
   if (isPromised && work.conversationId) left.push('返点承诺');
+  const cleared = Object.fromEntries(unseen.map((term) => [term, undefined]));
   return {
-    ...withTerms(work, ofOneCustomer),
+    ...withTerms(work, { ...noBuyer, ...cleared, rebateSourceDocumentId: undefined }),
     ...(left.length > 0 && { leftTerms: left }),
     conversationId,
     destination: undefined,
@@ -242,20 +238,26 @@ export function withDesignatedBuyer(work: Work, isDesignated: boolean): Work {
   return withTerms(work, { ...noBuyer, ...(isDesignated && designated) });
 }
 
-export function withDeliveryPlace(work: Work, deliveryPlace: DeliveryPlace, leftDestination: string): Work {
+export function withDeliveryPlace(
+  work: Work,
+  deliveryPlace: DeliveryPlace,
+  left: Pick<Deal, 'deliveryPlace' | 'destination'>,
+): Work {
   return {
     ...work,
     deliveryPlace,
     destination: undefined,
     addressSource: undefined,
-    deliveryLocations: { ...work.deliveryLocations, [work.deliveryPlace]: leftDestination },
+    deliveryLocations: { ...work.deliveryLocations, [left.deliveryPlace]: left.destination },
   };
 }
 
+/** What was typed as a port of loading stays one, whatever term is the usual one by then. */
 export function withDestination(
   work: Work,
+  deliveryPlace: DeliveryPlace,
   destination: string,
   addressSource?: Work['addressSource'],
 ): Work {
-  return { ...work, destination, addressSource };
+  return { ...work, deliveryPlace, destination, addressSource };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { csvDocument } from './crm-export.ts';
+import { csvDocument } from './csv.ts';
 
 test('an exported table holds every text as it is and runs no formula', () => {
   const rows = [
