@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import {
+  automaticBackup,
   type DataOperations,
   type DataProgress,
   dataChannels,
@@ -103,7 +104,7 @@ export async function backUpWhenDue(needs: {
     const isRecent = age >= 0 && age <= DAY_MS;
     // A new user has nothing to back up yet, and must not be greeted with a failure.
     if (status.busy || isRecent || !(await hasDatabase(dataRoot, environment))) return;
-    const made = await dataSafety.snapshot(status.directory, { source: '启动自动备份' });
+    const made = await dataSafety.snapshot(status.directory, { source: automaticBackup });
     await dataSafety.prune(status, made);
   } catch (error) {
     const code = error instanceof Error && 'code' in error ? error.code : 'BACKUP_ERROR';

@@ -62,7 +62,7 @@ class DesktopProgram {
       await app.ready();
       await this.#start();
     } catch (error) {
-      this.#log(`startup failed type=${errorTypeOf(error)}`);
+      this.#log(`startup failed type=${errorTypeOf(error)}${reasonOf(error)}`);
       await this.#endWith('Quorvel启动失败', startFailureText(error));
     }
   }
@@ -209,6 +209,11 @@ class DesktopProgram {
     this.#log('all owned services stopped');
     this.#tray?.remove();
   }
+}
+
+/** For the log that the user is sent to. What can't be parsed is quoted in its error, and may hold a key. */
+function reasonOf(error: unknown): string {
+  return error instanceof Error && !(error instanceof SyntaxError) ? ` reason=${error.message}` : '';
 }
 
 function startFailureText(error: unknown): string {

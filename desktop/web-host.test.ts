@@ -49,6 +49,13 @@ test('the client is served below its base path and without it', async () => {
   expect(await read('/..%2f..%2fetc/passwd')).toBe(404);
 });
 
+test('who opens the page by the computer’s other name is led to the one under which it may write', async () => {
+  const { origin, port } = await startWeb();
+  const asked = request(`${origin}/quendral/?view=crm`, { headers: { host: `localhost:${port}` } });
+  const [{ statusCode, headers }] = await once(asked.end(), 'response');
+  expect([statusCode, headers.location]).toEqual([302, `${origin}/quendral/?view=crm`]);
+});
+
 test('a request reaches the API server with the token in place of its own credentials', async () => {
   const { origin } = await startWeb((request, response) => {
     const { authorization, 'x-file-name': name } = request.headers;

@@ -60,12 +60,17 @@ export function createDesktopWeb(inputs: {
   const apiConnections = new Agent({ keepAlive: true });
   const pageConnections = new Set<Socket>();
   let origin = '';
+  /** The same computer by its other name. */
+  let otherHost = '';
 
   const server = createServer((request, response) => {
-    request.url = withoutWebBase(request.url ?? '/');
+    const asked = request.url ?? '/';
+    request.url = withoutWebBase(asked);
     if (!isBelow('/api', request.url) && !isBelow(realtimePath, request.url)) {
       response.setHeaders(ownHeaders);
-      clientFiles(request, response);
+      // A page from there could read, but nothing that it writes would pass for our own.
+      if (request.headers.host === otherHost) response.writeHead(302, { location: origin + asked }).end();
+      else clientFiles(request, response);
       return;
     }
     const port = inputs.apiPort();
@@ -91,6 +96,7 @@ export function createDesktopWeb(inputs: {
     async listen(requested) {
       const port = await listenWithFallback(server, requested, HOST);
       origin = `http://${HOST}:${port}`;
+      otherHost = `localhost:${port}`;
       return { port, origin };
     },
     async close() {

@@ -1,5 +1,8 @@
 // What the page and the desktop program say to each other about the user's backups.
 
+/** The source of a backup that a start makes without being asked. */
+export const automaticBackup = '启动自动备份';
+
 export interface BackupSettings {
   /** Where backups are written. */
   directory: string;

@@ -122,6 +122,8 @@ test('a quit in the middle of the start leaves nothing running, and a failed sta
     `已在运行（进程 ${process.pid}）。请先关闭原开发服务，再打开桌面版。`,
   ]);
   expect((await refused.ended).code).toBe(0);
+  // Other failures send the user there.
+  expect(shellLog(taken)).toMatch(/startup failed.* reason=已在运行/);
 });
 
 test('the window stands where it was; unsaved changes are asked about, but never hold a quit back', async () => {

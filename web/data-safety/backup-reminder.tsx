@@ -1,5 +1,6 @@
 import { HardDrive, X } from 'lucide-react';
 import { useState } from 'react';
+import { automaticBackup } from '../../shared/data-safety/data-bridge.ts';
 import { useShell } from '../shell/shell-context.ts';
 import { Button, IconButton } from '../ui/button.tsx';
 import { Notice } from '../ui/notice.tsx';
@@ -10,7 +11,10 @@ export function BackupReminder() {
   const { data: status } = useDataSafetyStatus();
   const { openSettings } = useShell();
   const [isClosed, setIsClosed] = useState(false);
-  if (isClosed || !(status?.overdue || status?.overdueAtStartup)) return null;
+  // The user may have made the last one, and the start none.
+  const last = status?.records.find(({ origin }) => origin === 'own');
+  const isMadeUpFor = status?.overdueAtStartup && last?.source === automaticBackup;
+  if (isClosed || !(status?.overdue || isMadeUpFor)) return null;
   return (
     <Notice
       tone="attention"

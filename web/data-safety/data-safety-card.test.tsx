@@ -160,7 +160,10 @@ test('a listed backup replaces everything, and a failure is told in the program�
 
 test.each([
   [{ overdue: true, overdueAtStartup: true }, '超过 7 天没有成功备份'],
-  [{ overdueAtStartup: true }, '启动时发现备份超过 7 天'],
+  [
+    { overdueAtStartup: true, records: [{ ...record, path: 'newer', source: '启动自动备份' }, record] },
+    '启动时发现备份超过 7 天',
+  ],
 ])('with %j the user is reminded until closing it', async (given, text) => {
   await show(given);
   await expect.element(words(text)).toBeVisible();
@@ -168,4 +171,9 @@ test.each([
   expect(openSettings).toHaveBeenCalledWith('diagnostics', 'backup');
   await button('关闭备份提醒').click();
   expect(words(text).elements()).toEqual([]);
+});
+
+test('who has just made the first backup is not told that the start made it', async () => {
+  await show({ overdueAtStartup: true });
+  expect(button('前往备份').elements()).toEqual([]);
 });

@@ -23,3 +23,10 @@ export const fieldWords: z.core.$ZodErrorMap = (issue) => {
       return '格式无效';
   }
 };
+
+/** The server refuses the same input, but without words for the user. */
+export function checked<Schema extends z.ZodType>(schema: Schema, input: z.input<Schema>): z.output<Schema> {
+  const { data, error } = schema.safeParse(input, { error: fieldWords });
+  if (error) throw new Error(error.issues[0]?.message);
+  return data as z.output<Schema>;
+}

@@ -49,12 +49,13 @@ test('the back button asks before it leaves unsaved changes, and stays where it 
 });
 
 test('a link is a step like any other, and its address may say more than the route', async () => {
+  history.replaceState(null, '', '?accountId=b&conversationId=c');
   await render(<Page dirty={false} />);
   const heard = vi.fn();
   window.addEventListener('popstate', heard, { once: true });
   navigation.follow('?view=network&accountId=a');
   await expect.poll(shown).toBe('settings access');
-  expect(location.search).toContain('accountId=a');
+  expect(location.search).toBe('?accountId=a&conversationId=c&view=access');
   expect(location.hash).toBe('#network');
   expect(heard).toHaveBeenCalled();
   history.back();

@@ -46,7 +46,10 @@ class AppNavigation {
     const target = new URL(address, location.href);
     const route = parseRoute(target);
     if (this.#isReturning || !this.#mayLeaveFor(route)) return;
-    this.#push(target);
+    // The open chat stays in the address, where a reload finds it, unless the link names another.
+    const next = routeUrl(currentUrl(), route);
+    for (const [name, value] of target.searchParams) next.searchParams.set(name, value);
+    this.#push(next);
     this.#commit(route);
     // Whoever reads the rest of the address does so as after a step through the history.
     window.dispatchEvent(new PopStateEvent('popstate', { state: history.state }));

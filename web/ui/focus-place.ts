@@ -15,7 +15,7 @@ let switchedOff: HTMLElement | undefined;
 const switches = new MutationObserver(() => {
   if (!last) return;
   const { control } = last;
-  // The browser takes the focus away only after this frame.
+  // Some browsers take the focus away only after this frame, and tell nobody.
   if (control.matches(':disabled')) {
     if (control === document.activeElement) switchedOff = control;
   } else if (control === switchedOff) {
@@ -23,6 +23,15 @@ const switches = new MutationObserver(() => {
     if (isFocusLost()) control.focus({ preventScroll: true });
   }
 });
+
+document.addEventListener(
+  'focusout',
+  ({ target }) => {
+    // Others do so at once.
+    if (target instanceof HTMLElement && target.matches(':disabled')) switchedOff = target;
+  },
+  true,
+);
 
 document.addEventListener(
   'focusin',

@@ -176,11 +176,11 @@ function isUsedElsewhere(session: Session): boolean {
 /** What the user can do something about, or at least should know. */
 function refusalText(session: Session, error: unknown): string | undefined {
   if (isProxyAway(session, error)) {
-    return '代理没有运行，请启动代理程序，或在设置 → 网络核对代理地址。';
+    return '代理没有运行，请启动代理程序，或在设置 → 接入与端口核对代理地址。';
   }
   if (!(error instanceof RefusedConnection)) return undefined;
   const { httpStatus } = error;
-  if (httpStatus === 407) return '代理要求登录（407），请在设置 → 网络核对代理的用户名和密码。';
+  if (httpStatus === 407) return '代理要求登录（407），请在设置 → 接入与端口核对代理的用户名和密码。';
   return `代理或 WhatsApp 暂时拒绝连接（${httpStatus}）。`;
 }
 

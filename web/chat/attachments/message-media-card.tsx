@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
 import { File, Film, Image, ExternalLink as OpenIcon } from 'lucide-react';
-import type { Message } from '../../../shared/types.ts';
+import type { Message, Provider } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { formatBytes } from '../../format/bytes.ts';
 import { Button, ExternalLink } from '../../ui/button.tsx';
@@ -10,11 +10,13 @@ import styles from './message-media-card.module.css';
 const mediaTypes = ['image', 'video', 'audio', 'file'];
 
 /** The attachment of a message: shown, to be opened, or to be asked for again from the linked phone. */
-export function MessageMediaCard({ message }: { message: Message }) {
-  const { id, messageType, media } = message;
+export function MessageMediaCard({ message, provider }: { message: Message; provider: Provider }) {
+  const { id, messageType, media, imported } = message;
+  // Other channels have no phone to ask, and no phone knows a message by what an export says of it.
+  const isRecoverable = provider === 'whatsapp_web' && !imported;
   const recover = useMutation({ mutationFn: () => apiClient.recoverMessageMedia(id) });
   const note = recover.error?.message ?? (recover.data && '已请求手机恢复，收到后会自动显示');
-  const recoverButton = (
+  const recoverButton = isRecoverable && (
     <Button
       size="small"
       title="从已关联手机恢复附件"
@@ -29,7 +31,7 @@ export function MessageMediaCard({ message }: { message: Message }) {
     if (!mediaTypes.includes(messageType)) return null;
     return (
       <FileCard type={messageType} name="附件未保存" action={recoverButton}>
-        {note ?? '此消息接收时未下载附件，可从手机恢复'}
+        {note ?? `此消息接收时未下载附件${isRecoverable ? '，可从手机恢复' : ''}`}
       </FileCard>
     );
   }

@@ -23,13 +23,17 @@ const noDraft = { preference: { language: 'en', bilingual: false }, status: 'idl
  * The field of a chat of its own, opened to type in it, and the texts that it posts. Each is answered only when the test
  * does that.
  */
-async function openField(unsent = '') {
+async function openField(unsent = '', { status = 'connected', isWaiting = false } = {}) {
   const conversation = { id: crypto.randomUUID(), accountId: 'a' } as Conversation;
   outgoingSends.outbox(conversation.accountId, conversation.id).type(unsent);
   const posted: string[] = [];
   const answers: ((answer: object | Error) => void)[] = [];
   vi.spyOn(window, 'fetch').mockImplementation((address, options) => {
     if (String(address).endsWith('/ai-draft')) return Promise.resolve(Response.json(noDraft));
+    if (String(address).endsWith('/operations')) {
+      const waiting = isWaiting ? [{ conversationId: conversation.id }] : [];
+      return Promise.resolve(Response.json({ waiting }));
+    }
     if (options?.method !== 'POST') return Promise.resolve(Response.json([]));
     const { body, text } = JSON.parse(String(options.body));
     posted.push(body ?? `translate ${text}`);
@@ -47,7 +51,7 @@ async function openField(unsent = '') {
         <ShellContext value={{} as Shell}>
           <AiDraftProvider conversation={conversation} onNewDocument={() => {}}>
             <Composer
-              account={{ id: 'a', provider: 'demo', status: 'connected', name: 'A' } as Account}
+              account={{ id: 'a', provider: 'demo', status, name: 'A' } as Account}
               conversation={conversation}
               choice={conversation}
               onNewDocument={() => {}}
@@ -88,6 +92,17 @@ test('who types on while a text is sent loses nothing', async () => {
   await expect.poll(() => posted).toEqual(['Hello', 'The price is 4.20', 'And one more']);
   answer();
 });
+
+test.each([
+  [false, '连接后请手动发送。'],
+  [true, '等待发送的消息会在连接后自动发出；输入框内容请手动发送。'],
+])(
+  'offline, with a message in the queue: %s, the line below says what to send by hand',
+  async (isWaiting, note) => {
+    await openField('', { status: 'reconnecting', isWaiting });
+    await expect.element(page.getByText(note)).toBeVisible();
+  },
+);
 
 test('a text waits for its translation, another in its place does not, and the line below says so', async () => {
   const { field, posted } = await openField();

@@ -7,6 +7,7 @@ import type { Account, Conversation } from '../../../shared/types.ts';
 import { NamedAccountStatus } from '../../accounts/account-status-badge.tsx';
 import { lockNote } from '../../accounts/new-chat-lock.ts';
 import { queries } from '../../api/query-table.ts';
+import { useSendQueue } from '../../notices/use-send-queue.ts';
 import { useAiDraft } from '../../panels/ai-drafts/ai-draft-context.ts';
 import { KnowledgeCaptureNotice } from '../../panels/knowledge/capture-notice.tsx';
 import { RelatedKnowledge, useKnowledgeWindow } from '../../panels/knowledge/related-knowledge.tsx';
@@ -52,6 +53,9 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   const { isTranslating, isChoiceOpen } = translation;
   const sendLanguage = translation.sendLanguage ?? (aiDraftRunId && draftLanguage);
   const isUsable = providerEnabled && account.status === 'connected';
+  const queued = useSendQueue().data?.waiting;
+  const isWaiting =
+    line.length > 0 || queued?.some(({ conversationId }) => conversationId === conversation.id);
   const lock = newChatLock(account, conversation);
   const isFree = isUsable && !lock && !isTranslating && !isChoiceOpen;
   const canSend = isFree && (text.trim() !== '' || attachments.length > 0);
@@ -68,7 +72,8 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
   }, [adoptedId, field]);
 
   function attach(files: readonly File[], errors: readonly string[] = []) {
-    const checked = validateAttachments(files, attachments.length, account.provider);
+    // Files can come one by one, each before those that came before it are drawn.
+    const checked = validateAttachments(files, outbox.read().attachments.length, account.provider);
     outbox.attach(checked.files, [...errors, ...checked.errors].join('；') || null);
     // Enter sends from there.
     field.current?.focus({ preventScroll: true });
@@ -92,6 +97,17 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     submit();
+  }
+
+  function sendNote(): string {
+    // What has been sent leaves by itself: whoever sends it again sends it twice.
+    if (!isUsable && isWaiting) return '等待发送的消息会在连接后自动发出；输入框内容请手动发送。';
+    if (!isUsable) return '连接后请手动发送。';
+    if (isTranslating) return '正在翻译，请稍候';
+    if (isChoiceOpen) return '请选择发送语言';
+    return sendLanguage
+      ? `发送：${languageDisplay(sendLanguage).label} · 输入框内容（Enter）`
+      : '发送：输入框原文（Enter）';
   }
 
   return (
@@ -214,9 +230,7 @@ export function Composer({ account, conversation, choice, onNewDocument, provide
       <RelatedKnowledge text={text} onOpen={openKnowledge} />
       {knowledgeWindow}
       <div className="spread note">
-        <span role="status">
-          {isUsable && isTranslating ? '正在翻译，请稍候' : sendNote(isUsable, isChoiceOpen, sendLanguage)}
-        </span>
+        <span role="status">{sendNote()}</span>
         <NamedAccountStatus account={account} />
       </div>
     </form>
@@ -239,12 +253,4 @@ const contentName = (language: string | undefined) =>
 function sendName(isUsable: boolean, isChoiceOpen: boolean, language: string | undefined): string {
   if (isChoiceOpen) return '请先选择发送语言';
   return isUsable ? `发送${contentName(language)}` : '离线，连接后发送';
-}
-
-function sendNote(isUsable: boolean, isChoiceOpen: boolean, language: string | undefined): string {
-  if (!isUsable) return '连接后请手动发送。';
-  if (isChoiceOpen) return '请选择发送语言';
-  return language
-    ? `发送：${languageDisplay(language).label} · 输入框内容（Enter）`
-    : '发送：输入框原文（Enter）';
 }

@@ -1,19 +1,19 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import { MessagesSquare } from 'lucide-react';
-import { type KeyboardEvent, useMemo, useState } from 'react';
-import { sortConversations } from '../../../shared/conversations/conversation-workflow.ts';
+import { type KeyboardEvent, Suspense, useMemo, useState } from 'react';
+import { hasNextStep, sortConversations } from '../../../shared/conversations/conversation-workflow.ts';
 import type { Account, Conversation, Message } from '../../../shared/types.ts';
 import { NewChatButton } from '../../contacts/new-chat-button.tsx';
 import { useShell } from '../../shell/shell-context.ts';
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx';
 import { AlertLine } from '../../ui/notes.tsx';
+import { onDemand } from '../../ui/on-demand.tsx';
 import { EmptyState, LoadError, SkeletonList } from '../../ui/placeholders.tsx';
 import { useNowTicker } from '../../ui/use-now-ticker.ts';
 import { TodayWorkBadge } from '../../workbench/crm/coach/today-work-badge.tsx';
 import { useTodayWork } from '../../workbench/crm/coach/today-work-context.ts';
 import { TodayWorkPanel } from '../../workbench/crm/coach/today-work-panel.tsx';
 import { type ConversationFilter, visibleConversations } from '../visible-conversations.ts';
-import { ChatSearchResults } from './chat-search-results.tsx';
 import { ConversationFilterBar } from './conversation-filter-bar.tsx';
 import { ConversationList } from './conversation-list.tsx';
 import { ConversationMenu } from './conversation-menu.tsx';
@@ -21,6 +21,8 @@ import styles from './conversation-pane.module.css';
 import { CurrentAccount } from './current-account.tsx';
 import { type SearchScope, SearchScopeSwitch } from './search-scope-switch.tsx';
 import { useListChange } from './use-list-change.ts';
+
+const ChatSearchResults = onDemand(async () => (await import('./chat-search-results.tsx')).ChatSearchResults);
 
 interface ConversationPaneProps {
   /** Absent while the accounts are read, and when there are none. */
@@ -97,15 +99,17 @@ export function ConversationPane({
           onQueryChange={setQuery}
         />
         {scope === 'messages' && open && (
-          <ChatSearchResults
-            contactName={open.contactName}
-            messages={messages}
-            query={query}
-            onChoose={(messageId) => {
-              onHighlight(messageId);
-              showConversation(open.accountId, open.id);
-            }}
-          />
+          <Suspense>
+            <ChatSearchResults
+              contactName={open.contactName}
+              messages={messages}
+              query={query}
+              onChoose={(messageId) => {
+                onHighlight(messageId);
+                showConversation(open.accountId, open.id);
+              }}
+            />
+          </Suspense>
         )}
         <ConversationFilterBar value={filter} unreadCount={unreadCount} onChange={setFilter} />
         {change.error && <AlertLine>{change.error.message}</AlertLine>}
@@ -176,6 +180,8 @@ function emptyWords(filter: ConversationFilter, search: string) {
     };
   }
   const titles: Partial<Record<ConversationFilter, string>> = {
+    unread: '没有未读的会话',
+    followup: '没有待跟进的会话',
     removed: '没有已移除的会话',
     archived: '没有已归档的会话',
   };
@@ -196,6 +202,7 @@ function RemovalQuestion({ conversation, ...rest }: RemovalQuestionProps) {
       {...rest}
       title="永久移除这条会话记录？"
       message="只移除会话记录，联系人和消息会保留。以后从通讯录打开仍可查看历史。"
+      consequences={hasNextStep(conversation) ? [`下一步「${conversation.nextAction}」会一并移除。`] : []}
       confirmLabel="永久移除会话记录"
     />
   ) : (

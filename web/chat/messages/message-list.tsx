@@ -152,6 +152,7 @@ function Messages({
                 )}
                 <MessageRow
                   message={message}
+                  provider={account.provider}
                   continues={before?.direction === message.direction}
                   highlighted={highlightedIds.includes(message.id)}
                   held={held.get(`${message.accountId}:${message.clientMessageId}`)}

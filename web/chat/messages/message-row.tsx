@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { correctionOpening } from '../../../shared/messages/correction.ts';
 import type { RetainedSend } from '../../../shared/sending/send-queue-status.ts';
-import type { Message } from '../../../shared/types.ts';
+import type { Message, Provider } from '../../../shared/types.ts';
 import { formatLocalClock, formatLocalDateTime } from '../../format/dates.ts';
 import { RelatedKnowledge } from '../../panels/knowledge/related-knowledge.tsx';
 import { IconButton } from '../../ui/button.tsx';
@@ -13,6 +13,8 @@ import { readMarker } from './seen-messages.ts';
 
 interface MessageRowProps {
   message: Message;
+  /** The channel that it came or went by. */
+  provider: Provider;
   /** The message before it came from the same side. */
   continues: boolean;
   highlighted: boolean;
@@ -33,6 +35,7 @@ interface MessageRowProps {
 
 export function MessageRow({
   message,
+  provider,
   continues,
   highlighted,
   held,
@@ -79,7 +82,7 @@ export function MessageRow({
             '你撤回了一条消息'
           ) : (
             <>
-              <MessageMediaCard message={message} />
+              <MessageMediaCard message={message} provider={provider} />
               {body && media?.fileName !== body && (
                 // biome-ignore lint/a11y/useSemanticElements: a fieldset is for controls.
                 <div

@@ -16,6 +16,8 @@ interface MessageStateProps {
 /** How far a sent message has come. */
 export function MessageState({ message, held }: MessageStateProps) {
   const { status } = message;
+  // An export doesn't say what became of a message.
+  if (message.imported) return null;
   if (held?.state === 'sent') return '已发出但未记账，正在补记';
   if (status === 'queued' && message.media) return <WaitingFile message={message} />;
   if (status === 'failed' && held?.lockedUntil) {

@@ -25,15 +25,17 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
     mutationFn: (paused: boolean) => apiClient.pauseReception(conversationId, paused),
     onSettled: refreshReception,
   });
-  const { isActive, isOffline, state, job, label, detail } = receptionStatus(
+  const { isActive, isOffline, isConfirmed, state, job, label, detail } = receptionStatus(
     account,
     conversationId,
     reception,
   );
   const isPaused = state?.paused ?? false;
   const failure = latestFailure(pause, approve);
+  // The customer waits for us: nothing has been answered yet, not even in part.
+  const isUnanswered = job?.status === 'review' || job?.status === 'cancelled';
   const usual = isActive
-    ? '收到客户新消息后自动回复。你从手机或软件回复后，此客户会暂停 AI 接待。'
+    ? `收到客户新消息后${isConfirmed ? '准备回复，由你确认后才发送' : '自动回复'}。你从手机或软件回复后，此客户会暂停 AI 接待。`
     : '在设置 → 翻译与 AI → AI 接待中选择账号和模型后开启。';
 
   return (
@@ -52,7 +54,7 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
         <div className="stack" data-gap="tight">
           <p className="strong">{label}</p>
           <p className="soft">{detail || usual}</p>
-          {state?.needsHuman && !isPaused && (
+          {state?.needsHuman && !isPaused && !isUnanswered && (
             <p className="soft">已记录需业务员处理的部分，AI 继续接待客户的其他问题。</p>
           )}
         </div>
@@ -81,7 +83,9 @@ export function ReceptionDialog({ account, conversationId, onClose }: ReceptionD
         {job && (
           <div className="stack note" data-gap="tight">
             <p>
-              最近任务：{receptionJobStateLabels[job.status]} · {job.reason}
+              最近任务：{receptionJobStateLabels[job.status]}
+              {/* Of a reply that was called off it may say to wait for the customer, who is waiting for us. */}
+              {!(job.status === 'cancelled' && state?.needsHuman) && ` · ${job.reason}`}
               {(job.attempt ?? 0) > 1 && ` · 已尝试 ${job.attempt} 次`}
             </p>
             {job.sources && job.sources.length > 0 && <p>依据：{job.sources.join('、')}</p>}

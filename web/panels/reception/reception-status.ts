@@ -26,6 +26,8 @@ interface ReceptionStatus {
   /** Reception is on, and for this account. */
   isActive: boolean;
   isOffline: boolean;
+  /** Nothing leaves before a person has confirmed it. */
+  isConfirmed: boolean;
   state: ReceptionConversationState | undefined;
   /** The one under way, else the last. */
   job: ReceptionJob | undefined;
@@ -49,10 +51,12 @@ export function receptionStatus(
   const job = jobs.find(isUnderWay) ?? jobs[0];
   const isActive = data?.settings.enabled === true && data.settings.accountIds.includes(account.id);
   const isOffline = account.status !== 'connected';
+  const isConfirmed = data?.settings.deliveryMode === 'review' || account.provider !== 'demo';
   const failure = error?.message || data?.error || '';
   return {
     isActive,
     isOffline,
+    isConfirmed,
     state,
     job,
     failure,
@@ -69,7 +73,6 @@ export function receptionStatus(
     if (state?.paused) return '人工接管';
     if (job && isUnderWay(job)) return `AI ${receptionJobStateLabels[job.status]}`;
     if (state?.needsHuman) return 'AI 接待 · 有待办';
-    const isConfirmed = data.settings.deliveryMode === 'review' || account.provider !== 'demo';
     return isConfirmed ? 'AI 接待 · 人工确认' : 'AI 接待中';
   }
 }

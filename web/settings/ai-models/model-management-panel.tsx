@@ -1,10 +1,11 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import type { AiProfile } from '../../../shared/ai-models/ai-profile.ts';
 import type { TranslationPreference } from '../../../shared/types.ts';
 import { apiClient } from '../../api/api-client.ts';
 import { useAiProviders, useTranslationPreference } from '../../api/queries.ts';
+import { queries } from '../../api/query-table.ts';
 import { refreshModels } from '../../api/refresh.ts';
 import { Button } from '../../ui/button.tsx';
 import { Card, CardBody } from '../../ui/card.tsx';
@@ -34,6 +35,9 @@ export function ModelManagementPanel() {
   const { providerId: defaultId, add } = useModelReadiness();
   const { data: models = [], error, refetch } = useAiProviders();
   const { data: preference } = useTranslationPreference();
+  const { data: reception } = useQuery(queries.reception);
+  // It calls a model by itself, too.
+  const isReceiving = reception?.settings.enabled === true;
   const [edited, setEdited] = useState<AiProfile>();
   // A test that fails is noted on its model too.
   const action = useMutation({ mutationFn: ({ run }: Action) => run(), onSettled: refreshModels });
@@ -99,18 +103,20 @@ export function ModelManagementPanel() {
         </Fields>
         <div className="stack">
           <p className="note">
-            自动范围：仅「自动收件翻译」按原设置运行，可在翻译设置关闭。打字预译、首问草稿已改为手动；解释与抽取需点击。保存或切换模型不会开启自动功能，手动调用也可能按服务商计费。
+            自动范围：仅「自动收件翻译」{isReceiving && '和「AI 接待」'}
+            按原设置运行，可在{isReceiving ? '本页' : '翻译设置'}
+            关闭。打字预译、首问草稿已改为手动；解释与抽取需点击。保存或切换模型不会开启自动功能，手动调用也可能按服务商计费。
           </p>
           <div>
             <Button
               disabled={isBusy || !preference}
               onClick={() =>
-                run('已切换为仅手动调用', () =>
+                run(isReceiving ? '已关闭自动收件翻译；AI 接待仍会自动调用模型' : '已切换为仅手动调用', () =>
                   apiClient.updateTranslationPreference({ autoTranslate: false }),
                 )
               }
             >
-              仅手动调用（关闭自动收件翻译）
+              {isReceiving ? '关闭自动收件翻译' : '仅手动调用（关闭自动收件翻译）'}
             </Button>
           </div>
         </div>

@@ -7,7 +7,7 @@ import {
 import type { CustomerSalesRecord, SalesRevisionEntry } from '../../../../shared/crm/sales-records.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { NewRecord } from '../../../editing/new-record.ts';
-import { fieldWords } from '../../../format/field-words.ts';
+import { checked } from '../../../format/field-words.ts';
 
 type NewSale = SalesValue & Omit<z.input<typeof salesCreateSchema>, 'requestId' | keyof SalesValue>;
 type RevisionInput = z.input<typeof salesRevisionSchema>;
@@ -62,11 +62,4 @@ function revisionOf({ action, reason: given, ...value }: SalesRevisionEntry): Re
 
 function saleOf({ feedback, outcome, amount, currency, note, occurredAt }: SalesValue): SalesValue {
   return { feedback, outcome, amount, currency, note, occurredAt };
-}
-
-/** The server refuses the same input, but without words for the user. */
-function checked<Schema extends z.ZodType>(schema: Schema, input: z.input<Schema>): z.output<Schema> {
-  const { data, error } = schema.safeParse(input, { error: fieldWords });
-  if (error) throw new Error(error.issues[0]?.message);
-  return data as z.output<Schema>;
 }

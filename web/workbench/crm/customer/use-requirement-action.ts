@@ -1,11 +1,15 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
-import type { RequirementAction } from '../../../../shared/crm/customer-requirements.ts';
+import {
+  type RequirementAction,
+  requirementActionSchema,
+} from '../../../../shared/crm/customer-requirements.ts';
 import { apiClient } from '../../../api/api-client.ts';
 import { queryKeys } from '../../../api/query-keys.ts';
 import type { CustomerScope } from '../../../api/query-table.ts';
 import { RepeatableRequest } from '../../../api/repeatable-request.ts';
 import { ApiError } from '../../../api/request.ts';
+import { checked } from '../../../format/field-words.ts';
 
 export type RequirementChange = Pick<RequirementAction, 'action' | 'field' | 'value'> &
   Partial<Pick<RequirementAction, 'messageId' | 'candidateId' | 'replaceConfirmed'>>;
@@ -27,14 +31,11 @@ export function useRequirementAction({ scope, place, version, onSaved }: Needs) 
   const [request] = useState(() => new RepeatableRequest());
   const attempt = useRef({ requestId: '', expectedVersion: 0 });
   return useMutation({
-    mutationFn(change: RequirementChange) {
+    async mutationFn(change: RequirementChange) {
       const requestId = request.idFor(change);
       if (attempt.current.requestId !== requestId) attempt.current = { requestId, expectedVersion: version };
-      return apiClient.customerRequirementAction(scope.customerId, {
-        ...place,
-        ...change,
-        ...attempt.current,
-      });
+      const action = checked(requirementActionSchema, { ...place, ...change, ...attempt.current });
+      return apiClient.customerRequirementAction(scope.customerId, action);
     },
     onSuccess() {
       request.forget();

@@ -2,6 +2,7 @@ import { memo, useRef, useState } from 'react';
 import type { Product } from '../../../../shared/products/product.ts';
 import { isSeaLeg } from '../../../../shared/quotation/typed-values.ts';
 import { refreshPricing } from '../../../api/refresh.ts';
+import { isRefusedAs } from '../../../api/request.ts';
 import { AmountInput } from '../../../ui/amount-input.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { Field, Fields } from '../../../ui/field.tsx';
@@ -9,6 +10,7 @@ import { Fold } from '../../../ui/fold.tsx';
 import { leadTo } from '../../../ui/lead-to.ts';
 import { AlertLine, Remark, StatusLine } from '../../../ui/notes.tsx';
 import { PrivateMark } from '../../../ui/private-mark.tsx';
+import { ExchangeRateOverride } from '../../products/exchange-rate-override.tsx';
 import { FreightConfigurationModal, type FreightSection } from '../freight/freight-configuration-modal.tsx';
 import { InlandFreightPanel } from '../freight/inland-freight-panel.tsx';
 import { ConcessionNotes } from './concession-notes.tsx';
@@ -74,6 +76,10 @@ export const LandedQuotePanel = memo(function LandedQuotePanel(props: LandedQuot
           <div className="stack" data-gap="tight">
             <AlertLine>{pricing.error.message}</AlertLine>
             {quote && <StatusLine tone="attention">核算未完成，下方为上次结果，请修正后再确认。</StatusLine>}
+            {/* A product's own page has it anyway. The rate row below needs a rate to begin with. */}
+            {!props.product && isRefusedAs(pricing.error, 'EXCHANGE_RATE_UNAVAILABLE') && (
+              <ExchangeRateOverride />
+            )}
             {deliveryPlace === 'door' && (
               <div>
                 <Button
