@@ -114,7 +114,7 @@ export const portuguese: TradeWords = {
   denies: `não (temos|tenho|tem|têm|está|estão|vejo|vemos|há|recebemos|chegou|chegaram|caiu|é|são|consta|aparece)(?! (nenhum )?(problema|mínimo|custo|taxa|imposto)*),
     ainda não, não (podemos|posso|conseguimos) (igualar|dar|oferecer|aceitar|baixar|fazer),
     (tem de|tem que|precisa|deve) ser, não (posso|podemos|consigo|conseguimos), difícil,
-    não (inclui|está incluíd)*, não (faz|fazem) parte`,
+    não (inclui|está incluíd)*, não (faz|fazem) parte, está (abaixo|inferior)`,
   asks: 'por favor, informe, me diga, nos diga',
   notes: `anot[aeoáéó]*, entend*, registr*, encaminh*, pass(ei|amos) … (equipe|colega)*, marquei, tomei nota,
     guardei, aguard(o|amos), esper(o|amos), (seu|sua|o|a) (pedido de|solicitação), (avisar|informar|contar),
@@ -132,7 +132,7 @@ export const portuguese: TradeWords = {
     (nossa|a|à) direção, chefe, gerência, gerente`,
   asksFactory: '(confirm|verific|consult)* … fábrica',
   grants: `(?<!não |no )podemos, sem problemas?, fazemos, oferecemos, aceitamos, damos, pront[oa]s, tudo bem,
-    garantimos, não (tem|há) problema, claro que sim, liberou, aprovou, autorizou, concordou, bastam?,
+    garantimos, não (tem|há) problema, claro que sim, liberou, aprovou, autorizou, concordou, bastam?, chegam? para,
     são suficientes, tudo certo, também (pode|dá|serve)*, (pode|podem) ser,
     (pode|podem) (pedir|levar|comprar), (pegamos|aceitamos|fechamos) … pedido`,
 

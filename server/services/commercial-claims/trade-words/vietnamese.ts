@@ -28,7 +28,7 @@ export const vietnamese: TradeWords = {
   stock: `(có|còn) sẵn, còn hàng, có hàng (sẵn|ngay|rồi|liền), sẵn hàng, hàng sẵn, tồn kho, trong kho,
     sẵn sàng giao, hàng (còn|có sẵn|đang có|đủ), (còn|có) (nhiều|đủ|dư|khoảng), còn (nhiều |đủ |ít )?hàng,
     có sẵn, sẵn (trong|ở|tại|có), kho (còn|có|đang), đủ hàng, hàng về,
-    còn (đúng |khoảng |hơn |tầm )?[0-9]+(?![0-9%]),
+    (?<!giá )còn (đúng |khoảng |hơn |tầm )?[0-9]+(?![0-9%]),
     có (đúng |khoảng |hơn |tầm |sẵn )?[0-9]+ (cái|bộ|chiếc) … (sẵn|trong kho|rồi), đang có,
     (giữ|để dành) … (cho anh|cho chị|cho mình|lại), ở kho, [0-9.]+ (bộ|cái|chiếc) … (đang|sẵn)`,
   free: `miễn phí, (?<!quà )tặng, biếu, không (tính|mất|thu) phí, bên (em|mình) (chịu|trả),
