@@ -70,7 +70,7 @@ export function modelsIn({ products, quotes }: CommercialEvidence): string[] {
 }
 
 /**
- * What the evidence says about the one product that a sentence is about: the one that it names, or else the text around
+ * What the evidence says about the product that a sentence is about: the one that it names, or else the text around
  * it, the customer's last words, or the only one there is. Of several, only what holds for all; nothing if it names one
  * that the evidence doesn't know.
  */

@@ -101,7 +101,7 @@ export const english: TradeWords = {
     our (bank|account), (my|our) (bank |wire |money )?transfer,
     (I|we) (just |have |already |'ve )?(paid|transferred|wired)`,
   terms: `payment (terms|methods?|options?|details|conditions), terms of payment, T/T, L/C, PayPal,
-    Western Union, (pay|paid|payable) by, (need|require)s? … (deposit|payment), instal?ments?, per ?cent,
+    Western Union, (pay|paid|payable) by, (need|require)s? … (deposit|payment),
     balance is (due|payable), (use|accept|work with) … transfer`,
   arrived: `received, arrived, landed, (came|come) in, (come|came) through, got, credited,
     (in|on) our account, cleared, confirmed, (is|are) (here|there), can see, is in, has gone through,
