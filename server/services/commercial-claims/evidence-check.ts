@@ -18,7 +18,7 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     isSample = clauses.some(({ topics }) => topics.has('sample')) || (isSample && named.length === 0);
     const claims = clauses.filter(({ claimed }) => claimed.topics.length + claimed.amounts.length > 0);
     // "It is USD 4, and I will ask what DDP adds"
-    const said = clauses.filter((clause) => !clause.isOpen || claims.includes(clause));
+    const said = clauses.filter((clause) => !clause.leavesOpen || claims.includes(clause));
     const term = termIn(said.map(({ text }) => text).join(' '));
     if (claims.length === 0 && !term) return false;
 

@@ -120,24 +120,13 @@ export function evidenceAbout(sentence: string, text: string, evidence: Commerci
   };
 }
 
-function factsOf({
-  name,
-  leadTime,
-  certifications,
-  specifications,
-  specs,
-  packaging,
-}: EvidenceProduct): Fact[] {
-  const others = [
-    name,
-    specifications,
-    packaging,
-    ...Object.entries(specs ?? {}).map((spec) => spec.join(': ')),
-  ];
+function factsOf(product: EvidenceProduct): Fact[] {
+  const { name, leadTime, certifications, specifications, specs = {}, packaging } = product;
+  const details = Object.entries(specs).map((spec) => spec.join(': '));
   return [
     factOf(leadTime, 'delivery'),
     factOf(certifications, 'certificate'),
-    ...others.map((text) => factOf(text)),
+    ...[name, specifications, packaging, ...details].map((text) => factOf(text)),
   ].filter(({ text }) => text.trim());
 }
 

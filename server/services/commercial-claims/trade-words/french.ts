@@ -115,7 +115,7 @@ export const french: TradeWords = {
   disclaims: '(nous|je) ne (pouvons|peux) pas (encore )?(confirmer|promettre|garantir)',
   denies: `(n'|ne )(avons|a|ont|ai|est|sont|vois|voyons|possède|possédons|figure|apparaît) (pas|plus|que)(?! (de |un |à )?(problème|souci|minimum|payer)),
     pas encore, ne (pouvons|peux) pas, doi(t|vent) être, difficile, ne comprend pas, n'inclut pas,
-    pas (compris|inclus)*, ne (fait|font) pas partie, (est|sont) … (en dessous|inférieur)*`,
+    pas (compris|inclus)*, ne (fait|font) pas partie`,
   asks: "s'il vous plaît, merci de, veuillez",
   notes: `noté*, compris, enregistré*, transmi(s|se)?, transmet(s|tons), je note, nous notons, consigné,
     attend(s|ons|re), votre demande, (prévenue?s?|informée?s?|signalé),

@@ -118,7 +118,7 @@ export const german: TradeWords = {
   denies: `(haben|habe|hat|ist|sind|sehe|sehen|gibt|liegt) … (nicht|kein(e[nrms]?)?)(?! (Problem|Thema|Sorge|Mindest|Kosten|Aufpreis))*,
     noch (nicht|kein(e[nrms]?)?), (können|kann) … nicht (bieten|geben|machen|annehmen|senken|mitgehen),
     muss … (bestätig|entscheid)*, (kann|können) … nicht, schwierig,
-    nicht (enthalten|inbegriffen|dabei|inklusive), gehör(t|en) nicht, lieg(t|en) … unter (unser|dem)*`,
+    nicht (enthalten|inbegriffen|dabei|inklusive), gehör(t|en) nicht`,
   asks: 'bitte(?! beachten)',
   notes: `notiert?, vermerkt, verstanden, aufgenommen, weitergeleitet, weitergegeben, leite … weiter,
     gebe … weiter, aufgeschrieben, eingetragen, vorgemerkt, gemerkt, warten? (noch )?auf, erwarte?n?,

@@ -112,7 +112,7 @@ export const italian: TradeWords = {
   denies: `non (abbiamo|ho|ha|hanno|è|sono|c'è|ci sono|vedo|vediamo|ce l'abbiamo|ce l'ha|risulta|disponiamo)(?! (un |alcun |nessun )?(problema|minimo|costo)),
     (ancora non|non ancora), non (possiamo|posso) (dare|offrire|accettare|abbassare|fare|eguagliare),
     dev(e|ono) (essere|conferm)*, non (posso|possiamo), difficile,
-    non (comprende|include|è compres|è inclus)*, non (fa|fanno) parte, è (al di sotto|inferiore)`,
+    non (comprende|include|è compres|è inclus)*, non (fa|fanno) parte`,
   asks: 'per favore, ci indichi, mi dica',
   notes: `(preso|prendo|prendiamo) nota, annotat*, capito, registrat*, inoltr(o|ato|ata)*,
     passat[oa] … (collega|colleghi), segnat*, segno, scritto, appuntat*, attendiamo, attendo, aspett(o|iamo),

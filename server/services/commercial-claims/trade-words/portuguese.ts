@@ -113,7 +113,7 @@ export const portuguese: TradeWords = {
   denies: `não (temos|tenho|tem|têm|está|estão|vejo|vemos|há|recebemos|chegou|chegaram|caiu|é|são|consta|aparece)(?! (nenhum )?(problema|mínimo|custo|taxa|imposto)*),
     ainda não, não (podemos|posso|conseguimos) (igualar|dar|oferecer|aceitar|baixar|fazer),
     (tem de|tem que|precisa|deve) ser, não (posso|podemos|consigo|conseguimos), difícil,
-    não (inclui|está incluíd)*, não (faz|fazem) parte, está (abaixo|inferior)`,
+    não (inclui|está incluíd)*, não (faz|fazem) parte`,
   asks: 'por favor, informe, me diga, nos diga',
   notes: `anot[aeoáéó]*, entend*, registr*, encaminh*, pass(ei|amos) … (equipe|colega)*, marquei, tomei nota,
     guardei, aguard(o|amos), esper(o|amos), (seu|sua|o|a) (pedido de|solicitação), (avisar|informar|contar),

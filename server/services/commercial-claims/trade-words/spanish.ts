@@ -123,7 +123,7 @@ export const spanish: TradeWords = {
   denies: `no (tenemos|tengo|tiene|tienen|contamos|está|están|veo|vemos|hay|ha|han|hemos|es|son|figura|aparece|consta)(?! (ning[uú]n )?(problema|mínimo|inconveniente)),
     (todavía|aún) no, no (podemos|puedo) (igualar|dar|ofrecer|aceptar|bajar|hacer),
     (tiene que|debe) (ser|confirmar)*, lo tiene que, no (puedo|podemos), difícil*,
-    no (incluye|está incluid|están incluid|va incluid)*, no forman? parte, está(n)? por debajo`,
+    no (incluye|está incluid|están incluid|va incluid)*, no forman? parte`,
   asks: 'por favor, ind[ií]que*, d[ií]ga(me|nos)',
   notes: `anot[aeoáéó]*, (tomo|tomamos) nota, entiendo, entendido, registrad*, trasladad[oa], pasad[oa],
     (paso|pasé) … (equipo|compañer)*, apunt*, tomad[oa] nota, tomo nota, guardé, esper(o|amos),
