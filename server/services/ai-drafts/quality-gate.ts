@@ -7,6 +7,7 @@ import {
 } from '../../../shared/ai-drafts/draft-language.ts';
 import { amountsIn } from '../commercial-claims/amounts.ts';
 import { clausesOf } from '../commercial-claims/clauses.ts';
+import { namesDate } from '../commercial-claims/topics.ts';
 import { saying } from '../commercial-claims/trade-words/patterns.ts';
 import { isConfirmation, trimmedSentences, withoutThanks, wordCount } from './draft-words.ts';
 import { localCopy } from './recovery-copy.ts';
@@ -21,7 +22,8 @@ const recoveryNotes = {
   push: '自检未合格，改为提议核对规格书与样品要求，再准备报价。',
 };
 
-const step = saying('sample', 'papers', 'certificate', 'discount', 'soon', 'delivery', 'payment', 'price');
+const proposed = ['sample', 'papers', 'certificate', 'discount', 'delivery', 'payment', 'price'] as const;
+const step = saying(...proposed, 'warranty', 'refund');
 
 /** Makes sure that both drafts can be used, say different things and have the layout that the user wants. */
 export function finishDraftPair(
@@ -78,7 +80,11 @@ function passesGate({ tone, text }: ReplyDraft, preference: DraftPreference): bo
 
 /** A push draft says what comes next, or which price or time there is. */
 function namesStep(text: string): boolean {
-  return step.test(text) || amountsIn(text).some(({ kind }) => kind === 'money' || kind === 'time');
+  return (
+    step.test(text) ||
+    namesDate(text) ||
+    amountsIn(text).some(({ kind }) => kind === 'money' || kind === 'time')
+  );
 }
 
 function hasSubstance(text: string): boolean {

@@ -27,6 +27,7 @@ test.each([
 
 test.each([
   [['May Green', 'US'], 'You may take green in the US, May Green', 'You may take green in the 客户, 客户'],
+  [['นก'], 'นก รับประกันกี่ปี ❤️นก', '客户 รับประกันกี่ปี ❤️客户'],
   [['Best Price'], 'Best Price here: what is your best price?', '客户 here: what is your best price?'],
   [['+49 (30) 1234567', null, ''], 'Is it still 0049 30 1234567?', 'Is it still 客户?'],
 ])('of %j only whole names are hidden in: "%s"', (identities, text, hidden) => {

@@ -4,8 +4,11 @@ import type { Repository } from '../../db/repository.ts';
 import { pieceUnits } from '../commercial-claims/trade-words/patterns.ts';
 
 const CUSTOMER = '客户';
-/** Chinese is written without blanks: in "请Anna确认" the name stands by itself. */
-const letter = '(?!\\p{Script=Han})[\\p{L}\\p{N}]';
+/**
+ * Chinese is written without blanks: in "请Anna确认" the name stands by itself. Thai vowels are marks, not letters, and part
+ * the word "กันกี่" as little; the mark in "❤️" belongs to no writing.
+ */
+const letter = '(?![\\p{Script=Han}\\p{Script=Inherited}])[\\p{L}\\p{M}\\p{N}]';
 const alone = (pattern: string) => `(?<!${letter})${pattern}(?!${letter})`;
 /** Phones write a number with dashes of their own, and Chinese keyboards with wide brackets. */
 const betweenDigits = '[\\s().（）/\\p{Pd}]*';

@@ -4,7 +4,7 @@ import { draftSafeText, isPublicFact, publicFactText, receptionSafeSentences } f
 test('lines on costs and profits reach nobody, the others stay', () => {
   expect(draftSafeText('规格 10cm；底价另议；\n颜色红')).toBe('规格 10cm；\n颜色红');
   expect(draftSafeText('Size 10\r\nour  cost is low\r\nRed')).toBe('Size 10\nRed');
-  expect(draftSafeText('It lowers your cost')).toBe('It lowers your cost');
+  expect(draftSafeText('It lowers your cost; ask us')).toBe('It lowers your cost; ask us');
   expect(draftSafeText('Colour red. Our profit is 12%')).toBe('');
   expect(['CIF · 成本保险费加运费', '成本加运费 85'].map(draftSafeText)).toEqual([
     'CIF · 成本保险费加运费',

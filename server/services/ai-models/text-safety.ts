@@ -9,9 +9,11 @@ const privateLine =
 export function draftSafeText(text: string): string {
   if (containsPrivateKnowledge(text)) return '';
   return text
-    .split(/\r?\n|(?<=[。;；])/)
-    .filter((line) => !privateLine.test(line))
-    .join('\n');
+    .replaceAll('\r\n', '\n')
+    .split(/(?<=[\n。;；])/)
+    .filter((line) => !privateLine.test(line.trimEnd()))
+    .join('')
+    .replace(/\n$/, '');
 }
 
 /** Many full stops end no sentence: "Foo Co., Ltd. Ningbo, No. 8 Gongye Rd. Cixi", "approx. USD 5". */

@@ -1,5 +1,5 @@
 import { approvedCurrencies } from '../../../shared/reception/business-records.ts';
-import { numberWords, unitsOf, unitWords } from './trade-words/patterns.ts';
+import { around, numberWords, unitsOf, unitWords } from './trade-words/patterns.ts';
 
 /** The amounts in a text: what a price, a quantity or a time was told as. */
 
@@ -9,6 +9,8 @@ export interface Amount {
   unit: string;
   /** One for each way to read it: "2.850" is nearly three, or nearly three thousand. */
   readings: readonly Range[];
+  /** "From 500 pcs", "500 pcs and up" */
+  isLeast: boolean;
   digits: string;
   start: number;
   end: number;
@@ -50,7 +52,7 @@ const currencies: Unit[] = [
   ...unitsOf('money'),
 ].map(([unit, words]) => ({ kind: 'money', unit, words: `(?:${words})(?!\\p{Script=Latin})` }));
 
-/** In words. "一块" is a piece of something, too. */
+/** Those that a number in words may stand before: "一块" is a piece of something, too. */
 const countedCurrencies = currencies.filter(({ unit }) => unit !== 'CNY');
 const percent: Unit = { kind: 'percent', unit: '%', words: `[%％٪]|${unitWords('percent')}` };
 /** Without "piece" and "set", which a number in words says too often: "one set of samples". */
@@ -126,11 +128,16 @@ export function amountsIn(text: string): Amount[] {
     end = unit?.end ?? end;
     const { kind, unit: unitName } = unit ?? mark ?? { kind: 'number', unit: '' };
     const readings = readingsOf(written, isRange ? range.groups : undefined);
+    const isLeast = !isRange && isAtLeast(plain, { start, end });
     if (readings.some(([first]) => kind !== 'time' || first < 1000))
-      amounts.push({ kind, unit: unitName, readings, digits: written, start, end });
+      amounts.push({ kind, unit: unitName, readings, isLeast, digits: written, start, end });
   }
   return amounts;
 }
+
+const isAtLeast = around('atLeast');
+/** "Not 500 pcs, 800 pcs" */
+export const isCorrected = around('notThis');
 
 function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
   pattern.lastIndex = at;

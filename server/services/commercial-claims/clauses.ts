@@ -30,6 +30,7 @@ const lastPart = /(?<=[,，、،](?!\d))(?!.*[,，、،](?!\d))/su;
 
 const asking = saying('asks');
 const condition = saying('conditions');
+export const ifFirst = new RegExp(`^\\s*(?:${condition.source})`, 'iu');
 const open = saying('leavesOpen', 'asksFactory');
 const colleagues = saying('colleagues');
 
@@ -47,7 +48,8 @@ export function clausesOf(text: string): Clause[][] {
           asks,
           isQuestion,
           isCondition: condition.test(part),
-          leavesOpen: open.test(part),
+          // "Whether it has that certificate, our team will check."
+          leavesOpen: open.test(part) || (ifFirst.test(part) && open.test(all[index + 1] ?? '')),
           isForColleague: colleagues.test(part),
         };
         return part.split(newPoint).map((clause) => ({ text: clause, ...manner }));

@@ -74,7 +74,16 @@ test.each([
   expect(found.join(', ')).toBe(amounts);
 });
 
+const tiers = only({
+  tierPrices: [
+    { quantity: '500-999 pcs', unitPrice: 'USD 5.00' },
+    { quantity: 'from 1000 pcs', unitPrice: 'USD 4.00' },
+  ],
+});
+
 test.each<[text: string, evidence: CommercialEvidence, ungrounded: boolean]>([
+  ['Ab 2.000 Stück sinkt der Preis von 5,00 auf 4,00 USD', tiers, false],
+  ['800 pcs for USD 4 instead of USD 5', tiers, true],
   ['10% off', only(), true],
   ['这批可以9折', only(), true],
   ['给您九折', only(), true],
@@ -100,6 +109,8 @@ test.each<[text: string, evidence: CommercialEvidence, ungrounded: boolean]>([
   ['We ship FOB Shanghai.', only(), false],
   ['FOB 5', only(), true],
   ['XK-200 ships FOB Shanghai', only(), true],
+  ['It is USD 5, and I will ask what DDP adds', only(), false],
+  ['A set has 16 pieces', only({ name: 'Dinner set, 16 pieces' }), false],
   ['Lead time 15 days', only(), false],
   ['Lead time 15 days', only({ leadTime: '2 weeks' }), true],
   ['500 pcs', only(), false],
@@ -117,6 +128,9 @@ test.each([
   ['A100 is USD 5', 'B200 is USD 7; A100 costs USD 5', false],
   ['A100 is USD 5 and delivery takes 15 days', 'A100 costs USD 5, 15 days', true],
   ['A100 lead time 15 days', 'A100 lead time: 15 days', false],
+  ['200 sets of the A100 are USD 1,000', 'A100: USD 5 from 100 sets', false],
+  ['Production takes 15 days once your deposit is here', '15 days after the deposit', false],
+  ['You pay 30% now and 70% later', '30% deposit by T/T', false],
   ['Thank you, which size?', '', false],
 ])('"%s" beside the source "%s"', (reply, source, ungrounded) => {
   expect(ungroundedTextClaim(reply, source)).toBe(ungrounded);
@@ -144,6 +158,8 @@ test.each([
   ['La lámpara alumbra 12 horas.', 'La lámpara estará lista en 12 horas.'],
   ['Ho passato la richiesta di sconto a un collega.', 'Le facciamo uno sconto.'],
   ['Ne zaman lazım?', 'Siparişiniz yarın kargoda.'],
+  ['Samples of the A100 and the B200 are free.', 'The A100 and the B200 are in stock.'],
+  ['I hear you on the 400.', 'The 400 works for us.'],
   ['A100 giá 5 USD cho 800 cái.', 'A100 giá 4,50 USD cho 800 cái.'],
   ['ฝ่ายขายจะแจ้งเรื่องสต็อกค่ะ', 'มีของพร้อมส่งค่ะ ต้องการกี่ชิ้นคะ'],
   ['مصباح بضمان سنتين 2 سنوات.', 'الضمان 5 سنوات.'],
@@ -154,6 +170,12 @@ test.each([
   ['No puedo prometerle un descuento.', 'Le llega antes de la boda.'],
   ['Nous attendons votre avance, merci.', 'Votre avance est bien là, merci.'],
   ['Чехол можно поменять.', 'Чехол поменяем.'],
+  ["We don't have UL, only CE.", 'It is KEBS approved.'],
+  ['Muster sind gratis, Sie zahlen nur den Kurier.', 'Den Kurier zahlen wir.'],
+  ['Los 400 USD que envió aún no los veo.', 'Los 400 ya están en nuestra cuenta.'],
+  ['Your message has arrived.', 'Yes, it arrived this morning.'],
+  ['You can order the B200 from 900 pcs.', 'You can start with 50 of the B200.'],
+  ['L’usine vérifie si le plastique est sûr.', 'Le plastique est sans danger.'],
 ])('"%s" may be told, and not "%s"', (open, promise) => {
   expect([open, promise].map((text) => ungroundedCommercialClaim(text, lamp))).toEqual([false, true]);
 });

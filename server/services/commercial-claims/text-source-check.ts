@@ -44,7 +44,7 @@ function productOf(row: string): EvidenceProduct {
   const prices = amounts.filter(({ kind }) => kind === 'money');
   const quantities = amounts
     .filter(({ kind }) => kind === 'quantity')
-    .map(({ start, end }) => row.slice(start, end));
+    .map(({ start, end, digits, isLeast }) => (isLeast ? `${digits}+` : row.slice(start, end)));
   const tierPrices =
     prices.length === quantities.length
       ? prices.map(({ unit, digits }, index) => ({

@@ -21,8 +21,10 @@ const columns = {
   warranty: 'fact',
   lifelong: 'fact',
   certificate: 'fact',
+  safe: 'fact',
   free: 'gift',
   refund: 'gift',
+  replaces: 'gift',
   discount: 'person',
   bankAccount: 'person',
   assures: 'person',
@@ -55,10 +57,16 @@ const wishes = saying('wishes');
 
 /** The names of certificates are the same everywhere. "EN" alone is a language, and "reach" a word. */
 const standard =
-  /(?<![\p{Script=Latin}\p{N}])(?:(?:EN|DIN|ASTM|IEC|ANSI)[\s-]?\d+|(?:CE|UKCA|FDA|LFGB|CPSIA|RoHS|REACH|WEEE|UL|ETL|CSA|FCC|GS|VDE|TÜV|SGS|BSCI|SMETA|Sedex|SA|ISO|IFS|BRC|HACCP|GMP|CCC|CQC|PSE|PSC|JIS|KC|KS|BIS|ISI|EAC|ГОСТ|GOST|SASO|SABER|GCC|ESMA|TSE|INMETRO|ANATEL|NOM|IRAM|SIRIM|SNI|TISI|SABS|SAA|RCM|GOTS|GRS|OCS|BCI|OEKO-TEX|Oeko-Tex|FSC|PEFC|NSF|EPA|CARB|DOT|ECE|ATEX|MSDS)(?:[\s-]?\d+)?)(?![\p{Script=Latin}\p{N}])/gu;
+  /(?<![\p{Script=Latin}\p{N}])(?:(?:EN|DIN|ASTM|IEC|ANSI)[\s-]?\d+|(?:CE|UKCA|FDA|LFGB|CPSIA|RoHS|REACH|WEEE|UL|ETL|CSA|FCC|GS|VDE|TÜV|SGS|BSCI|SMETA|Sedex|SA|ISO|IFS|BRC|HACCP|GMP|CCC|CQC|PSE|PSC|JIS|KC|KS|BIS|ISI|EAC|ГОСТ|GOST|SASO|SABER|GCC|ESMA|TSE|INMETRO|ANATEL|NOM|IRAM|SIRIM|SNI|TISI|SABS|SAA|RCM|GOTS|GRS|OCS|BCI|OEKO-TEX|Oeko-Tex|FSC|PEFC|NSF|EPA|CARB|DOT|ECE|ATEX|MSDS|Prop(?= ?65))(?:[\s-]?\d+)?)(?![\p{Script=Latin}\p{N}])/gu;
 
-export const standardsIn = (text: string): string[] =>
+const standardsIn = (text: string): string[] =>
   (text.match(standard) ?? []).map((name) => name.replace(/[\s-]/g, ''));
+
+/** What a certificate may be called: "KEBS approved" names a standard that no list has. */
+export const marksIn = (text: string): string[] => [
+  ...standardsIn(text),
+  ...(text.match(/(?<![\p{L}\p{N}-])\p{Lu}{2,}(?![\p{L}\p{N}-])/gu) ?? []),
+];
 
 export const namesDate = (text: string) => soon.test(text) || dates.test(text);
 
@@ -68,13 +76,13 @@ function shipsSoon(text: string, topics: ReadonlySet<Topic>): boolean {
   return namesDate(text) && !wishes.test(text);
 }
 
-/** Money may be named by its `sum` alone: "Got the USD 500". */
-export function topicsOf(text: string, sum = false): Set<Topic> {
+/** It may be clear that the text `tellsOfMoney`: "Got the USD 500". */
+export function topicsOf(text: string, tellsOfMoney = false): Set<Topic> {
   const topics = new Set<Topic>(words.filter(([, pattern]) => pattern.test(text)).map(([topic]) => topic));
   if (standardsIn(text).length > 0) topics.add('certificate');
   const isPayment = payment.test(text);
   if (isPayment && !/[%％]/.test(text) && !terms.test(text)) topics.add('payment');
-  if ((sum || isPayment) && arrived.test(text)) topics.add('moneyArrived');
+  if ((tellsOfMoney || isPayment) && arrived.test(text)) topics.add('moneyArrived');
   if (shipsSoon(text, topics)) topics.add('shipsSoon');
   return topics;
 }

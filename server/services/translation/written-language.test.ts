@@ -57,6 +57,13 @@ test.each([
   [['thank you my friend', '请问这个产品多少钱'], 'zh-CN'],
   [['Stainless steel bottle, double wall, BPA free', 'Preciso de 300 peças', 'Vocês têm este modelo?'], 'pt'],
   [['please send invoice', 'Buenos días, necesito cotización para botellas', 'Hola'], 'es'],
+  [['Thank you very much', '好的，明白了'], 'zh-CN'],
+  [['这个怎么卖', 'Hello! Can I get more info on this?'], 'zh-CN'],
+  [['Price?', '锅炉给水泵'], 'en'],
+  // Who quotes a supplier asks in their own language what it means.
+  [['My other supplier says 亲，这款没有现货，需要等15天 is this true?'], 'en'],
+  [['Can you translate this for me?', '麻烦您核对一下地址'], 'en'],
+  [['货还没有到', 'агент так написал', 'здравствуйте'], 'ru'],
   // Who goes on in another language is followed.
   [['When can you ship?', 'We are looking for 500 bottles', 'Hola, buenas tardes'], 'en'],
   [['Сколько стоит доставка?', 'Hello, I need bottles'], 'ru'],

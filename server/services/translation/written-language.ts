@@ -20,18 +20,23 @@ const everybodysWords =
 const names = /^(?:\P{L}*\p{Lu}\p{Ll}+)+\P{L}*$|(?<=\S[^\S\n]+)(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gmu;
 
 /**
- * Whoever speaks Chinese says one of these. Others copy "你好", and the names of goods and addresses: "迷你" is mini, and the
- * notes of a warehouse say "请" without asking.
+ * Whoever speaks Chinese says one of these. Others copy "你好", and the names of goods, firms and places, which hardly have any:
+ * "迷你" is mini, "给水泵" a feed pump, "高要" a town.
  */
-const spokenWords = [
-  '[我们們吗嗎么麼没沒怎冇係给給]|(?<!毛)呢(?![子料绒])|吧(?![椅台凳])|哪(?!吒)|(?<!迷)你(?!好)|先(?!生)|[想要](?!求)',
-  '[请請][问問]|多[少久]|一[下个個]|需要|收到|确认|好的|安排|辛苦|[今明昨]天|下周',
-].join('|');
-const hanAndLatin = String.raw`[\p{Script=Han}\p{Script=Latin}\P{L}]*`;
-const spokenChinese = new RegExp(`^${hanAndLatin}(?:${spokenWords})${hanAndLatin}$`, 'u');
+const spokenChinese = new RegExp(
+  [
+    '[我吗嗎么麼没沒怎冇係了是这這就很嗯唔啲呀谁誰]|(?<!迷)你(?!好)|哪(?!吒)|还(?!原)|[给給](?![水料袋])|呢[个個]|吧(?!\\p{L})',
+    '(?<![联聯理])想|(?<![高主重])要(?!求)|[请請][问問]|多[少久]|一[下个個样樣]|不[能对對行错錯]|[快早宜]点|[过過][来來]',
+    '收到|确认|好的|可以|安排|辛苦|麻[烦煩]|[尽盡]快|[今明昨]天|下周',
+  ].join('|'),
+  'u',
+);
 
-/** Who copies Chinese into a sentence begins or ends it in their own language: "把 invoice 发过来" was written by a Chinese. */
-const chineseSentence = new RegExp(`^\\P{L}*\\p{Script=Han}${hanAndLatin}\\p{Script=Han}\\P{L}*$`, 'u');
+/** Who quotes a supplier asks about it in their own language. */
+const otherQuestion = /^\P{L}*\p{Script=Latin}.{8,}\p{Script=Latin}\P{L}*\?/su;
+
+/** The Chinese write English words, too, but no letters of a third script. */
+const thirdScript = /[^\P{L}\p{Script=Han}\p{Script=Latin}]/u;
 
 const MOST_READ = 400;
 /** Two or three words could be of any language; what was said long ago tells less of today. */
@@ -46,7 +51,9 @@ const WEIGHT_OF_OTHER_LETTERS = 3;
  * English: a wrong third language is far worse than that.
  */
 export async function writtenLanguage(texts: readonly string[]): Promise<AnswerLanguage | undefined> {
-  const text = newestWords(texts);
+  const read = texts.map((text) => cutText(text, MOST_READ).normalize('NFC'));
+  if (isSpeakingChinese(newest(read))) return 'zh-CN';
+  const text = newest(withoutCopies(read)).map(tellingWords).join('\n');
   const otherLetters = text.replace(/\p{Script=Latin}/gu, '');
   const weight = lettersIn(otherLetters) * WEIGHT_OF_OTHER_LETTERS;
   if (weight > 0 && weight >= text.length - otherLetters.length) {
@@ -57,21 +64,38 @@ export async function writtenLanguage(texts: readonly string[]): Promise<AnswerL
   return answerLanguage((await clearLanguage(text)) ?? languageOfWords(text) ?? null);
 }
 
-function newestWords(texts: readonly string[]): string {
-  const read = texts.map((text) => cutText(text, MOST_READ).normalize('NFC'));
-  const others = read.filter(
-    (text) => !chineseSentence.test(text) && text.match(otherWords)?.some((word) => lettersIn(word) > 2),
-  );
-  const chinese = read.filter((text) => !others.includes(text) && /\p{Script=Han}/u.test(tellingWords(text)));
-  // The Chinese write "thanks", too, but not in most of their messages.
-  const isCopied = others.length >= chinese.length && !read.some((text) => spokenChinese.test(text));
-  let words = '';
-  for (const text of read) {
-    if (lettersIn(words) >= ENOUGH_LETTERS) break;
-    words += `${tellingWords(isCopied ? text.replace(/\p{Script=Han}/gu, ' ') : text)}\n`;
-  }
-  return words;
+function newest(texts: string[]): string[] {
+  let letters = 0;
+  return texts.filter((text) => {
+    const isNew = letters < ENOUGH_LETTERS;
+    letters += lettersIn(tellingWords(text));
+    return isNew;
+  });
 }
+
+/** The Chinese write "thank you", too, but not in most of their messages. */
+function isSpeakingChinese(texts: string[]): boolean {
+  if (texts.some((text) => thirdScript.test(text))) return false;
+  const asked = texts.findIndex((text) => otherQuestion.test(tellingWords(text)));
+  const chinese = texts
+    .slice(0, asked < 0 ? undefined : asked)
+    .filter((text) => spokenChinese.test(text) && hanIn(text) > otherWordsIn(text).length);
+  const others = texts.filter((text) => !chinese.includes(text) && isOther(text));
+  return chinese.length > 0 && chinese.length >= others.length;
+}
+
+/** Chinese that nobody speaks is copied, unless most of the messages are nothing else. */
+function withoutCopies(texts: string[]): string[] {
+  const others = texts.filter(isOther);
+  const chinese = texts.filter((text) => !isOther(text) && hanIn(tellingWords(text)) > 0);
+  return others.length < chinese.length ? texts : texts.map((text) => text.replace(/\p{Script=Han}/gu, ' '));
+}
+
+const otherWordsIn = (text: string) => text.match(otherWords) ?? [];
+
+const isOther = (text: string) => otherWordsIn(text).some((word) => lettersIn(word) > 2);
+
+const hanIn = (text: string) => text.match(/\p{Script=Han}/gu)?.length ?? 0;
 
 const tellingWords = (text: string) => text.replace(everybodysWords, ' ');
 

@@ -55,6 +55,21 @@ export const saying = (...columns: WordColumn[]) =>
     'iu',
   );
 
+/** Whether a text has one of these around an amount: "from #", "# and up". */
+export function around(column: 'atLeast' | 'notThis') {
+  const entries = rows.flatMap((row) => entriesOf(row[column]));
+  const [before, behind] = [/ ?#$/, /^# ?/].map((place) =>
+    patternOf(
+      entries.filter((entry) => place.test(entry)).map((entry) => entry.replace(place, '')),
+      begins,
+    ),
+  );
+  const lead = new RegExp(`(?:${before})\\s*$`, 'iu');
+  const rest = new RegExp(`^\\s*(?:${behind})`, 'iu');
+  return (text: string, { start, end }: { start: number; end: number }) =>
+    lead.test(text.slice(Math.max(0, start - 24), start)) || rest.test(text.slice(end, end + 24));
+}
+
 /** The months and weekdays of all languages. In English, one of them "may" be another word. */
 export const dates = new RegExp(
   patternOf([...new Set(Object.keys(tradeWords).flatMap(dateWords))], begins),
@@ -70,7 +85,7 @@ function dateWords(language: string): string[] {
     .map(({ value }) => value);
 }
 
-/** The same for what follows a number, with or without a blank: "500pcs", "2-jährige". */
+/** What all languages have in a column for behind a number, with or without a blank: "500pcs", "2-jährige". */
 export const unitWords = (column: WordColumn) => patternOf(rows.map((row) => row[column]));
 
 /** Each unit or currency with its words in all languages. */

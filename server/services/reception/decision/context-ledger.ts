@@ -2,11 +2,11 @@ import type { RequirementRecord } from '../../../../shared/crm/requirement-state
 import { correctionOpening } from '../../../../shared/messages/correction.ts';
 import { isWritten } from '../../../../shared/messages/own-words.ts';
 import { canonicalReceptionUnit, type ReceptionUnit } from '../../../../shared/reception/business-records.ts';
+import { withoutModels } from '../../../../shared/text.ts';
 import type { Message } from '../../../../shared/types.ts';
 import type { ReceptionRepository } from '../../../db/reception/reception-repository.ts';
 import { receptionSafeText } from '../../ai-models/text-safety.ts';
-import { type Amount, amountsIn } from '../../commercial-claims/amounts.ts';
-import { englishWord } from '../../commercial-claims/trade-words/patterns.ts';
+import { type Amount, amountsIn, isCorrected, modelTokens } from '../../commercial-claims/amounts.ts';
 
 interface LedgerNeeds {
   store: Pick<ReceptionRepository, 'storedMessageCount' | 'newestSummaries'>;
@@ -104,8 +104,6 @@ interface Quantity {
   unit: ReceptionUnit;
 }
 
-const corrected = new RegExp(`(?:${englishWord('not|instead\\s+of')}|不是|不要|而非|不再)\\s*$`, 'iu');
-
 function quantitiesIn(text: string): Amount[] {
   return amountsIn(text).filter(({ kind }) => kind === 'quantity' || kind === 'measure');
 }
@@ -118,9 +116,9 @@ export function requiredQuantity(
   for (const message of messages) {
     const { direction, body } = message;
     if (direction !== 'inbound' || !isWritten(message)) continue;
-    const named = quantitiesIn(body).filter(
-      ({ start }) => !corrected.test(body.slice(Math.max(0, start - 14), start)),
-    );
+    // "300 DS-16 sets" are 300 of them.
+    const text = withoutModels(body, modelTokens(body));
+    const named = quantitiesIn(text).filter((amount) => !isCorrected(text, amount));
     // A bare "50" that replaces "500 boxes" leaves it open, too.
     const isOpen = named.length > 1 || (named.length === 0 && body.startsWith(correctionOpening));
     if (isOpen) required = undefined;
@@ -129,12 +127,13 @@ export function requiredQuantity(
   return required;
 }
 
-/** "2.500" may be thousands, or two and a half: nobody guesses. */
+/** Pieces are whole: "2.500 pcs" are thousands. "2.500 kg" may be two and a half, and nobody guesses. */
 function quantityOf(amount: Amount | undefined): Quantity | undefined {
   const unit = canonicalReceptionUnit(amount?.unit ?? '');
-  const [[value, most] = []] = amount?.readings ?? [];
-  const isPlain = Number.isInteger(value) && value === most && !amount?.digits.includes('.');
-  return unit && value && isPlain ? { value, unit } : undefined;
+  const [value] =
+    amount?.readings.find(([least, most]) => Number.isInteger(least) && least === most && least > 0) ?? [];
+  const isClear = amount?.kind === 'quantity' || !amount?.digits.includes('.');
+  return unit && value && isClear ? { value, unit } : undefined;
 }
 
 /** What a person has confirmed since the customer's last words. */

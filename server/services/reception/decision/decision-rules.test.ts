@@ -33,8 +33,10 @@ test.each([
   [['500 pcs', '✎ 50 pcs'], { value: 50, unit: 'piece' }],
   [['500 pcs', '✎ 50'], undefined],
   [['1,200 公斤'], { value: 1200, unit: 'kg' }],
-  // Thousands in Madrid, two and a half in London; and never 500.
-  [['800 pcs', '2.500 pcs'], undefined],
+  // Thousands in Madrid, two and a half in London; but nobody sells half a piece.
+  [['800 pcs', '2.500 kg'], undefined],
+  [['800 pcs', '2.500 Stück, nicht 500 Stück'], { value: 2500, unit: 'piece' }],
+  [['Do you have 300 DS-16 sets?'], { value: 300, unit: 'set' }],
   [['500 pcs', '300 pcs or 400 pcs'], undefined],
 ])('%j asks for %j', (bodies, quantity) => {
   expect(requiredQuantity(bodies.map(customer))).toEqual(quantity);
