@@ -1,27 +1,15 @@
+import { languages } from '../translation/languages.ts';
 import type { DraftPreference } from './draft.ts';
 
 /** What a line may begin with, before a colon, and the language that it names. */
 const labels: Record<string, string> = {
-  en: 'en',
+  ...Object.fromEntries(languages.map(({ code }) => [code.toLowerCase(), code.toLowerCase()])),
   english: 'en',
   英文: 'en',
   英语: 'en',
-  zh: 'zh',
   cn: 'zh',
   中文: 'zh',
   中文对照: 'zh',
-  es: 'es',
-  de: 'de',
-  fr: 'fr',
-  pt: 'pt',
-  ru: 'ru',
-  ar: 'ar',
-  it: 'it',
-  tr: 'tr',
-  ja: 'ja',
-  ko: 'ko',
-  vi: 'vi',
-  th: 'th',
 };
 
 const englishWords = new Set(

@@ -76,6 +76,11 @@ test('a sale goes from the product to the quotation and the invoice in the chat,
   expect(await accessibilityFaults(page)).toEqual([]);
   await press(page, '确认此价格');
   await titled(page, `${number}_R2`);
+  // On a page that is zoomed to 200 %, its buttons stay inside the window.
+  await page.setViewportSize({ width: 640, height: 430 });
+  const foot = page.getByRole('dialog').locator('footer');
+  expect(await foot.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  await page.setViewportSize({ width: 1280, height: 860 });
   await page.getByLabel('数量', { exact: true }).fill('250');
   await press(page, '保存修改');
   await press(page, '回工作台重算');

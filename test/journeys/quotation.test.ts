@@ -291,7 +291,23 @@ test('a new quotation begins with the usual term and port, and follows them whil
   await expect.poll(() => port.inputValue()).toBe('Antwerp');
   await place.selectOption('originPort');
   expect(await port.inputValue()).toBe('Ningbo');
-  await fillDocumentDefaults(other, { incoterm: 'FOB', destination: '', loadingPort: '' });
+
+  // One that was put away stays on its term: the customer may have agreed to it.
+  await addProduct(page, 'U-1');
+  await page.getByLabel('选择 U-1').check();
+  const priced = (term: string) => page.getByText(`内部核算 · ${term} · `).waitFor();
+  await priced('FOB');
+  await fillDocumentDefaults(other, { incoterm: 'FAS' });
+  await priced('FAS');
+  await press(page, '收起并继续聊天');
+  await page.getByRole('button', { name: '继续修改' }).first().click();
+  await priced('FAS');
+  const payment = '100% T/T in advance';
+  await fillDocumentDefaults(other, { incoterm: 'FCA', payment });
+  await page.getByText(`付款条件：${payment}`).waitFor();
+  await priced('FAS');
+  const usual = '30% T/T deposit, 70% before shipment';
+  await fillDocumentDefaults(other, { incoterm: 'FOB', destination: '', loadingPort: '', payment: usual });
 });
 
 test('a quotation that was corrected after a lost answer is another one', async () => {

@@ -47,7 +47,7 @@ export function documentRoutes(
     publishToOwner: PublishToOwner;
   },
 ): Router {
-  const { documents, workbench, now } = needs;
+  const { documents, workbench, lookupsOf, now } = needs;
   const router = Router();
   /** A quotation that stands open goes on from them. */
   const answerDefaults = (response: Response, owner: string, settings: DocumentSettings) => {
@@ -80,7 +80,10 @@ export function documentRoutes(
   router.get(
     '/products',
     asyncRoute(async (request, response) => {
-      const products = await workbench.listProducts(ownerOf(request));
+      const owner = ownerOf(request);
+      // Who looks up prices is told of changes. Here a quotation begins, with a product that may still have to be added.
+      lookupsOf(owner);
+      const products = await workbench.listProducts(owner);
       response.json(products.filter(({ status }) => status !== 'archived').map(documentProduct));
     }),
   );

@@ -1,4 +1,5 @@
 import type { TrainingLibraryEntry } from '../../db/training/training-library.ts';
+import { modelTokens } from '../commercial-claims/amounts.ts';
 import { ungroundedTextClaim } from '../commercial-claims/text-source-check.ts';
 import { containsPhrase } from '../training/text-match.ts';
 import type { ReplyTask } from './reply-task.ts';
@@ -40,5 +41,10 @@ function sourcedText({ library, profile }: Pick<ReplyTask, 'library' | 'profile'
   const { hits = [], snippets = [], policies = [] } = library ?? {};
   const entries = [...hits.map(({ entry }) => entry), ...snippets, ...policies];
   const replies = profile?.examples.map(({ reply }) => reply) ?? [];
-  return [...entries.map(({ answer }) => answer), ...replies].join('\n');
+  // "USD 4 each" is the price of the product that was asked for.
+  const answers = entries.flatMap(({ question, answer }) => [
+    answer,
+    [...modelTokens(question), answer].join(' '),
+  ]);
+  return [...answers, ...replies].join('\n');
 }

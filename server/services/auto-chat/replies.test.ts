@@ -83,7 +83,7 @@ test.each([
 );
 
 test('a reply promises only what we have said before, and never a forbidden phrase', () => {
-  const given = task('Price of A100?', [['Price of A100?', 'A100 costs USD 5.20 per piece.']]);
+  const given = task('Price of A100?', [['Price of A100?', 'It costs USD 5.20 per piece.']]);
   const blocked = (reply: string) => applyGuardrails(reply, given).reason;
   expect(blocked('A100 costs USD 5.20 per piece.')).toBe('');
   expect(blocked('A100 costs USD 4.10 per piece.')).toContain('可能触碰护栏');

@@ -52,7 +52,7 @@ const currencies: Unit[] = [
   ...unitsOf('money'),
 ].map(([unit, words]) => ({ kind: 'money', unit, words: `(?:${words})(?!\\p{Script=Latin})` }));
 
-/** In words. "一块" is a piece of something, too. */
+/** Those that a number in words may stand before: "一块" is a piece of something, too. */
 const countedCurrencies = currencies.filter(({ unit }) => unit !== 'CNY');
 const percent: Unit = { kind: 'percent', unit: '%', words: `[%％٪]|${unitWords('percent')}` };
 /** Without "piece" and "set", which a number in words says too often: "one set of samples". */

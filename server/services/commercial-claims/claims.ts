@@ -8,6 +8,8 @@ import type { WordColumn } from './trade-words/trade-words.ts';
 /** What a clause speaks of, and what of it needs a fact. */
 export interface Claims {
   text: string;
+  /** "I will check the stock" */
+  leavesOpen: boolean;
   topics: ReadonlySet<Topic>;
   amounts: readonly Amount[];
   /** Those that assert something. */
@@ -35,6 +37,7 @@ export function claimsIn(text: string, asked = '', names: readonly string[] = []
       .map((clause) => ({
         ...claimsOf({ ...clause, text: withoutModels(clause.text, names) }, own),
         text: clause.text,
+        leavesOpen: clause.leavesOpen,
       })),
   );
 }
@@ -45,7 +48,7 @@ const plain = (text: string) => text.normalize('NFC').replace(/[\u064e-\u0652]/g
 function claimsOf(
   { text, asks, isQuestion, isCondition, ...manner }: Clause,
   own: Pick<Claims, 'amounts' | 'topics'>,
-): Omit<Claims, 'text'> {
+): Omit<Claims, 'text' | 'leavesOpen'> {
   // "1 piece" only says what a price is for.
   const named = amountsIn(text).filter(
     (amount) =>

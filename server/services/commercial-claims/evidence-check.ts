@@ -17,7 +17,9 @@ export function ungroundedCommercialClaim(text: string, evidence: CommercialEvid
     if (named.length > 0) quantities = named;
     isSample = clauses.some(({ topics }) => topics.has('sample')) || (isSample && named.length === 0);
     const claims = clauses.filter(({ claimed }) => claimed.topics.length + claimed.amounts.length > 0);
-    const term = termIn(sentence);
+    // "It is USD 4, and I will ask what DDP adds"
+    const said = clauses.filter((clause) => !clause.leavesOpen || claims.includes(clause));
+    const term = termIn(said.map(({ text }) => text).join(' '));
     if (claims.length === 0 && !term) return false;
 
     // "18 days after your deposit", "free, you pay the courier": what the customer does for it is no promise of its own.

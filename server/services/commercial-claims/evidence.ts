@@ -26,6 +26,7 @@ export interface CommercialEvidence {
 
 export interface EvidenceProduct {
   model: string;
+  name?: string;
   leadTime: string;
   /** Both as the owner wrote them: "500-999 pcs", "USD 2.50 FOB". */
   tierPrices: readonly { quantity: string; unitPrice: string }[];
@@ -69,20 +70,21 @@ export function modelsIn({ products, quotes }: CommercialEvidence): string[] {
 }
 
 /**
- * What the evidence says about the one product that a sentence is about: the one that it names, or else the text around
- * it, the customer's last words, or the only one there is. Nothing if there are several, or one that the evidence doesn't
- * know.
+ * What the evidence says about the product that a sentence is about: the one that it names, or else the text around
+ * it, the customer's last words, or the only one there is. Of several, only what holds for all; nothing if it names one
+ * that the evidence doesn't know.
  */
 export function evidenceAbout(sentence: string, text: string, evidence: CommercialEvidence): Known | null {
   const { products, quotes, today, facts = [], asked = '' } = evidence;
   const models = modelsIn(evidence);
   const namedIn = (said: string) => models.filter((model) => modelOccurrence(said, model));
   const places = [sentence, text, ...asked.split('\n').reverse()].map(namedIn);
-  const [selected, another] = places.find((named) => named.length > 0) ?? (models.length === 1 ? models : []);
+  const [first, another] = places.find((named) => named.length > 0) ?? (models.length === 1 ? models : []);
   const written = JSON.stringify([products, facts]);
   const others = modelTokens(withoutModels(sentence, [...models, ...quotes.map(({ number }) => number)]));
-  if (another || others.some((token) => !written.includes(token))) return null;
+  if (others.some((token) => !written.includes(token))) return null;
 
+  const selected = another ? undefined : first;
   const ofProduct = <Item extends { model: string }>(items: readonly Item[]) =>
     items.filter(({ model }) => model === selected);
   const own = ofProduct(products);
@@ -118,12 +120,13 @@ export function evidenceAbout(sentence: string, text: string, evidence: Commerci
   };
 }
 
-function factsOf({ leadTime, certifications, specifications, specs, packaging }: EvidenceProduct): Fact[] {
-  const others = [specifications, packaging, ...Object.entries(specs ?? {}).map((spec) => spec.join(': '))];
+function factsOf(product: EvidenceProduct): Fact[] {
+  const { name, leadTime, certifications, specifications, specs = {}, packaging } = product;
+  const details = Object.entries(specs).map((spec) => spec.join(': '));
   return [
     factOf(leadTime, 'delivery'),
     factOf(certifications, 'certificate'),
-    ...others.map((text) => factOf(text)),
+    ...[name, specifications, packaging, ...details].map((text) => factOf(text)),
   ].filter(({ text }) => text.trim());
 }
 

@@ -85,7 +85,7 @@ function dateWords(language: string): string[] {
     .map(({ value }) => value);
 }
 
-/** The same for what follows a number, with or without a blank: "500pcs", "2-jährige". */
+/** What all languages have in a column for behind a number, with or without a blank: "500pcs", "2-jährige". */
 export const unitWords = (column: WordColumn) => patternOf(rows.map((row) => row[column]));
 
 /** Each unit or currency with its words in all languages. */

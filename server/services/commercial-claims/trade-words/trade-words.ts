@@ -17,8 +17,8 @@ import { vietnamese } from './vietnamese.ts';
 
 /**
  * The words by which a language speaks of prices and terms: all that checks know of it. Commas part the entries of a
- * column. "certif*" goes on, "production … starts" has a few words between, and the rest is as in any pattern.
- * Each column is read for all languages at once: an entry must mean nothing else in another one.
+ * column. "certif*" goes on, "*zahlung" may begin anywhere, "production … starts" has a few words between, and the rest is
+ * as in any pattern. Each column is read for all languages at once: an entry must mean nothing else in another one.
  */
 export interface TradeWords {
   /** What stands behind the number of an amount. Currencies by their codes, and the hundredths of all by "¢". */
@@ -29,7 +29,7 @@ export interface TradeWords {
   percent: string;
   /** "USD 4 each" */
   each: string;
-  /** One to ten, in their order, as they are written before a time. */
+  /** One to ten, in their order, as they are written before a unit. */
   numbers: string;
   /** Between the ends of a range: "25 to 30". */
   to: string;
@@ -47,8 +47,8 @@ export interface TradeWords {
   refund: string;
   /** New ones for broken ones: "we make it good". */
   replaces: string;
-  warranty: string;
   lifelong: string;
+  warranty: string;
   certificate: string;
   /** "Not toxic" */
   safe: string;
@@ -59,14 +59,18 @@ export interface TradeWords {
   orderConfirmed: string;
   /** "Don't worry": whoever says so promises something. */
   assures: string;
-  /** Money of the customer's, unless the text tells how one pays. */
+  /** Money of the customer's. */
   payment: string;
+  /** How one pays: with one of these, the payment is none that was made. */
   terms: string;
+  /** That the money is here. */
   arrived: string;
-  /** A date is promised, unless papers, samples or good wishes are spoken of. "At once" only with a delivery. */
-  soon: string;
-  atOnce: string;
+  /** What a date is about. */
   delivery: string;
+  /** "By Friday": a promise, unless papers, samples or good wishes are spoken of. The days themselves need no words. */
+  soon: string;
+  /** A promise only beside a delivery. */
+  atOnce: string;
   /** These only tell what an amount is about. */
   price: string;
   minimum: string;
@@ -78,10 +82,11 @@ export interface TradeWords {
   /** "Happy New Year", "thank you" */
   wishes: string;
 
-  /** Manner. Here a new clause begins: "but", "we", "the price". */
+  /** Manner. Here a new clause begins: "but", "and we". */
   but: string;
   and: string;
   we: string;
+  /** "The price", "delivery": a new point, told in the same manner. */
   restarts: string;
   /** "We can't confirm", at the beginning. */
   disclaims: string;

@@ -15,7 +15,22 @@ test.each([
   ['one volume was corrected', [{ freight: { totalCbm: 10 } }, { freight: { totalCbm: 3 } }], ['本票体积']],
   ['one goes in a shared container', [{ ocean: { ...ocean, containerType: 'LCL' } }, { ocean }], ['海运费']],
   ['one has its own freight', [{ ocean: { ...ocean, manualAmount: 1200 } }, { ocean }], ['海运费']],
-  ['costs are in two currencies', [{ customsPerOrder: 300 }, { customsPerOrder: 42 }], []],
+  [
+    'costs are in two currencies',
+    [
+      { customsPerOrder: 300, costCurrency: 'CNY' },
+      { customsPerOrder: 42, costCurrency: 'USD' },
+    ],
+    [],
+  ],
+  [
+    'a nought is missing',
+    [
+      { inlandPerOrder: 3000, costCurrency: 'CNY' },
+      { inlandPerOrder: 300, costCurrency: 'CNY' },
+    ],
+    ['内陆运费'],
+  ],
   ['a truck was typed once', [{ inlandPerOrder: 3000 }, {}], ['内陆运费']],
   ['a fee was typed once', [{ customsPerOrder: 300 }, {}], ['报关费']],
   [

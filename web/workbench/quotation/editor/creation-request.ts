@@ -11,8 +11,15 @@ import type { Deal, Known, Work } from './working-state.ts';
 /** By product: only what its owner has answered for. */
 export type ConfirmedPrices = ReadonlyMap<string, ConfirmedPrice>;
 
+type Counted = (calculation: LandedQuoteRequest, isOneCurrency: boolean) => unknown;
+/** Products may cost in different currencies: then only whether it was typed can be compared. */
+const cost =
+  (field: Extract<keyof LandedQuoteRequest, `${string}PerOrder`>): Counted =>
+  ({ [field]: amount }, isOneCurrency) =>
+    isOneCurrency ? amount : amount === undefined;
+
 /** By name; what each line of a shipment counts for all of it, and the fee that it is for. */
-const shipmentValues: [name: string, fee: Fee, counted: (calculation: LandedQuoteRequest) => unknown][] = [
+const shipmentValues: [name: string, fee: Fee, counted: Counted][] = [
   ['本票体积', 'inlandFreight', ({ freight }) => freight?.totalCbm],
   ['本票毛重', 'inlandFreight', ({ freight }) => freight?.totalKg],
   [
@@ -24,22 +31,22 @@ const shipmentValues: [name: string, fee: Fee, counted: (calculation: LandedQuot
         ? [ocean.containerType, ocean.containerCount]
         : [ocean.manualAmount, ocean.currency]),
   ],
-  // Products may cost in different currencies.
-  ['内陆运费', 'inlandFreight', ({ inlandPerOrder }) => inlandPerOrder === undefined],
-  ['报关费', 'exportCustoms', ({ customsPerOrder }) => customsPerOrder === undefined],
-  ['港杂费', 'portCharges', ({ portChargesPerOrder }) => portChargesPerOrder === undefined],
-  ['目的港费用', 'destinationCharges', ({ destinationPerOrder }) => destinationPerOrder === undefined],
-  ['末端派送费用', 'lastMile', ({ lastMilePerOrder }) => lastMilePerOrder === undefined],
+  ['内陆运费', 'inlandFreight', cost('inlandPerOrder')],
+  ['报关费', 'exportCustoms', cost('customsPerOrder')],
+  ['港杂费', 'portCharges', cost('portChargesPerOrder')],
+  ['目的港费用', 'destinationCharges', cost('destinationPerOrder')],
+  ['末端派送费用', 'lastMile', cost('lastMilePerOrder')],
 ];
 
 /** Each line bears its share of them: where the lines count different ones, the shares are not what is paid. */
 export function unequalShares(lines: Work['lines'], prices: ConfirmedPrices): string[] {
   // A product that was taken out again leaves its price behind.
   const calculations = lines.flatMap(({ productId }) => prices.get(productId)?.calculation ?? []);
+  const isOneCurrency = new Set(calculations.map(({ costCurrency }) => costCurrency)).size === 1;
   return shipmentValues.flatMap(([name, fee, counted]) => {
     const values = calculations
       .filter((one) => isCharged(fee, one))
-      .map((one) => JSON.stringify(counted(one)));
+      .map((one) => JSON.stringify(counted(one, isOneCurrency)));
     return new Set(values).size > 1 ? name : [];
   });
 }

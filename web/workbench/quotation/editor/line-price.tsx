@@ -32,14 +32,16 @@ export function LinePrice({ product, pricing, change, onPrice, ...terms }: LineP
   const { id, model, name } = product;
   const { deliveryPlace } = terms;
   // The panel goes on from what was saved; what it tells later is nothing new to it.
-  const [initialState] = useState(pricing);
+  const [opened] = useState({ pricing, incoterm: terms.incoterm });
   return (
     <div id={priceId(id)}>
       <LandedQuotePanel
         {...terms}
         title={`${model} · ${name}`}
         productId={id}
-        initialState={initialState}
+        initialState={opened.pricing}
+        // Only a new quotation follows the usual term.
+        incoterm={opened.pricing ? opened.incoterm : terms.incoterm}
         onStateChange={useCallback(
           (state) => change((work) => withLine(work, id, { pricing: state })),
           [change, id],
