@@ -2,6 +2,7 @@ import { gzipSync } from 'node:zlib';
 import type { Page, Response } from 'playwright';
 import { expect, test } from 'vitest';
 import { START_DELAYED } from '../../shared/runtime/start-delay.ts';
+import { addProduct } from '../builders/page-steps.ts';
 import { openWorkbench } from '../builders/workbench.ts';
 
 const heading = (page: Page) => page.getByRole('heading', { level: 1 });
@@ -118,6 +119,22 @@ test('every place has an address; one that leads nowhere opens the chat', async 
   await page.setViewportSize({ width: 1024, height: 400 });
   const details = page.locator('#service-details');
   await expect.poll(async () => (await details.boundingBox())?.y).toBeLessThan(200);
+});
+
+test('on a zoomed page a chat tells whose it is, and a product can be chosen', async () => {
+  const { open } = await openWorkbench();
+  const page = await open('', (fresh) => fresh.setViewportSize({ width: 853, height: 573 }));
+  await page.getByRole('button', { name: 'Oliver Bennett', exact: true }).click();
+  await page.getByRole('button', { name: 'AI 已关闭' }).waitFor();
+  const name = page.getByRole('button', { name: 'Oliver Bennett：修改客户备注' });
+  expect(await name.evaluate((shown) => shown.scrollWidth - shown.clientWidth)).toBe(0);
+
+  await page.setViewportSize({ width: 640, height: 430 });
+  await addProduct(page, 'Z-1');
+  await page.getByRole('button', { name: '报价', exact: true }).click();
+  await page.getByRole('tab', { name: '产品库' }).click();
+  await page.getByRole('button', { name: 'Z-1' }).click();
+  await page.getByLabel('型号').click();
 });
 
 test('what was typed for an account goes with the account', async () => {
