@@ -23,7 +23,7 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
   const [languageCode, setLanguageCode] = useState('en_US');
   const [parameters, setParameters] = useState('');
   const [request] = useState(() => new RepeatableRequest());
-  const [unanswered, setUnanswered] = useState<string>();
+  const [unanswered] = useState(() => new Set<string>());
   const [refused] = useState(() => new Set<string>());
   const template = {
     templateName: templateName.trim(),
@@ -38,11 +38,15 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
     mutationFn: (clientMessageId: string) =>
       apiClient.sendTemplateMessage(conversation.id, { accountId: account.id, clientMessageId, ...template }),
     onSuccess() {
+      unanswered.clear();
       dismissReplaced([account.id, conversation.id], refused);
       onClose();
     },
     onError(error, clientMessageId) {
-      if (isOutcomeUnknown(error)) return setUnanswered(clientMessageId);
+      if (isOutcomeUnknown(error)) {
+        unanswered.add(clientMessageId);
+        return;
+      }
       // Refused for certain: sent again it is a new message.
       refused.add(clientMessageId);
       request.forget();
@@ -51,9 +55,8 @@ export function TemplateMessageForm({ account, conversation, onClose }: Template
   // What is changed or given up then must not leave as it was.
   useEffect(
     () => () => {
-      if (!unanswered) return;
-      outgoingSends.outbox(account.id, conversation.id).callOff(unanswered);
-      setUnanswered(undefined);
+      for (const id of unanswered) outgoingSends.outbox(account.id, conversation.id).callOff(id);
+      unanswered.clear();
     },
     [account.id, conversation.id, unanswered, content],
   );
