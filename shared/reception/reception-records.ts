@@ -14,6 +14,14 @@ export const activeJobStates = [
 export type ReceptionJobState =
   (typeof activeJobStates)[number] | 'sent' | 'handoff' | 'cancelled' | 'uncertain' | 'failed';
 
+/** Whether the reply may still go out. */
+export const isUnderWay = ({ status }: Pick<ReceptionJob, 'status'>): boolean =>
+  activeJobStates.some((active) => active === status);
+
+/** Whether customers who write to this account are answered. */
+export const isServed = ({ enabled, accountIds }: ReceptionSettings, accountId: string): boolean =>
+  enabled && accountIds.includes(accountId);
+
 /** One answer to what a customer has written in one go. */
 export interface ReceptionJob extends Found<JobFindings> {
   /** "live-" and the id of the message that it began with. */

@@ -5,6 +5,8 @@ import { confirmedSend, mayHaveLeft } from '../../../shared/messages/send-state.
 import type { PublishEvent } from '../../../shared/realtime-event.ts';
 import {
   activeJobStates,
+  isServed,
+  isUnderWay,
   type ReceptionConversationState,
   type ReceptionJob,
   type ReceptionJobState,
@@ -131,12 +133,11 @@ export class ReceptionCore {
     const { owner, accountId, conversationId } = job;
     if (this.isHalted || this.removedAccounts.has(accountId)) return false;
     const settings = await this.store.settings(owner);
-    if (!settings.enabled || !settings.accountIds.includes(accountId)) return false;
-    if (settings.revision !== job.settingsRevision) return false;
+    if (!isServed(settings, accountId) || settings.revision !== job.settingsRevision) return false;
     const state = await this.store.state(owner, conversationId);
     if (state?.paused || (state?.revision ?? 'initial') !== job.conversationRevision) return false;
     const stored = await this.store.job(owner, job.id);
-    return stored !== null && isActive(stored.status);
+    return stored !== null && isUnderWay(stored);
   }
 
   async saveJob(job: ReceptionJob): Promise<ReceptionJob> {
@@ -301,8 +302,4 @@ export class ReceptionCore {
   announce({ accountId, conversationId }: { accountId: string; conversationId: string }): void {
     this.needs.publish('reception.changed', accountId, { conversationId });
   }
-}
-
-function isActive(status: ReceptionJobState): boolean {
-  return activeJobStates.some((active) => active === status);
 }

@@ -1,9 +1,9 @@
 import { isReaction } from '../../../shared/messages/reaction.ts';
-import type {
-  ReceptionConversationState,
-  ReceptionJob,
+import {
+  isServed,
+  type ReceptionConversationState,
+  type ReceptionJob,
 } from '../../../shared/reception/reception-records.ts';
-import type { ReceptionSettings } from '../../../shared/reception/settings-schema.ts';
 import type { Message } from '../../../shared/types.ts';
 import { chatTime } from '../../db/chat-time.ts';
 import type { ReceptionCore } from './core.ts';
@@ -226,6 +226,3 @@ function remember(ids: Set<string>, id: string): void {
   const [oldest] = ids;
   if (ids.size > MOST_REMEMBERED && oldest !== undefined) ids.delete(oldest);
 }
-
-const isServed = ({ enabled, accountIds }: ReceptionSettings, accountId: string) =>
-  enabled && accountIds.includes(accountId);

@@ -1,5 +1,6 @@
 import {
-  activeJobStates,
+  isServed,
+  isUnderWay,
   type ReceptionConversationState,
   type ReceptionJob,
   type ReceptionJobState,
@@ -37,8 +38,6 @@ interface ReceptionStatus {
   detail: string;
 }
 
-const isUnderWay = ({ status }: ReceptionJob) => activeJobStates.some((active) => active === status);
-
 export function receptionStatus(
   account: Pick<Account, 'id' | 'status' | 'provider'>,
   conversationId: string,
@@ -49,7 +48,7 @@ export function receptionStatus(
   // After the computer's date was wrong, one that has ended may stand before it.
   const jobs = data?.jobs.filter(isOfThis) ?? [];
   const job = jobs.find(isUnderWay) ?? jobs[0];
-  const isActive = data?.settings.enabled === true && data.settings.accountIds.includes(account.id);
+  const isActive = data !== undefined && isServed(data.settings, account.id);
   const isOffline = account.status !== 'connected';
   const isConfirmed = data?.settings.deliveryMode === 'review' || account.provider !== 'demo';
   const failure = error?.message || data?.error || '';
