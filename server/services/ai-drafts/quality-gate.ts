@@ -22,8 +22,7 @@ const recoveryNotes = {
   push: '自检未合格，改为提议核对规格书与样品要求，再准备报价。',
 };
 
-const proposed = ['sample', 'papers', 'certificate', 'discount', 'delivery', 'payment', 'price'] as const;
-const step = saying(...proposed, 'warranty', 'refund');
+const step = saying('sample', 'papers', 'certificate', 'discount');
 
 /** Makes sure that both drafts can be used, say different things and have the layout that the user wants. */
 export function finishDraftPair(
